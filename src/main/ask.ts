@@ -1,4 +1,7 @@
-/** The questions of the main process. They are answered by their English labels, whatever was shown. */
+/**
+ * Question dialogs of the main process. Each returns the English label of the chosen button, whatever language it was
+ * shown in.
+ */
 import { SIGN_IN_BY_LINK } from '../shared/account/sign-in.ts'
 import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
@@ -13,7 +16,7 @@ export interface AskedQuestion {
 
 export class Questions {
   #platform: Platform
-  /** Answers that a test gives in advance, first come first taken. */
+  /** Answers that a test has prepared for the next questions, in order. */
   readonly scripted: string[] = []
   readonly asked: AskedQuestion[] = []
 
@@ -42,7 +45,7 @@ export class Questions {
     return this.#reloadOr('Close Tab', window, title, detail)
   }
 
-  /** About a page that the window can't do without. */
+  /** Asks what to do with a part of the window itself that has crashed several times, such as its tab strip. */
   keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('This part of the window stopped several times. Your files are fine.')
     return this.#reloadOr('Close window', window, title, detail)
@@ -73,7 +76,7 @@ export class Questions {
     return answer === 'Reload Tab' ? 'reload' : 'wait'
   }
 
-  /** What came of a look for updates. True to restart with a new version now. */
+  /** Shows the result of a check for updates. Returns true if the user wants to restart with the new version now. */
   async update(window: AppWindow | null, { state, current }: UpdaterStatus): Promise<boolean> {
     const name = 'Mirelo'
     const ok = { buttons: ['OK'], defaultId: 0, cancelId: 0 }
@@ -205,7 +208,6 @@ export class Questions {
     return answer === 'Quit Anyway'
   }
 
-  /** Says that something about files failed. */
   async tellFileError(window: AppWindow, message: string, detail: string) {
     await this.ask(window, { type: 'error', message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 })
   }

@@ -26,7 +26,7 @@ function page(role: Role) {
   return { view: { role, destroyed: false, push } as unknown as View, heard }
 }
 
-test('a page’s call gets through only as its table says', async () => {
+test('accepts a page’s call only from an allowed role and with valid arguments', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const channels = new BrowserChannels()
   const dimmed = vi.fn()
@@ -52,7 +52,7 @@ test('a page’s call gets through only as its table says', async () => {
   expect(dimmed).toHaveBeenCalledOnce()
 })
 
-test('each role learns its own calls, and hears what it may', () => {
+test('each role sees only its own calls and receives only its own events', () => {
   expect(namesFor('editor', [calls])).toEqual({ lamp: { turn: 'call' } })
   expect(namesFor('tabbar', [calls])).toEqual({ lamp: { turn: 'call', dim: 'note', onTurned: 'event' } })
   expect(namesFor('home', [calls])).toEqual({})

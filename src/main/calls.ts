@@ -1,9 +1,12 @@
-/** Main's side of the groups of calls that pages have: each is checked against its table, whatever the page did. */
+/**
+ * Receives the calls that pages make to the main process, and sends events to pages. Arguments and roles are checked
+ * against the table that defines a group of calls.
+ */
 import { argumentsOf, misfit } from '../shared/calls/args.ts'
 import type { AnswerOf, Call, Event, Group, TakenBy } from '../shared/calls/group.ts'
 import type { Channels, View } from './platform/types.ts'
 
-/** A text that is too long is refused whole, never cut. */
+/** Returns a text of 1 to `most` characters, or null for anything else. Longer texts are refused, not cut off. */
 export const str = (value: unknown, most: number): string | null =>
   typeof value === 'string' && value.length >= 1 && value.length <= most ? value : null
 
@@ -14,7 +17,7 @@ export function refuse(channel: string, reason: string): never {
 type Asked<G extends Group> = {
   [N in keyof G['calls'] as G['calls'][N] extends Event ? never : N]: G['calls'][N]
 }
-/** A function for each call of a group. */
+/** The functions that handle a group's calls, by the name of the call. */
 export type Answers<G extends Group> = {
   [N in keyof Asked<G>]: (
     given: TakenBy<Asked<G>[N]>,
@@ -22,7 +25,10 @@ export type Answers<G extends Group> = {
   ) => AnswerOf<Asked<G>[N]> | Promise<AnswerOf<Asked<G>[N]>>
 }
 
-/** Lets the pages that may make a group's calls. */
+/**
+ * Registers a handler for each call of a group. Handlers run only for pages whose role may make the call, and receive
+ * checked arguments.
+ */
 export function serve<G extends Group>(channels: Channels, group: G, answers: Answers<G>): void {
   for (const [name, call] of Object.entries(group.calls)) {
     if ('tells' in call) continue
@@ -41,7 +47,7 @@ function checkOf(channel: string, { takes = {} }: Call) {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
     const wrong = misfit(taken, given)
     if (wrong) throw new Error(`${channel}: ${wrong}`)
-    // whoever spreads it must not lose what it has
+    // omit undefined values: spread over defaults, they would overwrite them
     return Object.fromEntries(Object.entries(given).filter(([, each]) => each !== undefined))
   }
 }
@@ -51,7 +57,7 @@ type Told<G extends Group> = {
 }[keyof G['calls']]
 type Value<E> = E extends { tells: { of?: () => infer T } } ? T : never
 
-/** Tells all pages that may know. */
+/** Sends an event to all open pages whose role may receive it. */
 export function tell<G extends Group, N extends Told<G> & string>(
   views: readonly View[],
   group: G,

@@ -20,4 +20,4 @@ test.each([
   ],
   ['one\ntwo\n', 'two'],
   ['', ''],
-])('%j ended because of %j', (stderr, reason) => expect(crashReason(stderr)).toBe(reason))
+])('output %j gives the reason %j', (stderr, reason) => expect(crashReason(stderr)).toBe(reason))

@@ -1,9 +1,15 @@
-/** Node.js ends with its own version, below where the error came from. */
+/**
+ * Matches the last line that Node.js prints after an uncaught error, such as "Node.js v20.20.2". The error itself is
+ * further up.
+ */
 const NODE_CRASHED = /^Node\.js v\S+$/
-/** "Error: Cannot find module …", "TypeError [ERR_X]: …" */
+/** Matches an error's first line, such as "Error: Cannot find module …" or "TypeError [ERR_X]: …". */
 const ERROR = /^\w*Error(?: \[\w+\])?: \S/
 
-/** Why a program ended, out of what it wrote: most say it in their last lines. */
+/**
+ * Returns why a program crashed, from its error output. Most programs print the reason in their last lines, Node.js
+ * above the stack trace.
+ */
 export function crashReason(stderr: string, lastLines = 1): string {
   const lines = stderr.trim().split('\n')
   const error = NODE_CRASHED.test(lines.at(-1)!) && lines.findLast((line) => ERROR.test(line))

@@ -1,6 +1,6 @@
 import type { AppWindow, Filter, FolderOptions, Platform, Saved, SaveOptions } from './platform/types.ts'
 
-/** The system's file dialogs; a test answers them in advance, since nobody sits before it. */
+/** Shows the system's file dialogs. In tests they return prepared paths instead, because no user is present. */
 export class FileDialogs {
   #platform: Platform
   readonly scripted: string[][] = []

@@ -1,4 +1,4 @@
-/** The main process's own small JSON files in the user-data folder. */
+/** Reads and writes the main process's small JSON files in the user-data folder. */
 import {
   closeSync,
   fchmodSync,
@@ -17,7 +17,7 @@ export class DataFolder {
     this.path = path
   }
 
-  /** A missing or damaged file gives nothing. */
+  /** Parses a JSON file. Returns undefined if it is missing or damaged. */
   readJson(name: string): unknown {
     try {
       return JSON.parse(readFileSync(join(this.path, name), 'utf8'))
@@ -26,7 +26,7 @@ export class DataFolder {
     }
   }
 
-  /** `write` for what the user can do without: a failure is only logged. */
+  /** Like `write`, but only logs errors. For data that the user can do without. */
   writeAtomic(name: string, value: unknown) {
     try {
       this.write(name, value)
@@ -35,13 +35,16 @@ export class DataFolder {
     }
   }
 
-  /** Readers see the old file or the new one, also after a power cut. A failure keeps the old one. */
+  /**
+   * Replaces a JSON file atomically: readers see the old or the new content, even after a power failure. If writing
+   * fails, it throws and the old file stays.
+   */
   write(name: string, value: unknown, mode?: number) {
     const path = join(this.path, name)
     mkdirSync(dirname(path), { recursive: true })
     const file = openSync(`${path}.tmp`, 'w', mode)
     try {
-      // one that was left behind keeps the mode it had
+      // the mode above only applies to a new file, and a crash may have left a temporary file with another mode
       if (mode !== undefined) fchmodSync(file, mode)
       const bytes = Buffer.from(JSON.stringify(value))
       for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)

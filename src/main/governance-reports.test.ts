@@ -4,7 +4,10 @@ import { GovernanceReports } from './governance-reports.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Files "a…" lie in one organisation, "b…" in another, all others in none. */
+/**
+ * Creates reports for a user whose files belong to two organisations: keys that start with "a" to the first, with "b"
+ * to the second, and all others to none.
+ */
 function start() {
   const posts: [path: string, body: any][] = []
   const state = { account: 'ada' as string | null, discovery: true, fails: false, isOffline: false }
@@ -27,7 +30,7 @@ function start() {
 }
 const soon = () => vi.advanceTimersByTimeAsync(0)
 
-test('calls go out in batches: after a minute, or when an organisation has fifty', async () => {
+test('sends calls in batches: after a minute, or when fifty wait for an organisation', async () => {
   const { reports, posts } = start()
   reports.mcpCall('a1', 'read')
   reports.mcpCall('none', 'read')
@@ -44,7 +47,7 @@ test('calls go out in batches: after a minute, or when an organisation has fifty
   expect(posts.slice(1).map(([, { calls }]) => calls.length)).toEqual([1, 50])
 })
 
-test('calls that were made without a connection go out once it is back', async () => {
+test('sends calls made while offline once the connection is back', async () => {
   const { reports, posts, state } = start()
   state.isOffline = true
   for (let i = 0; i < 120; i++) reports.mcpCall('a1', 'read')
@@ -56,7 +59,7 @@ test('calls that were made without a connection go out once it is back', async (
   expect(posts).toHaveLength(2)
 })
 
-test('nothing is sent in the name of somebody else, or of nobody', async () => {
+test('sends no reports while another user or no user is signed in', async () => {
   const { reports, posts, state } = start()
   reports.mcpCall('a1', 'read')
   await soon()
@@ -70,7 +73,7 @@ test('nothing is sent in the name of somebody else, or of nobody', async () => {
   expect(posts).toEqual([])
 })
 
-test('prompts are sent only to organisations that are known to want them', async () => {
+test('sends prompts only to organisations that have turned on their collection', async () => {
   const { reports, posts, state } = start()
   reports.aiPrompt('a1', '  ', 'agents_chat')
   reports.aiPrompt('a1', 'x'.repeat(30_000), 'agents_chat')
@@ -87,7 +90,7 @@ test('prompts are sent only to organisations that are known to want them', async
   expect(posts).toHaveLength(1)
 })
 
-test('the end waits for what is on its way into a batch', async () => {
+test('draining also sends calls whose organisation is still being looked up', async () => {
   const { reports, posts } = start()
   reports.mcpCall('a1', 'read')
   await reports.drain()

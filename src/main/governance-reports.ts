@@ -5,13 +5,15 @@ import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
 import { within } from './within.ts'
 
-/** Calls of one organisation that are sent at once, without waiting for the timer. */
+/** Number of waiting calls at which an organisation's batch is sent at once, without waiting for the timer. */
 const FLUSH_AT = 50
 const FLUSH_MS = 60_000
 const MAX_PER_POST = 100
-/** Of one organisation that wait for a connection; the oldest go first. */
+/**
+ * Maximum number of calls that wait per organisation while the service can't be reached. The oldest are dropped first.
+ */
 const MOST_KEPT = 10_000
-/** ms that the answer where a file lies serves. */
+/** How long to remember which organisation a file belongs to, in ms. */
 const ORG_FRESH_MS = 60_000
 const MAX_PROMPT_CHARS = 20_000
 const QUIT_DRAIN_MS = 2000
@@ -23,27 +25,30 @@ interface ReportedCall {
   at: number
 }
 
-/** Where a file lies in the cloud. */
+/** The organisation that a shared file belongs to. */
 export interface OrgFilePlace {
   orgId: string
-  /** The file's key there: the organisation knows no other. */
+  /** The file's key at the cloud service, which can differ from its key on this device. */
   key: string
 }
 
 export interface ReportsHost {
-  /** Who is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   account(): string | null
   placeOf(fileKey: string): Promise<OrgFilePlace | null>
-  /** Whether the organisation is known to want prompts. */
+  /** Whether the organisation collects the prompts that its members send to AI. */
   discoveryOn(orgId: string): Promise<boolean>
-  /** Fails where it may arrive later. */
+  /** Sends a report to the cloud service. Throws only if a later attempt may succeed. */
   post(path: string, body: unknown): Promise<unknown>
   now?: () => number
 }
 
-/** Tells organisations what programs and AI are asked to do in their files. Nobody waits for it, and it never fails. */
+/**
+ * Reports to organisations which tools agents call in their files, and which prompts users send to AI there. Runs in
+ * the background and never throws.
+ */
 export class GovernanceReports {
-  /** By account and organisation: nobody's calls are sent in another person's name. */
+  /** Waiting calls by account and organisation. They are sent only while the account that made them is signed in. */
   #batches = new Map<string, { account: string; orgId: string; calls: ReportedCall[] }>()
   #timer: NodeJS.Timeout | undefined
   readonly #places = new Map<string, { place: OrgFilePlace | null; at: number }>()
@@ -62,12 +67,12 @@ export class GovernanceReports {
       const place = await this.#placeOf(account, fileKey)
       if (!place) return
       const waiting = this.#hold(account, place.orgId, [{ tool, fileKey: place.key, at }])
-      // while nothing gets through, the timer alone tries again
+      // not `>=`: while the service can't be reached, only the timer tries again
       if (waiting === FLUSH_AT) await this.flush()
     })
   }
 
-  /** Answers how many calls wait for that organisation now. */
+  /** Adds calls to the organisation's batch and returns how many wait in it. */
   #hold(account: string, orgId: string, calls: readonly ReportedCall[]): number {
     const id = `${account}\n${orgId}`
     const batch = this.#batches.get(id) ?? { account, orgId, calls: [] }
@@ -83,7 +88,7 @@ export class GovernanceReports {
     const at = this.#now()
     this.#run(async () => {
       const place = await this.#placeOf(account, fileKey)
-      // what people type is theirs unless the organisation is known to ask for it
+      // prompts are private: send them only if the organisation has turned on their collection
       if (!place || !(await this.host.discoveryOn(place.orgId))) return
       if (this.host.account() !== account) return
       const prompt = { fileKey: place.key, text: text.slice(0, MAX_PROMPT_CHARS), feature, at }
@@ -106,7 +111,10 @@ export class GovernanceReports {
     return place
   }
 
-  /** Sends everything held. What doesn't arrive waits for the next time, and for its own account. */
+  /**
+   * Sends the waiting calls of the signed-in account. Calls of other accounts, and calls that couldn't be sent, keep
+   * waiting.
+   */
   async flush(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -129,7 +137,7 @@ export class GovernanceReports {
     )
   }
 
-  /** Calls on their way into a batch get there first. */
+  /** Sends all waiting calls, including those whose organisation is still being looked up. */
   async drain(): Promise<void> {
     await Promise.all(this.#inflight)
     await this.flush()
@@ -144,7 +152,9 @@ function setGovernanceReports(reports: GovernanceReports | null): void {
 
 export const reportMcpCall = (fileKey: string | null, tool: string): void => installed?.mcpCall(fileKey, tool)
 
-/** `feature` says where it was typed. */
+/**
+ * Reports a prompt that the user has sent to AI. `feature` names the part of the application, such as "agents_chat".
+ */
 export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
   installed?.aiPrompt(fileKey, text, feature)
 

@@ -17,14 +17,14 @@ vi.mock('node:os', async (original) => ({
 test.each([
   ['93.184.216.34', true],
   ['64:ff9b::5db8:d822', true],
-  // strangers share the rest of such a network
+  // other addresses of this IPv4 network may belong to strangers
   ['93.184.216.35', false],
   ['[2606:4700:7:1::b]', true],
   ['2606:4700:7:2::b', false],
   ['example.com', false],
-])('%s is this computer or its network: %s', (host, is) => expect(isInside(host)).toBe(is))
+])('%s is on this device or its local network: %s', (host, is) => expect(isInside(host)).toBe(is))
 
-test('what this computer offers at its public address is asked for only where its owner named it', async () => {
+test('requests services at this device’s own public address only if the user has allowed them', async () => {
   const resolver = async () => [{ address: '2606:4700:7:1::b', family: 6 }]
   const parts = { ownPorts: () => [], proxy: () => null, resolver }
   const place = (url: string, allowed: string[] = []) => checkedPlace(new URL(url), allowed, parts)

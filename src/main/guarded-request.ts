@@ -1,4 +1,7 @@
-/** Requests to places that others name: they go to the address that was tested, and to none on this machine by itself. */
+/**
+ * HTTP requests to URLs that come from plugins, agents and links. They connect to exactly the IP address that was
+ * checked, and reach this device or its local network only if the caller allows it.
+ */
 import { lookup } from 'node:dns/promises'
 import * as http from 'node:http'
 import * as https from 'node:https'
@@ -20,21 +23,24 @@ export interface Request {
 }
 
 /**
- * What belongs to this computer although it looks public: its own addresses, and the networks in which it has an IPv6
- * address, since there every device at home has a public one.
+ * Returns the address ranges that belong to this device or its local network although they look public: its own
+ * addresses, and the IPv6 networks it is in, because there every device at home has a public address.
  */
 export const ownRanges = (interfaces = networkInterfaces()): string[] =>
   Object.values(interfaces).flatMap((each = []) =>
     each.map(({ address, family, cidr }) => (family === 'IPv6' && cidr) || address),
   )
 
-/** Whether a name or an address means this computer or its own network. */
+/** Whether a host name or IP address refers to this device or its local network. Names aren't resolved. */
 export const isInside = (hostname: string): boolean =>
   isLocalHost(hostname) || (isIP(bareHost(hostname)) > 0 && !isPublicAddress(hostname, ownRanges()))
 
 export const systemResolver: Resolver = (host) => lookup(host, { all: true })
 
-/** The address to connect to. None when any of a name's addresses is local: the next look-up might give that one. */
+/**
+ * Resolves a host name to the IP address to connect to. Returns null if any of the name's addresses is local, because
+ * the next lookup might return that one.
+ */
 export async function checkedAddress(
   hostname: string,
   resolver: Resolver,
@@ -48,7 +54,10 @@ export async function checkedAddress(
   return allowLocal || !addresses.some(({ address }) => isInside(address)) ? (addresses[0] ?? null) : null
 }
 
-/** Connects to the address that was tested, whatever the name means by now. */
+/**
+ * Sends a request to an IP address that has been checked. The host name isn't resolved again, since it could point to a
+ * local address by now.
+ */
 export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<Response> {
   const { headers, signal, method, body: sentBody } = asked
   const { request } = url.protocol === 'https:' ? https : http
@@ -65,7 +74,7 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
       },
       (incoming) => {
         const { statusCode = 502 } = incoming
-        // some servers answer with numbers of their own, which a response refuses
+        // some servers use status codes above 599, which `Response` refuses
         const status = statusCode <= 599 ? statusCode : 502
         const bare = status === 204 || status === 205 || (status >= 300 && status < 400)
         const copied = Object.entries(incoming.headers).map(([name, value]) => [name, String(value)])
@@ -75,7 +84,8 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
         try {
           resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
         } catch (error) {
-          // a server may send what no response can hold; thrown in this event, nobody would hear of it
+          // `Response` refuses some headers and status texts. Thrown in this event listener, the error wouldn't reach
+          // the caller.
           incoming.destroy()
           reject(error)
         }
@@ -87,18 +97,21 @@ export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<
 }
 
 /**
- * Asks through the proxy that all requests of this process take. It looks names up itself: where it is the only way out,
- * this computer often can't.
+ * Sends a request through the proxy that this process uses. The proxy resolves the host name, because this device often
+ * can't where the proxy is the only way out.
  */
 export const proxiedFetch = (url: URL, { headers, ...request }: Request): Promise<Response> =>
   fetch(url, {
     ...request,
-    // the body comes as it was sent, like that of a direct request
+    // ask for an uncompressed body, as direct requests do
     headers: { 'accept-encoding': 'identity', ...headers },
     redirect: 'manual',
   } as RequestInit)
 
-/** Whether a proxy may be asked for a host: none that is known here to lie on this machine or in its own network. */
+/**
+ * Whether a request to this host may go through a proxy. False if the name or one of its addresses is local. Names that
+ * this device can't resolve are left to the proxy.
+ */
 export async function isOutside(hostname: string, resolver: Resolver): Promise<boolean> {
   const host = bareHost(hostname)
   if (isInside(host)) return false

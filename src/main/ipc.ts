@@ -1,4 +1,7 @@
-/** What pages may ask of main: the services' tables, and the channels that bridge scripts keep for themselves. */
+/**
+ * Registers everything that pages can request from the main process: the services' tables of calls, and the channels
+ * that the bridge script in each page uses itself.
+ */
 
 import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem } from '../shared/bridge.ts'
@@ -50,7 +53,7 @@ export function registerIpc(needs: PageNeeds) {
   const { platform, views, windows, look } = needs
   const { channels } = platform
 
-  /** The sender with its window; a view whose window has gone is heard no more. */
+  /** Returns the requesting view with its window, or null if the window has closed. */
   function senderOf(view: View): Sender | null {
     const info = views.of(view)
     const ctl = info && windows.controllers.get(info.windowId)
@@ -78,7 +81,7 @@ export function registerIpc(needs: PageNeeds) {
   channels.handle('theme:contrast', ALL, (_view, on) => look.setContrast(on === true))
   channels.handle('theme:underline', ALL, (_view, on) => look.setUnderlineLinks(on === true))
   channels.handle('locale:set', ALL, (_view, next) => look.setLocale(next))
-  // only macOS has trackpads that tick
+  // does nothing: haptic feedback exists only for trackpads on macOS
   channels.listen('haptics:tick', ALL, () => {})
 
   request('menu:popup', [...CONTENT, ...STRIP], ({ view, ctl }, { template, x, y }) => {
@@ -142,10 +145,10 @@ export function registerIpc(needs: PageNeeds) {
     channels.listen('tab:flushed', ['editor', 'home', 'tabbar'], (view, answer) =>
       flushed(view, record(answer)),
     )
-    // the browser fixes no window's shape; the preview page letterboxes by itself
+    // does nothing: the browser can't fix a window's aspect ratio, so the preview page adds bars instead
     channels.listen('tab:previewAspect', ['editor'], () => {})
 
-    // only when its file went away
+    // sent only when the tab's file was moved to the trash or deleted
     notice('tab:close', ['editor'], ({ view, ctl }) => {
       const own = ctl.tabs.tab(ctl.tabs.tabOf(view) ?? '')
       return own && ctl.tabs.files.drop(own.fileKey)

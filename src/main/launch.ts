@@ -1,13 +1,13 @@
 /**
- * Runs before the rest of the main process is even loaded, and is built apart from it: keep what it imports
- * small, and inside `platform/`, where the start looks for its changes.
+ * First code of the main process: it starts the browser before the rest is loaded. It is a bundle of its own, so keep
+ * its imports few and inside `platform/`. The build only looks there for changes.
  */
 import { readFileSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { applicationData, type Launch, launchPlatform } from './platform/launch.ts'
 
-/** The folder's name stays what it was when people's files first went there. */
+/** Name of the user-data folder. It must not change, because users' files are already there. */
 const FOLDER = 'QuorixV2'
 
 const userData = resolve(process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER))
@@ -22,7 +22,10 @@ export function settingOf(name: string): unknown {
   }
 }
 
-/** The address of a service that somebody runs in another's place. */
+/**
+ * Returns the URL of a replacement for a service, for example of a proxy for fonts, if the settings file has one.
+ * Without trailing slashes.
+ */
 export function serverOf(name: string): string | undefined {
   const given = settingOf(name)
   return typeof given === 'string' && /^https?:/.test(given) ? given.replace(/\/+$/, '') : undefined
@@ -30,10 +33,13 @@ export function serverOf(name: string): string | undefined {
 
 export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
 
-/** 1, or the size of the screen that windows are to believe in. */
+/** Runs the browser without visible windows if set: to 1, or to the size of the simulated screen, such as 1920x1080. */
 const headless = process.env.MIRELO_HEADLESS
 
-/** Some desktops name files by their address. One that no path stands for is told as a file that can't be read. */
+/**
+ * Converts a file argument to an absolute path. Some desktops pass file URLs. One that isn't valid is treated as a
+ * path, so that the user sees an error about an unreadable file.
+ */
 function pathOf(file: string): string {
   try {
     return file.startsWith('file:') ? fileURLToPath(file) : resolve(file)
@@ -45,7 +51,8 @@ function pathOf(file: string): string {
 export const launch: Launch =
   (await launchPlatform({
     userData,
-    // a second start may have another working folder
+    // made absolute here: if the application already runs, it receives these paths and may have another working
+    // directory
     args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? pathOf(arg) : arg)),
     headless: headless === '1' ? '2560x1440' : headless || null,
     test,

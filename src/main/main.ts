@@ -1,4 +1,4 @@
-/** The main process: windows and their tabs, menus, settings, and the store process beside it. */
+/** Entry point of the main process: starts windows, tabs, menus, settings, agents and the separate store process. */
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
@@ -27,10 +27,10 @@ import { openFile } from './tabs/opening.ts'
 import { followTests } from './testing.ts'
 import { importFiles } from './transfer/transfer.ts'
 
-// whoever reads our output may leave before we do, and a log on a full disk is no reason to end
+// ignore write errors: the program that reads our output may have ended, or a log's disk may be full
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
-// work in the background that fails must not end the application, and everybody's open files with it
+// a failed background task must not end the application while users have files open
 process.on('unhandledRejection', (error) => console.error('[main]', error))
 
 const resources = dirname(fileURLToPath(import.meta.url))
@@ -44,7 +44,10 @@ const platform = startPlatform(launch, {
   test,
 })
 
-/** The first windows come before what the desktop should know. */
+/**
+ * How long after the start the application registers as the desktop's handler for links and files, in ms. The first
+ * windows come first.
+ */
 const HANDLER_MS = 5000
 
 const shell = new Shell(platform, null, serverOf('vuzirServer'))
@@ -60,7 +63,7 @@ shell.menu.install()
 
 const policy = await readingPolicy
 const proxy = storeProxyEnv(policy)
-// who signs in does so by the same way as the store
+// requests of this process, such as logging in, use the same proxy as the store
 Object.assign(process.env, proxy.env)
 if (process.env.HTTPS_PROXY || process.env.https_proxy || process.env.HTTP_PROXY || process.env.http_proxy)
   await import(new URL('./proxy.js', import.meta.url).href)
@@ -133,7 +136,7 @@ const agents = startAgents(
   opened,
 )
 agents.chats.checks.push(async () => (await ai.refusal('agent'))?.message ?? null)
-// used-up credits only stop the next one
+// stop running chats only if AI has been disabled; used-up credits only prevent new messages
 agents.chats.forbidden = async () => {
   const refusal = await ai.refusal('agent')
   return refusal?.code === 'disabled' ? refusal.message : null
@@ -160,7 +163,7 @@ platform.app.on('secondStart', (given) => {
 })
 takeArguments(args)
 
-// a start on another folder, as tests and trials have it, is nobody's usual one
+// don't register a start with another data folder, as tests and trials use it
 if (!test && !process.env.QUORIX_USER_DATA) {
   const offer = () => platform.system.becomeHandler()
   const late = setTimeout(() => offer().catch((error) => console.warn('[links]', error.message)), HANDLER_MS)
@@ -171,14 +174,18 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => void lifecycle.quit())
 }
 
-// a start that fails ends; from here on people have files open
+// until here an uncaught error ends the application; from here on users have files open, so errors are only logged
 process.on('uncaughtException', (error) => console.error('[main]', error))
 
-// Code that is merely warm stays bytecode: its quick machine code is several times as large, is never freed, and gains
-// nothing in a process that mostly waits. Only now, since the runtime's own modules load slower under another flag.
+// Turns off V8's baseline compiler. Its machine code is several times as large as bytecode, is never freed, and gains
+// nothing in a process that mostly waits. This comes last because Node.js loads its own modules more slowly under
+// changed flags.
 setFlagsFromString('--no-sparkplug')
 
-/** What the system hands over: links of ours, and files to open. */
+/**
+ * Handles the arguments of this start, or of a later one while the application runs: links and files to open, and
+ * `--claim-files`.
+ */
 function takeArguments(given: string[]) {
   for (const arg of given) {
     if (isOwnLink(arg)) openLink(shell, arg)

@@ -12,7 +12,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('what is new shows on the desktop while no window has the focus, and a press leads there', async () => {
+test('shows notifications on the desktop while no window has the focus, and opens one when it is pressed', async () => {
   const read: unknown[] = []
   const memory = memoryPlatform(folder, {
     'notifications.markRead': (which: unknown) => void read.push(which),

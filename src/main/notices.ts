@@ -12,7 +12,10 @@ interface NoticeNeeds extends LinkNeeds {
   store: StoreHost
 }
 
-/** Tells by the system what is new for the account, while nobody looks at a window. */
+/**
+ * Shows the account's new notifications on the desktop while no window has the focus. Also tells pages when the user is
+ * about to be logged out for inactivity.
+ */
 export function startNotices(needs: NoticeNeeds): void {
   const { notifications } = needs.store.client
   needs.account.idleNotices.on((notice) => tellIdle(needs, notice))
@@ -27,7 +30,7 @@ export function startNotices(needs: NoticeNeeds): void {
   })
 }
 
-/** One page warns; all of them hear that it is over. */
+/** Shows a warning about an inactivity logout in the front page only. All pages are notified when it is over. */
 function tellIdle({ platform, windows }: NoticeNeeds, notice: IdleNotice): void {
   if (notice.state !== 'warning') return tell(platform.views(), accountCalls, 'onIdle', notice)
   const tabs = windows.front?.tabs

@@ -1,4 +1,6 @@
-/** The whole body, or what `tooLarge` says as soon as it is known that there is more than `most`, in bytes. */
+/**
+ * Reads a response's whole body. Throws the error from `tooLarge` as soon as the body is known to exceed `most` bytes.
+ */
 export async function readCapped(
   response: Response,
   most: number,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { View } from './platform/types.ts'
 import { RestHelper } from './rest-helper.ts'
 
-test('opens a file unseen for its owner alone, once, and no longer than it is needed', async () => {
+test('opens one hidden editor for an owner’s file and closes it when it isn’t needed any more', async () => {
   const open = new Set<View>()
   const tabs = new Set<string>()
   let [now, isOn] = [0, true]
@@ -33,7 +33,7 @@ test('opens a file unseen for its owner alone, once, and no longer than it is ne
   helper.sweep()
   expect([helper.open(), open.size]).toEqual([[], 0])
 
-  // somebody opens it in a tab, and needs it at once
+  // opening the file in a tab closes its hidden editor at once
   await wanted('notes')
   expect(open.size).toBe(1)
   helper.close('notes')

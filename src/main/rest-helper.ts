@@ -4,15 +4,19 @@ import type { StoreHost } from './store-host.ts'
 import type { Views } from './views.ts'
 import type { Windows } from './windows/windows.ts'
 
-/** Hidden editors at a time: each holds a whole document. */
+/** Maximum number of hidden editors at a time, because each has a whole document in memory. */
 const MAX_HELPERS = 2
-/** ms without a question until one closes, and between two looks. */
+/** How long a hidden editor stays open without a request, in ms. */
 const HELPER_IDLE_MS = 5 * 60_000
+/** How often to look for hidden editors that can be closed, in ms. */
 const HELPER_SWEEP_MS = 30_000
-/** ms that the answer about the switch serves. */
+/** How long to remember whether the user allows hidden editors, in ms. */
 const SETTING_FRESH_MS = 60_000
 
-/** What the store tells about a file that outside programs ask for. */
+/**
+ * An event of the store about a shared file. `restWanted`: a REST request needs an editor that has the file open.
+ * `restJob`: an open editor handles such a request.
+ */
 interface RestEvent {
   fileKey?: string
   state?: { role?: string | null }
@@ -35,7 +39,7 @@ interface RestHelperHost {
   now?: () => number
 }
 
-/** Opens files unseen while outside programs ask about them and no tab has them open. */
+/** Opens files in hidden editors while other programs request them through the REST API and no tab has them open. */
 export class RestHelper {
   readonly #helpers = new Map<string, Helper>()
   readonly #opening = new Set<string>()
@@ -49,7 +53,7 @@ export class RestHelper {
     this.#sweeping.unref()
   }
 
-  /** Files that are open unseen. */
+  /** Returns the keys of the files that are open in hidden editors. */
   open(): string[] {
     return [...this.#helpers.keys()]
   }
@@ -68,7 +72,7 @@ export class RestHelper {
       const view = this.host.open(fileKey)
       if (!view) return
       this.#helpers.set(fileKey, { view, lastJob: this.#now() })
-      // it crashed, or its window closed
+      // the page has crashed, or its window was closed
       view.on('destroyed', () => this.#helpers.get(fileKey)?.view === view && this.#helpers.delete(fileKey))
       this.host.log(`[rest] helper opened for ${fileKey}`)
     } finally {
@@ -81,7 +85,10 @@ export class RestHelper {
       if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.openElsewhere(fileKey)) this.close(fileKey)
   }
 
-  /** A file has one editor at a time: whoever opens it in a tab needs it at once. */
+  /**
+   * Closes a file's hidden editor. Must be called before a tab opens the file, because only one editor can have it
+   * open.
+   */
   close(fileKey: string): void {
     const helper = this.#helpers.get(fileKey)
     this.#helpers.delete(fileKey)
@@ -97,7 +104,7 @@ export class RestHelper {
     return this.#setting.on
   }
 
-  /** Null forgets what is known. */
+  /** Stores whether the user allows hidden editors. Null means unknown: the setting is read again when it is needed. */
   settingChanged(on: boolean | null): void {
     this.#setting = on === null ? null : { on, at: this.#now() }
     if (on === false) for (const fileKey of this.open()) this.close(fileKey)
@@ -109,7 +116,10 @@ export class RestHelper {
   }
 }
 
-/** For the signed-in account's own files, unless its settings say no. Answers how to stop. */
+/**
+ * Starts hidden editors for files that the signed-in user owns, unless the user's settings forbid it. Returns a
+ * function that stops them.
+ */
 export function initRestHelper({
   account,
   store,

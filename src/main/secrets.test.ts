@@ -17,7 +17,7 @@ const nowhere = openKeyStore(() => {
 
 afterEach(() => vi.useRealTimers())
 
-test('a sealed secret opens for its own key alone', async () => {
+test('decrypts a secret only with the key that encrypted it', async () => {
   const keys = passingKeyStore()
   const [sealed, again] = await Promise.all([sealAsync('gizli ✓', { keys }), sealAsync('gizli ✓', { keys })])
   expect(sealed).toMatch(/^enc:[A-Za-z0-9+/]+=*$/)
@@ -38,7 +38,7 @@ test('a sealed secret opens for its own key alone', async () => {
   await expect(sealAsync('gizli', { keys: nowhere })).rejects.toThrow('key store')
 })
 
-test('a locked key store is asked again, and its key never replaced', async () => {
+test('tries a locked key store again and never replaces an existing key', async () => {
   let kept: Uint8Array | null = null
   let locked = true
   const entry = {
@@ -54,14 +54,14 @@ test('a locked key store is asked again, and its key never replaced', async () =
   expect(await keys.available()).toBe(false)
   locked = false
   const sealed = await sealAsync('a', { keys })
-  // the next start finds the same key
+  // a later start finds the same key
   expect(await unsealAsync(sealed, { keys: openKeyStore(() => entry) })).toBe('a')
   kept = new Uint8Array(3)
   expect(await openKeyStore(() => entry).available()).toBe(false)
   expect(kept).toHaveLength(3)
 })
 
-test('one warning tells that the system may be asking the user', async () => {
+test('warns once that the key store may be waiting for the user', async () => {
   vi.useFakeTimers()
   const warn = vi.fn()
   const keys = {
@@ -78,7 +78,7 @@ test('one warning tells that the system may be asking the user', async () => {
   ])
 })
 
-/** A service of Vuzir's form; `answer` may take over any request. */
+/** Starts a server that behaves like the Vuzir service. `answer` may respond to any request first. */
 async function connection(answer: http.RequestListener = () => {}) {
   const heard: string[] = []
   const server = http.createServer((request, response) => {
@@ -110,7 +110,7 @@ async function connection(answer: http.RequestListener = () => {}) {
   return { open, heard, file: join(path, 'vuzir.json'), server }
 }
 
-test('a token that Vuzir accepts is kept sealed and brings pictures', async () => {
+test('stores an accepted Vuzir token encrypted and downloads images with it', async () => {
   const { open, heard, file } = await connection()
   const keys = passingKeyStore()
   const store = open(keys)
@@ -120,7 +120,7 @@ test('a token that Vuzir accepts is kept sealed and brings pictures', async () =
   expect(readFileSync(file, 'utf8')).not.toContain(TOKEN)
   expect(statSync(file).mode & 0o777).toBe(0o600)
 
-  // the next start
+  // after a restart
   const later = open(keys)
   expect(await later.status()).toEqual({ connected: true, user })
   heard.length = 0
@@ -130,10 +130,10 @@ test('a token that Vuzir accepts is kept sealed and brings pictures', async () =
     ok: true,
     value: { images: [{ hash: hashOf('a'), bytes }], missing: [hashOf('c'), hashOf('b')] },
   })
-  // the pictures' own addresses don't get the token
+  // requests to the images' own URLs don't contain the token
   expect(heard.sort()).toEqual(['/a -', '/gone -', `/v1/files/abc/images ${TOKEN}`])
 
-  // the key has changed: what doesn't open is no connection
+  // a token that another key has encrypted can't be read, and counts as not connected
   expect(await open().status()).toEqual({ connected: false, user: null })
   expect(await later.disconnect()).toEqual({ connected: false, user: null })
   expect(readFileSync(file, 'utf8')).toBe('{}')
@@ -141,7 +141,7 @@ test('a token that Vuzir accepts is kept sealed and brings pictures', async () =
   expect(await open(keys).status()).toEqual({ connected: false, user: null })
 })
 
-test('without a key store nothing of the token reaches the disk', async () => {
+test('writes no token to disk without a key store', async () => {
   const { open, file } = await connection()
   await expect(open(nowhere).connect(TOKEN)).rejects.toThrow('key store')
   expect(() => readFileSync(file)).toThrow()
@@ -156,13 +156,13 @@ test.each([
   [404, '', {}, { error: 'not-found' }],
   [500, '', {}, { error: 'failed' }],
   [200, '[]', {}, { error: 'failed' }],
-])('Vuzir answers %i %s', async (status, body, headers, failure) => {
+])('converts Vuzir’s response %i %s to an error code', async (status, body, headers, failure) => {
   const { open, file } = await connection((_, response) => response.writeHead(status, headers).end(body))
   expect(await open().connect(TOKEN)).toEqual({ ok: false, ...failure })
   expect(() => readFileSync(file)).toThrow()
 })
 
-test('a token for files alone is connected without a user; nobody there is offline', async () => {
+test('accepts a token that can’t read the profile, and reports an unreachable service as offline', async () => {
   const limited = await connection((_, response) => response.writeHead(403).end('{}'))
   expect(await limited.open().connect(TOKEN)).toEqual({ ok: true, value: { connected: true, user: null } })
   limited.server.close()

@@ -1,20 +1,26 @@
-/** Secrets in our files: encrypted by the system's key store, never written in clear. */
+/**
+ * Encrypts secrets that are stored in files, with a key from the system's key store. Secrets are never written
+ * unencrypted.
+ */
 import { t } from '../shared/i18n/index.ts'
 import type { KeyStore } from './platform/types.ts'
 
 export interface SealOptions {
   keys: KeyStore
   warn?: (text: string) => void
-  /** A call that takes longer is told of. */
+  /** How long the key store may take before a warning is logged, in ms. */
   slowMs?: number
 }
 
 const SEALED = 'enc:'
-/** Older files may hold it; it is read and never written. */
+/** Prefix of unencrypted secrets in files of earlier versions. They are read, but no longer written. */
 const CLEAR = 'raw:'
 const SLOW_MS = 5000
 
-/** The system may keep the call waiting while it asks the user, in a window that is easily overlooked. */
+/**
+ * Waits for the key store, and logs a warning if that takes long: the system may be asking the user for access in a
+ * window that is easily overlooked.
+ */
 async function patiently<Value>(
   what: string,
   work: () => Promise<Value>,
@@ -30,7 +36,10 @@ async function patiently<Value>(
   }
 }
 
-/** The text to keep in a file. Fails where there is no key store: then the secret must not be kept at all. */
+/**
+ * Encrypts a secret for storage in a file. Throws if no key store is available, and then the secret must not be stored
+ * at all.
+ */
 export async function sealAsync(secret: string, options: SealOptions): Promise<string> {
   const { keys } = options
   const what = 'seal a secret'
@@ -41,7 +50,10 @@ export async function sealAsync(secret: string, options: SealOptions): Promise<s
   return SEALED + Buffer.from(bytes).toString('base64')
 }
 
-/** Null for whatever holds no secret or can't be opened by this user on this machine. */
+/**
+ * Decrypts a secret from a file. Returns null if the value isn't an encrypted secret, or if this user can't decrypt it
+ * on this device.
+ */
 export async function unsealAsync(value: unknown, options: SealOptions): Promise<string | null> {
   if (typeof value !== 'string') return null
   if (value.startsWith(CLEAR)) return value.slice(CLEAR.length)

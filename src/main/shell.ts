@@ -1,6 +1,6 @@
 /**
- * The services of the main process in their order. Each takes what it needs of the earlier ones, and tells the later
- * ones by events. Nobody but the start of the application knows them all.
+ * Creates the services of the main process in the order of their dependencies. Each receives the earlier services it
+ * needs, and notifies later ones through events. Services declare what they need instead of depending on this class.
  */
 import { VUZIR_API } from '../shared/vuzir/rest.ts'
 import { Account } from './account/account.ts'
@@ -33,7 +33,7 @@ export class Shell {
   readonly windows: Windows
   readonly gate: Gate
   readonly updater: Updater
-  /** What else has to stop before the application ends. */
+  /** Functions that stop further services before the application ends. */
   readonly stopping: (() => void)[] = []
   readonly lifecycle: Lifecycle
   readonly troubleshooting: Troubleshooting

@@ -1,4 +1,7 @@
-/** Main's side of the store process: starts it, starts it again when it dies, and asks when it keeps dying. */
+/**
+ * Starts the store process, which reads and writes all files on disk. Restarts it when it crashes, and reports when it
+ * keeps crashing.
+ */
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { t } from '../shared/i18n/index.ts'
@@ -44,7 +47,7 @@ interface StoreNeeds {
 export class StoreHost {
   readonly client = new StoreClient()
   readonly workspaceEvents = new Emitter<WorkspaceEvent>()
-  /** Files open for nobody who isn't signed in. It learns so at its start. */
+  /** Whether files open only while a user is signed in. The store process receives this value when it starts. */
   requireSession = false
   #needs: StoreNeeds
   #proxy: ProxyEnv = { env: {}, warning: null }
@@ -52,7 +55,10 @@ export class StoreHost {
   #generation = 0
   #restarts: number[] = []
   #lastError: string | null = null
-  /** The same in the store's own words, where it has said anything. */
+  /**
+   * The error message from the store process itself, if it sent one. `#lastError` has it with an introduction for the
+   * log.
+   */
   #reason: string | null = null
   #views = new Set<View>()
   #stopping = false
@@ -71,20 +77,23 @@ export class StoreHost {
     return join(this.#needs.data.path, 'workspace')
   }
 
-  /** `onGiveUp` is told why the store doesn't start, where it could say so. */
+  /**
+   * Starts the store process. `onGiveUp` is called when it has crashed too often, with the store's own error message if
+   * there is one.
+   */
   start(onGiveUp: (reason: string | null) => void, proxy = this.#proxy) {
     this.#proxy = proxy
     this.#onGiveUp = onGiveUp
     this.#spawn()
   }
 
-  /** Starts it anew: it learns at its start whether files need somebody signed in. */
+  /** Restarts the store process, so that it receives a changed `requireSession`. */
   async renew() {
     await within(this.flush(), SHUTDOWN_MS)
     this.#process?.kill()
   }
 
-  /** The user wants it tried once more. */
+  /** Tries to start the store process again when the user asks for it, after automatic restarts were given up. */
   retry() {
     this.#restarts = []
     if (!this.#process && !this.#stopping) this.#spawn()
@@ -131,7 +140,7 @@ export class StoreHost {
       }
       if (this.#restarts.length > MOST_RESTARTS) this.#onGiveUp(this.#reason)
       else if (wasReady) again()
-      // the store of an application that crashed just now may still be putting its things in order
+      // after a crash of the application, its old store process may still be saving: give it time to release the files
       else setTimeout(again, START_AGAIN_MS)
     })
 
@@ -154,7 +163,7 @@ export class StoreHost {
     console.warn(`[store] ${message}`)
   }
 
-  /** The sample files of a demonstration workspace. */
+  /** Returns the sample files for a demonstration workspace. */
   #samples(): string[] | undefined {
     const folder = join(this.#needs.platform.app.paths.resources, 'samples')
     if (!existsSync(folder)) return undefined

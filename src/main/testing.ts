@@ -1,7 +1,10 @@
-/** Lets the program that started a test run answer questions in advance and look inside. */
+/**
+ * Handles requests from the test program that started the application: prepares answers to dialogs, runs commands and
+ * reports the state.
+ */
 import type { Shell } from './shell.ts'
 
-/** What a test may ask on the channel over which it started the application. */
+/** A request from the test program. `answer` and `files` prepare the answers to the next questions and file dialogs. */
 export type TestRequest =
   | { id: number; do: 'answer'; answers: string[] }
   | { id: number; do: 'files'; files: string[][] }
@@ -16,7 +19,7 @@ export function followTests(shell: Shell) {
   process.on('message', async (request: TestRequest) => {
     process.send?.({ id: request.id, value: await answer(shell, request) })
   })
-  // without it a test that ends early would leave the application running
+  // end when the test program ends, even if that happens early
   process.on('disconnect', () => void shell.platform.app.exit(0))
 }
 

@@ -7,7 +7,10 @@ import type { AppWindow, Platform, Role, View } from './platform/types.ts'
 import type { Look } from './settings/look.ts'
 import type { StoreHost } from './store-host.ts'
 
-/** What a live view shows. Adoption and moves change the entry before the page is told. */
+/**
+ * What a page's view belongs to. This entry changes before the page is notified that it got another file, tab or
+ * window.
+ */
 export interface ViewInfo {
   role: Role
   windowId: string
@@ -15,11 +18,11 @@ export interface ViewInfo {
   fileKey: string | null
 }
 
-/** What a view shows until its page does. */
+/** Returns the background colour that a view shows until its page has painted. */
 export const backgroundOf = (role: Role, theme: Theme, query = '') =>
   surfaceBackground(role === 'tabbar' ? 'tabbar' : /^present\b/.test(query) ? 'stage' : 'app', theme)
 
-/** Tells home that the gallery of components may be opened. */
+/** URL parameter that makes the home page offer developers a gallery of all interface components. */
 const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
 
 interface ViewNeeds {
@@ -32,7 +35,7 @@ interface ViewNeeds {
 export class Views {
   #needs: ViewNeeds
   #registry = new Map<View, ViewInfo>()
-  /** Called with each file that a tab is about to show. */
+  /** Listeners that are called with a file's key each time a tab is about to show the file. */
   readonly onShow: ((fileKey: string) => void)[] = []
 
   constructor(needs: ViewNeeds) {
@@ -45,7 +48,7 @@ export class Views {
     account.changes.on((state) => tell(platform.views(), accountCalls, 'onChanged', state))
   }
 
-  /** A hidden view; its window places it. */
+  /** Creates the view of a page. It stays hidden until its window positions it. */
   create(
     role: Role,
     window: { id: string; win: AppWindow },

@@ -1,4 +1,4 @@
-/** The connection to Vuzir: its token lies sealed in the user's folder and never reaches a page. */
+/** Stores the connection to the Vuzir service. Its access token is encrypted on disk and never reaches a page. */
 import {
   type VuzirImages,
   type VuzirOutcome,
@@ -28,7 +28,7 @@ export class VuzirConnectionStore {
   readonly #folder: DataFolder
   readonly #service: VuzirService
   readonly #sealing: SealOptions
-  /** In clear; undefined until it is first needed. */
+  /** The decrypted token; null if there is none, undefined until it is first needed. */
   #token: string | null | undefined
 
   constructor(folder: DataFolder, service: VuzirService, sealing: SealOptions) {
@@ -37,7 +37,10 @@ export class VuzirConnectionStore {
     this.#sealing = sealing
   }
 
-  /** A token that no longer opens is as good as none. */
+  /**
+   * Returns whether Vuzir is connected, and as which user. A token that can't be decrypted any more counts as not
+   * connected.
+   */
   async status(): Promise<VuzirStatus> {
     return (await this.#opened()) ? { connected: true, user: userOf(this.#read().user) } : AWAY
   }
@@ -75,7 +78,7 @@ export class VuzirConnectionStore {
     if (this.#token !== undefined) return this.#token
     const { token } = this.#read()
     const opened = await unsealAsync(token, this.#sealing)
-    // somebody may have connected meanwhile; and a key store that is locked now may open later
+    // keep a token that was stored meanwhile, and don't remember a failure: the key store may only be locked for now
     if (this.#token === undefined && (opened || !token)) this.#token = opened
     return this.#token ?? opened
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { WholeLines } from './whole-lines.ts'
 
-test('lines come whole, however they were cut, and one without end is left out', () => {
+test('joins chunks to whole lines and drops lines that are too long', () => {
   const lines = new WholeLines(10)
   expect(['a', 'b\nc', '\n\nd', '\n'].map((piece) => lines.push(piece))).toEqual([
     [],

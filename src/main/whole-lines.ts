@@ -1,9 +1,9 @@
-/** More than any answer with pictures in it. */
+/** Maximum length of a line, in characters. Larger than any response with images. */
 const MOST = 64 * 2 ** 20
 
 /**
- * Cuts text that comes in pieces into its lines. One that has no end is left out: gathered until it ends, it would take
- * the application with it.
+ * Splits text that arrives in chunks into lines. Lines above the maximum length are dropped, because collecting an
+ * endless line would use up the memory.
  */
 export class WholeLines {
   readonly #most: number
@@ -14,7 +14,7 @@ export class WholeLines {
     this.#most = most
   }
 
-  /** The lines that have become whole. */
+  /** Adds a chunk of text and returns the lines that it completes. */
   push(text: string): string[] {
     const [end = '', ...next] = text.split('\n')
     this.#keep(end)

@@ -2,7 +2,7 @@ import type { AccountSession } from '../../shared/account/session.ts'
 
 export const MAX_ACCOUNTS = 10
 
-/** Who is signed in on this computer, and as whom the windows work. */
+/** The accounts that are signed in on this device, and which of them is current. */
 export class AccountList {
   #sessions: AccountSession[] = []
   #currentId: string | null = null
@@ -29,7 +29,7 @@ export class AccountList {
     return this.#sessions.length >= MAX_ACCOUNTS
   }
 
-  /** False where there is no room for one more person. */
+  /** Adds a session, or replaces the one of the same user. Returns false if the list is full. */
   put(session: AccountSession): boolean {
     const { id } = session.user
     if (this.has(id)) this.#sessions = this.#sessions.map((each) => (each.user.id === id ? session : each))
@@ -45,7 +45,10 @@ export class AccountList {
     return true
   }
 
-  /** Behind the current account comes the next one, or the one before. */
+  /**
+   * Removes an account. If it was the current one, the next account in the list becomes current, or else the previous
+   * one.
+   */
   remove(userId: string): void {
     const at = this.#sessions.findIndex(({ user }) => user.id === userId)
     if (at < 0) return

@@ -8,27 +8,29 @@ import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory
 import { Shell } from '../shell.ts'
 import { openFile } from '../tabs/opening.ts'
 
-// Nobody's work goes with their session: signed out, thrown out, or on the way to another server.
+// Users keep their work when their session ends, whether they log out, are logged out, or change to another server.
 
 const [HERE, THERE] = ['https://here.test', 'https://there.test']
 const reach = fetch
 let folder: string
 let memory: Memory
 let shell: Shell
-/** What the servers were asked, and who is refused there. */
+/** The requests that the servers received. */
 let asked: string[]
+// Tokens that the servers refuse, with the error code `refusal`.
 let refused: Set<string>
 let refusal: string
-/** What the store heard last of who is here. */
+/** The session that the store received last. */
 let seated: unknown
 let comesBack: boolean
-/** Whose files are on this computer, and whose accounts the server has no more. */
+/** Ids of the users whose files are on this device. */
 let owners: string[]
+// Ids of the users whose accounts the server reports as deleted.
 let gone: string[]
-/** What accounts each server was asked about. */
+/** The server and user ids of each request that asks for deleted accounts. */
 let askedOf: unknown[]
 let isDown: boolean
-/** How the network answers everything with its own log-in page. */
+/** If set, every request returns the log-in page of the network, such as a hotel's, with this status. */
 let page: { status: number } | null
 
 beforeEach(() => {
@@ -95,7 +97,7 @@ async function start(setSession: (given: unknown) => unknown): Promise<void> {
   await shell.gate.start()
 }
 
-/** Ada is signed in and draws in a file. */
+/** Signs Ada in and opens a file. Returns the file's page. */
 async function draws(setSession = (_: unknown): unknown => null): Promise<MemoryView> {
   await start((given) => {
     seated = given
@@ -109,7 +111,7 @@ async function draws(setSession = (_: unknown): unknown => null): Promise<Memory
 }
 const request = () => shell.account.request({ method: 'GET', path: '/me/profile' })
 
-test('a session that the server ends closes no file before its work is saved, or let go', async () => {
+test('when the server ends a session, files close only after their work is saved or given up', async () => {
   const page = await draws()
   page.saving = () => 'The disk is full'
   memory.answers = ['Cancel']
@@ -117,7 +119,7 @@ test('a session that the server ends closes no file before its work is saved, or
   await request()
   await vi.waitFor(() => expect(memory.asked).toHaveLength(1))
   expect(memory.asked[0]!.detail).toContain('The disk is full')
-  // somebody makes room first; the next call to the server asks again
+  // the user frees disk space first; the next request to the server closes the window
   page.saving = () => undefined
   expect([page.destroyed, shell.windows.controllers.size]).toEqual([false, 1])
   await request()
@@ -130,22 +132,22 @@ test.each([
   ['was away for too long', null],
   ['logs out elsewhere', null],
   ['lost their session', { userId: 'ada at here.test' }],
-])('who %s leaves their files in reach only if they didn’t mean to go', async (how, expected) => {
+])('a user who %s can still open local files only if the session was lost', async (how, expected) => {
   await draws()
   refusal =
     { 'was away for too long': 'idle_timeout', 'logs out elsewhere': 'logged_out' }[how] ?? 'session_ended'
   refused.add('token of here.test')
   await (how === 'logs out' ? shell.account.signOut() : request())
   await vi.waitFor(() => expect(seated).toEqual(expected))
-  // and goes on without an account, also at the next start
+  // continuing without an account changes nothing about that, nor does the next start
   await shell.account.disconnect()
   await shell.account.toStore()
   expect(seated).toEqual(expected)
-  // "Log in" in a shared file that is still open leads back to where it is shared
+  // "Log in" in a shared file that is still open connects to the server that shares it
   expect(await shell.account.signIn()).toMatchObject({ ok: true, state: { server: HERE } })
 })
 
-test.each(['here', 'elsewhere'])('an account deleted %s leaves its files to this computer', async (where) => {
+test.each(['here', 'elsewhere'])('an account deleted %s leaves its files without an owner', async (where) => {
   await draws()
   const told = vi.spyOn(shell.store.client.multiplayer, 'setSession')
   if (where === 'here') {
@@ -158,16 +160,16 @@ test.each(['here', 'elsewhere'])('an account deleted %s leaves its files to this
     await request()
   }
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ userId: 'ada at here.test', isDeleted: true }))
-  // what they make from then on is nobody's, too: whoever logs in next would never get to files of a deleted account
+  // files created from now on belong to no account either: nobody could open new files of a deleted account
   await vi.waitFor(() => expect(seated).toBeNull())
   expect(shell.account.state.user).toBeNull()
 })
 
-test('whose account was deleted just before the program ended gets their files at the next start', async () => {
-  // the store never comes to it
+test('takes over the files of an account deleted just before the application ended at the next start', async () => {
+  // the store never finishes taking over the files
   await draws((given) => ((given as { isDeleted?: true } | null)?.isDeleted ? new Promise(() => {}) : null))
   await shell.account.request({ method: 'DELETE', path: '/me', body: { confirm: 'ada@example.com' } })
-  // whoever goes on meanwhile doesn't wait for it
+  // the user can go on meanwhile
   await vi.waitFor(() => expect([shell.account.state.user, seated]).toEqual([null, null]))
   for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
 
@@ -180,7 +182,7 @@ test('whose account was deleted just before the program ended gets their files a
   expect(shell.settings.read()).not.toHaveProperty('deleted')
 })
 
-test('files of accounts that were deleted while nobody was logged in are this computer’s, and others only where somebody says so', async () => {
+test('takes over files of accounts deleted while logged out, and those of other accounts only when asked to', async () => {
   owners = ['ada at here.test', 'bob', 'carol', 'dan']
   gone = ['bob']
   const homes = { bob: HERE, carol: HERE }
@@ -189,7 +191,7 @@ test('files of accounts that were deleted while nobody was logged in are this co
   await draws((given) => {
     const { userId, isDeleted } = (given ?? {}) as { userId?: string; isDeleted?: true }
     if (isDeleted) released.add(userId)
-    // the store takes its time
+    // the store doesn't finish during this test
     return isDeleted ? new Promise(() => {}) : null
   })
   await vi.waitFor(() => expect([...released]).toEqual(['bob']))
@@ -199,7 +201,7 @@ test('files of accounts that were deleted while nobody was logged in are this co
   expect([...released]).toEqual(['bob', 'carol', 'dan'])
   expect(seated).toMatchObject({ userId: 'ada at here.test', token: 'token of here.test' })
 
-  // whoever can log in after all goes on as before
+  // a user who can log in after all keeps the account, which no longer counts as deleted
   await shell.account.signOut()
   expect(await shell.account.claimFiles()).toBe(1)
   expect(await shell.account.signIn()).toMatchObject({ ok: true })
@@ -209,7 +211,7 @@ test('files of accounts that were deleted while nobody was logged in are this co
   })
 })
 
-test('no other service hears of an account, nor can it call one deleted to get its files', async () => {
+test('asks only an account’s own server whether the account was deleted', async () => {
   owners = ['ada at here.test', 'somebody from before']
   await draws()
   await shell.account.signOut()
@@ -220,7 +222,7 @@ test('no other service hears of an account, nor can it call one deleted to get i
 })
 
 test.each([200, 401])(
-  'a hotel’s log-in page with status %s saves, ends and deletes nothing',
+  'a network’s log-in page with status %s isn’t taken for a response of the server',
   async (status) => {
     await draws()
     page = { status }
@@ -235,7 +237,7 @@ test.each([200, 401])(
   },
 )
 
-test('who logs out reads before that their files open only after they log in, if nobody can', async () => {
+test('warns before logging out while the server can’t be reached, since files open again only after a log-in', async () => {
   const page = await draws()
   isDown = true
   memory.answers = ['Cancel', 'Log out']
@@ -245,7 +247,7 @@ test('who logs out reads before that their files open only after they log in, if
   expect([page.destroyed, memory.asked.length]).toEqual([true, 2])
 })
 
-test('whoever gives up logging in to another server is still logged in, with all files open', async () => {
+test('cancelling a log-in to another server keeps the current session and its open files', async () => {
   const page = await draws()
   comesBack = false
   expect(await shell.account.connect(THERE)).toMatchObject({ ok: false, error: 'cancelled' })
@@ -253,7 +255,7 @@ test('whoever gives up logging in to another server is still logged in, with all
   expect(shell.account.state.user?.id).toBe('ada at here.test')
   expect(asked).not.toContain(`DELETE ${HERE}/me/sessions/current`)
 
-  // who wants to stay with what can't be saved leaves no session behind there
+  // if the user stays because of work that can't be saved, the new session at the other server is ended
   comesBack = true
   page.saving = () => 'The disk is full'
   memory.answers = ['Cancel']
@@ -268,7 +270,7 @@ test('whoever gives up logging in to another server is still logged in, with all
   expect(asked).toContain(`DELETE ${HERE}/me/sessions/current`)
 })
 
-test('what somebody began to write waits for them, and whoever logs in next finds none of it', async () => {
+test('keeps unsent comments for their author and hides them from the next user', async () => {
   await draws()
   const comment = `quorix.comments.unsent.${'a'.repeat(22)}`
   const { pageItems } = memory
@@ -287,7 +289,7 @@ test('what somebody began to write waits for them, and whoever logs in next find
   expect(pageItems.items()[comment]).toBe('Ours')
 })
 
-test('a link logs nobody in before they agree', async () => {
+test('a single sign-on link asks before it starts to log in', async () => {
   await draws()
   const signIn = vi.spyOn(shell.account, 'signIn')
   memory.answers = ['Cancel', 'Log in']
@@ -297,7 +299,7 @@ test('a link logs nobody in before they agree', async () => {
   await signIn.mock.results[0]!.value
 })
 
-test('a browser that stops while nobody is signed in brings back the welcome window, not the files', async () => {
+test('after a browser crash while signed out, only the welcome window opens again', async () => {
   await draws()
   await shell.account.signOut()
   await vi.waitFor(() => expect(shell.windows.controllers.size).toBe(0))

@@ -27,11 +27,11 @@ interface SignInRequest {
   method?: unknown
   isNew?: unknown
 }
-/** ms that a service has to say whose accounts were deleted. */
+/** How long a server may take to say which accounts were deleted, in ms. */
 const DELETED_TIMEOUT = 10_000
-/** Accounts that it is asked about at once. */
+/** Maximum number of accounts in one request about deleted accounts. */
 const MOST_ASKED = 100
-/** While no window is open, nobody has work in one. */
+/** Stands in while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
   settle: async () => true,
   leavesFiles: async () => true,
@@ -39,31 +39,34 @@ const NO_WINDOWS: AccountWindows = {
   arrived: async () => {},
 }
 
-/** The server that this installation belongs to, if there is one, and who is signed in there. */
+/** The cloud server that this installation is connected to, if any, and the accounts signed in there. */
 export class Account {
-  /** Tells after each change of the current session, and of the server. */
+  /** Emits after each change of the current session or of the server. */
   readonly sessions = new Emitter<void>()
-  /** What pages see of it has changed. */
+  /** Emits the account state that pages show, whenever it changes. */
   readonly changes = new Emitter<AccountState>()
   readonly idleNotices = new Emitter<IdleNotice>()
-  /** Preferences that a page just saved for the account. */
+  /** Emits the preferences that a page has just saved for the account. */
   readonly prefsSaved = new Emitter<Record<string, unknown>>()
-  /** Whoever opens windows says here how they are left. */
+  /** Saves, closes and updates windows when the account changes. Set by the service that opens windows. */
   windows = NO_WINDOWS
   #needs: AccountNeeds
   #policy: DesktopPolicy = mergePolicy([])
   #accounts: Accounts | null = null
-  /** Of another server, while somebody signs in there. */
+  /** The accounts of another server while the user logs in there. */
   #joining: Accounts | null = null
-  /** The one that is kept; another counts only once somebody signed in there. */
+  /** URL of the connected server. Another server replaces it only after a successful log-in there. */
   #server: string | null = null
   #idle: IdleTimer
-  /** The last session ended because nobody was there. */
+  /** Whether the last session ended because the user was inactive. */
   #wentIdle = false
   #google = false
-  /** Whose accounts were deleted, until the store has made their files this computer's own, perhaps at the next start. */
+  /**
+   * Ids of deleted accounts whose files the store still has to release, so that they open without an account. They are
+   * stored in the settings until that has worked, possibly at the next start.
+   */
   #deleted: Set<string>
-  /** Accounts whose files are here, and of which the service was asked whether they are deleted. */
+  /** Ids of accounts whose server has already been asked whether they were deleted. */
   readonly #asked = new Set<string>()
 
   constructor(needs: AccountNeeds) {
@@ -86,7 +89,7 @@ export class Account {
       signOut: () => void this.#sessionEnded(),
       notify: (notice) => this.idleNotices.emit(notice),
     })
-    // a store that started again knows nobody
+    // a store process that has restarted needs the session again
     const { client } = needs.store
     client.connected.on(() => void this.toStore())
     client.multiplayer.watchSession((event) => {
@@ -96,7 +99,10 @@ export class Account {
     })
   }
 
-  /** Reads which server counts. */
+  /**
+   * Reads the server's URL from the environment or the settings, and connects to it if the administrator's policy
+   * allows that.
+   */
   start(policy = this.#policy): void {
     this.#policy = policy
     const wanted = process.env.MIRELO_SERVER || this.#needs.settings.read().server
@@ -129,13 +135,13 @@ export class Account {
     return this.#accounts?.session ?? null
   }
 
-  /** Resolves when the kept accounts are read. */
+  /** Resolves when the stored accounts have been read. */
   async load(): Promise<void> {
     await this.#accounts?.load()
     if (!this.session) void this.#askLogIns()
   }
 
-  /** Which ways in the server has, for whoever is about to log in. */
+  /** Asks the server whether users can log in with Google, and updates the account state. */
   async #askLogIns(): Promise<void> {
     const server = this.#server
     const google = server !== null && (await healthOf(server)).google === true
@@ -174,9 +180,10 @@ export class Account {
 
   #sessionChanged(server: string, session: AccountSession | null, ending: Ending): void {
     this.#wentIdle ||= ending === 'idle'
-    // their files were claimed, and they could log in after all
+    // their files were to be released as those of a deleted account, but the user could log in after all
     if (session && this.#deleted.has(session.user.id)) this.#noteDeleted(session.user.id, false)
-    // files of who logged out, or was away for too long, are in nobody's reach
+    // Remember whose local files open while nobody is signed in. After a log-out or inactivity they stay closed; after
+    // a lost session its user can still open them.
     if (session || ending !== 'lost') this.#notePerson(session?.user.id ?? '')
     if (session && server !== this.#server) {
       this.#belongTo(server)
@@ -209,7 +216,7 @@ export class Account {
   }
 
   #noteDeleted(userId: string, isWaiting: boolean): void {
-    // what somebody makes from now on would be theirs, too, and closed to whoever logs in next
+    // otherwise new files would belong to the deleted account, and the next user couldn't open them
     if (this.#needs.settings.read().person === userId) this.#notePerson('')
     if (isWaiting) this.#deleted.add(userId)
     else this.#deleted.delete(userId)
@@ -222,14 +229,14 @@ export class Account {
     if (idle && this.session?.token === session.token) this.#idle.start(idle)
   }
 
-  /** Hands the current session to the store process. */
+  /** Sends the current session to the store process, and the ids of deleted accounts whose files it should release. */
   async toStore(): Promise<void> {
     const { store } = this.#needs
     if (this.state.loading) return
     const { session } = this
     const { multiplayer } = store.client
     const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
-    // hundreds of files take their time, and whoever goes on meanwhile doesn't wait for them
+    // don't wait for this: an account may have hundreds of files
     for (const userId of [...this.#deleted].filter((each) => each !== session?.user.id))
       void multiplayer
         .setSession({ userId, isDeleted: true })
@@ -244,7 +251,7 @@ export class Account {
     void this.#findDeleted().catch(warn)
   }
 
-  /** Whose files are here though nobody is logged in as them. */
+  /** Returns the ids of accounts that have files on this device but aren't signed in. */
   async #strangers(): Promise<string[]> {
     const owners = await this.#needs.store.client.multiplayer.owners()
     const here = new Set(this.state.accounts.map(({ id }) => id))
@@ -252,8 +259,8 @@ export class Account {
   }
 
   /**
-   * An account may have been deleted elsewhere while nobody was logged in as its person here. Only its own service is asked:
-   * any other could take its files by calling it deleted.
+   * Finds accounts that were deleted while they weren't signed in here. Each server is asked only about its own
+   * accounts. Otherwise any server could open up an account's files by reporting it as deleted.
    */
   async #findDeleted(): Promise<void> {
     const { homes = {} } = this.#needs.settings.read()
@@ -276,8 +283,8 @@ export class Account {
   }
 
   /**
-   * Whoever uses this computer gets the files of all accounts that nobody is logged in to: their people can't log in any
-   * more. Answers how many accounts those are.
+   * Releases the files of all accounts that aren't signed in, so that they open without an account. Meant for accounts
+   * whose users can't log in any more. Returns the number of accounts.
    */
   async claimFiles(): Promise<number> {
     await this.load()
@@ -293,7 +300,7 @@ export class Account {
 
   async signIn(options?: SignInRequest): Promise<SignInResult> {
     if (!this.#accounts) {
-      // whoever went on without an account comes back where their shared files are
+      // a user who went on without an account returns to the server that has their shared files
       const { lastServer } = this.#needs.settings.read()
       if (lastServer) return this.connect(lastServer, options)
       return { ok: false, error: 'failed', message: t('Connect to a server first.'), state: this.state }
@@ -303,7 +310,7 @@ export class Account {
     return { ...result, state: this.state }
   }
 
-  /** Signs in to another server. The one before stays until that worked. */
+  /** Logs in to another server. The current one stays connected until that has succeeded. */
   async connect(given: string, options?: SignInRequest): Promise<SignInResult> {
     const fail = (message: string): SignInResult => ({
       ok: false,
@@ -334,7 +341,10 @@ export class Account {
     return { ...result, state: this.state }
   }
 
-  /** Files on this computer belong to their person, with a server or without. */
+  /**
+   * Logs out of all accounts and goes on without a server. Files on this device still belong to the accounts that
+   * created them.
+   */
   async disconnect(): Promise<AccountState> {
     await this.#accounts?.signOutAll()
     if (this.session) return this.state
@@ -371,18 +381,18 @@ export class Account {
     return answer ?? { status: 401, body: { error: t('Log in first') } }
   }
 
-  /** Somebody uses the application. */
+  /** Restarts the inactivity timer, because the user has pressed a key or used the pointer. */
   input(): void {
     this.#idle.input()
   }
 
-  /** The computer was asleep. */
+  /** Updates the inactivity timer after the device was asleep. */
   resume(): void {
     this.#idle.resume()
   }
 }
 
-/** Null where the service can't say it: out of reach, or of an earlier build. */
+/** Returns which of the accounts were deleted. Null if the server can't be reached or is too old to answer. */
 async function deletedOf(server: string, ids: readonly string[]): Promise<string[] | null> {
   try {
     const answer = await fetch(new URL('/accounts/deleted', server), {
@@ -399,7 +409,10 @@ async function deletedOf(server: string, ids: readonly string[]): Promise<string
   }
 }
 
-/** http for this computer's own addresses where nothing else is said. */
+/**
+ * Converts an address typed by the user to a URL's origin, or null if it isn't valid. If no scheme is given, it is HTTP
+ * for this device and HTTPS for all others.
+ */
 function originOf(given: string): string | null {
   const text = given.trim()
   const isOwn = /^(localhost|127\.|\[::1\])/.test(text)

@@ -32,7 +32,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(dir, { recursive: true }))
 
-/** Turns texts around; a locked one opens nothing. */
+/** A simulated key store that "encrypts" by reversing the text, and can't decrypt while it is locked. */
 const keys = { isLocked: false }
 const turned = (text: string) => [...text].reverse().join('')
 const open = (server = `${SERVER}/`) =>
@@ -48,7 +48,7 @@ const open = (server = `${SERVER}/`) =>
   })
 const saved = () => readFileSync(join(dir, 'accounts.json'), 'utf8')
 
-test('keeps accounts without a clear token, and their order', async () => {
+test('stores accounts in order and with encrypted tokens', async () => {
   await open().save(new AccountList([session('ada'), session('bob')], 'bob'))
   expect(saved()).not.toContain('token of')
   expect(statSync(join(dir, 'accounts.json')).mode & 0o777).toBe(0o600)
@@ -59,7 +59,7 @@ test('keeps accounts without a clear token, and their order', async () => {
   expect(readdirSync(dir)).toEqual([])
 })
 
-test('an account that a locked key store hides is there again when it opens', async () => {
+test('keeps an account whose token can’t be decrypted while the key store is locked', async () => {
   await open().save(new AccountList([session('ada'), session('old', { expiresAt: Date.now() - 1 })]))
   keys.isLocked = true
   const file = open()
@@ -72,13 +72,13 @@ test('an account that a locked key store hides is there again when it opens', as
   keys.isLocked = false
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob', 'ada'])
-  // signing out means it
+  // logging out also removes accounts that couldn't be decrypted
   file.forget()
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob'])
 })
 
-test('whoever leaves stays away, though the key store still asks about another account', async () => {
+test('removes an account at once, even if saving another one has to wait for the key store', async () => {
   const file = open()
   const list = new AccountList([session('ada'), session('bob')])
   await file.save(list)
@@ -95,7 +95,7 @@ test('whoever leaves stays away, though the key store still asks about another a
   expect(ids(await open().read())).toEqual(['ada', 'ada', 'cem'])
 })
 
-test('a log-in that nothing can keep leaves a sign for the next start, until somebody logs out', async () => {
+test('remembers that a session couldn’t be stored, until the next log-out', async () => {
   keys.isLocked = true
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const list = new AccountList([session('ada')])
@@ -111,7 +111,7 @@ test('a log-in that nothing can keep leaves a sign for the next start, until som
   expect(readdirSync(dir)).toEqual([])
 })
 
-test('a start with another server leaves this one’s accounts alone', async () => {
+test('keeps the accounts of other servers', async () => {
   await open().save(new AccountList([session('ada')]))
   const other = open('https://other.test')
   const list = await other.read()
@@ -122,7 +122,7 @@ test('a start with another server leaves this one’s accounts alone', async () 
   expect(ids(await open('https://other.test').read())).toEqual(['bob', 'bob'])
 })
 
-test('a copy of the folder logs in anew, and neither of two that are kept in step logs the other out', async () => {
+test('doesn’t use sessions of a copied folder, and keeps both sessions if two folders are synchronised', async () => {
   const first = open()
   const ada = new AccountList([session('ada')])
   await first.save(ada)
@@ -143,7 +143,7 @@ test('a copy of the folder logs in anew, and neither of two that are kept in ste
   expect((await open().read()).current?.token).toBe('token of ada')
 })
 
-test('writes only the newest of several states, and reads the file of one account', async () => {
+test('writes only the newest state, and reads the older file for a single account', async () => {
   writeFileSync(join(dir, 'account.json'), JSON.stringify(session('ada', { token: 'raw:abc' })))
   const file = open()
   const list = await file.read()
@@ -154,7 +154,7 @@ test('writes only the newest of several states, and reads the file of one accoun
   expect(ids(await open().read())).toEqual(['bob', 'bob'])
 })
 
-test('the list knows whose turn it is when somebody leaves, and when it is full', () => {
+test('selects the next account after a removal, and refuses new ones when the list is full', () => {
   const list = new AccountList(
     ['a', 'b', 'c', 'a'].map((id) => session(id)),
     'b',

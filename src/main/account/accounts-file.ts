@@ -8,25 +8,29 @@ import { type SealOptions, sealAsync, unsealAsync } from '../secrets.ts'
 import { AccountList } from './account-list.ts'
 
 const FILE = 'accounts.json'
-/** Of versions that knew one account. */
+/** File name in earlier versions, which supported only one account. */
 const OLD_FILE = 'account.json'
 
 type Entry = Record<string, unknown>
 
 /**
- * The signed-in accounts between two starts, their tokens sealed by the system's key store. Each belongs to the folder that
- * it was written in: whoever works with a copy logs in anew, so that each computer can be logged out alone.
+ * Stores the signed-in accounts between starts, with tokens encrypted by the system's key store. Each entry belongs to
+ * the folder in which it was written. In a copy of the folder users log in again, so that each copy has its own
+ * session.
  */
 export class AccountsFile {
-  /** Entries whose tokens didn't open: the key store may be locked for now, and opens them at another start. */
+  /** Entries whose tokens couldn't be decrypted. They are kept, because the key store may only be locked for now. */
   #unopened: Entry[] = []
-  /** Entries of other servers, for a start with their address. */
+  /** Entries of other servers. They are kept for a start with one of those servers. */
   #elsewhere: Entry[] = []
-  /** Sealed forms by token: the key store may ask the person each time. */
+  /**
+   * Encrypted tokens by their decrypted text. They are reused, because the key store may ask the user for access each
+   * time it encrypts.
+   */
   readonly #sealed = new Map<string, string>()
   #line: Promise<void> = Promise.resolve()
   #asked = 0
-  /** A session couldn't be kept: whoever starts again is told why they are logged out. */
+  /** Whether a session couldn't be stored. The next start then explains why the user is logged out. */
   notKept = false
 
   constructor(
@@ -70,7 +74,10 @@ export class AccountsFile {
     return null
   }
 
-  /** A person signs out, or in anew: what is left of their earlier session goes. All of them without an id. */
+  /**
+   * Removes the entries of a user that couldn't be decrypted, because the user has logged in again or out. Without an
+   * id it removes all of them.
+   */
   forget(userId?: string): void {
     this.#unopened = this.#unopened.filter(
       ({ user }) => userId !== undefined && accountUser(user)?.id !== userId,
@@ -78,8 +85,8 @@ export class AccountsFile {
   }
 
   /**
-   * At once, so that nobody who left comes back at the next start. The key store may ask first: sessions that it hasn't
-   * sealed follow when it has.
+   * Writes the accounts at once, so that removed ones don't return at the next start. New sessions follow when the key
+   * store has encrypted them, because it may ask the user first.
    */
   save(list: AccountList): Promise<void> {
     const asked = ++this.#asked
@@ -94,7 +101,7 @@ export class AccountsFile {
         if (asked !== this.#asked) return
         await this.#seal(token).catch(notKept)
       }
-      // only the newest state is written
+      // a later call of `save` writes the newer state
       if (asked !== this.#asked) return
       this.notKept = open.some(({ token }) => !this.#sealed.has(token))
       this.#write(sessions, current)
@@ -109,7 +116,7 @@ export class AccountsFile {
     })
     const here = placeOf(this.folder)
     const own = [...sealed, ...this.#unopened, ...this.#elsewhere]
-    // where a program keeps two folders in step, the other one may have logged in meanwhile
+    // if another program synchronises this folder with a copy, the copy may have added its own session to the file
     const { accounts: saved } = (this.folder.readJson(FILE) ?? {}) as Entry
     const ofCopies = (Array.isArray(saved) ? saved : []).filter(
       (entry) => isOfCopy(entry, here) && entry.expiresAt > Date.now(),
@@ -139,7 +146,10 @@ export class AccountsFile {
   }
 }
 
-/** Null where the folder can't be had: then nothing is kept there, either. */
+/**
+ * Identifies the folder, to recognise copies of it. Null if it can't be created or read; nothing is stored in it then
+ * either.
+ */
 function placeOf({ path }: DataFolder): FolderPlace | null {
   try {
     mkdirSync(path, { recursive: true })
@@ -150,7 +160,10 @@ function placeOf({ path }: DataFolder): FolderPlace | null {
   }
 }
 
-/** Entries of earlier builds don't say where they were written. */
+/**
+ * Whether an entry was written in another folder, of which this one is a copy. Entries of earlier versions don't say
+ * where they were written, and count as written here.
+ */
 function isOfCopy(entry: unknown, here: FolderPlace | null): boolean {
   const { place } = (entry ?? {}) as { place?: FolderPlace }
   return here !== null && typeof place === 'object' && place !== null && !isSamePlace(place, here)

@@ -11,17 +11,22 @@ import type { AccountsFile } from './accounts-file.ts'
 import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
 import { Pictures } from './pictures.ts'
 
-/** The windows' part in a change of account. */
+/** What windows do when the account changes. */
 export interface AccountWindows {
-  /** Saves all work, and asks where that fails. False when somebody wants to stay. */
+  /** Saves all work, and asks the user if that fails. Returns false if the user wants to keep the windows open. */
   settle(): Promise<boolean>
-  /** Asks whether somebody logs out though nobody can log in again for now. */
+  /** Asks whether to log out although the server can't be reached. Files open again only after a log-in. */
   leavesFiles(server: string): Promise<boolean>
+  /** Closes the files of the account that was current. */
   leave(): Promise<unknown>
+  /** Updates the windows for the account that is current now. */
   arrived(): Promise<unknown>
 }
 
-/** How a session ended: its person logged out, here or elsewhere, was away for too long, or lost it. */
+/**
+ * Why a session ended: the user logged out here or elsewhere, was inactive for too long, deleted the account, or lost
+ * the session for another reason.
+ */
 export type Ending = 'left' | 'left-elsewhere' | 'idle' | 'lost' | 'deleted'
 
 export interface AccountsParts {
@@ -31,11 +36,11 @@ export interface AccountsParts {
   userAgent: string
   openBrowser: BrowserSignIn['openBrowser']
   fetch: BrowserSignIn['fetch']
-  /** The state changed. */
+  /** Called when the account state has changed. */
   tell(state: AccountState): void
-  /** Another session, or none, is current. */
+  /** Called when another session has become current, or none is left. */
   sessionChanged(session: AccountSession | null, ending: Ending): void
-  /** An account was deleted, here or elsewhere: nobody can log in as its person again. */
+  /** Called when an account was deleted, here or elsewhere. Its user can't log in again. */
   deleted(userId: string): void
 }
 
@@ -43,10 +48,13 @@ export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
 
 const REQUEST_TIMEOUT = 20_000
 const ME_TIMEOUT = 10_000
-/** ms that a log-out waits for a server to say that it is there. */
+/** How long a log-out waits to find out whether the server can be reached, in ms. */
 const HEALTH_TIMEOUT = 3000
 
-/** Who is signed in. Changes of account run one after another: none may begin while windows still leave the last. */
+/**
+ * The accounts signed in at one server. Changes run one after another, so that none starts while windows are still
+ * closing the previous account's files.
+ */
 export class Accounts {
   #list = new AccountList()
   #loading: Promise<void> | null = null
@@ -109,7 +117,10 @@ export class Accounts {
     this.parts.sessionChanged(session, ending)
   }
 
-  /** A change of the list is kept and told. A key store that keeps the person waiting holds nobody up. */
+  /**
+   * Saves the account list and notifies listeners. Doesn't wait for the key store, which may be asking the user for
+   * access.
+   */
   #commit(ending?: Ending): void {
     const { file } = this.parts
     const saving = file.save(this.#list)
@@ -118,7 +129,10 @@ export class Accounts {
     void saving.then(() => file.notKept !== notKept && this.#tell())
   }
 
-  /** `makeWay` is asked before anything changes for the new session; false gives it up. */
+  /**
+   * Logs in through the browser. `makeWay` is called before the new session is used; if it returns false, the session
+   * is ended again.
+   */
   async signIn(
     given: { tenant?: unknown; method?: unknown; isNew?: unknown } = {},
     makeWay: () => Promise<boolean> = async () => true,
@@ -212,7 +226,10 @@ export class Accounts {
     })
   }
 
-  /** Files of who logged out open again only when they log in: they hear so before, where that isn't possible. */
+  /**
+   * Saves all work before a log-out. Returns false if the user wants to stay logged in. If the server can't be reached,
+   * the user is asked first, because files open again only after a log-in.
+   */
   async #mayGo(): Promise<boolean> {
     const { windows, server } = this.parts
     const { ok } = await healthOf(server, HEALTH_TIMEOUT)
@@ -236,7 +253,10 @@ export class Accounts {
     })
   }
 
-  /** The windows have settled. The server hears of it where it can be reached. */
+  /**
+   * Removes sessions and closes the files of the current one. All work must have been saved before. Notifies the server
+   * if it can be reached.
+   */
   async #drop(sessions: readonly AccountSession[], ending: Ending = 'left'): Promise<void> {
     const { windows, file } = this.parts
     const wasCurrent = this.#list.current
@@ -255,7 +275,10 @@ export class Accounts {
     void this.#ask(session, 'DELETE', '/me/sessions/current', undefined, ME_TIMEOUT).catch(() => {})
   }
 
-  /** The server ended a session. Work that can't be saved keeps its windows open until somebody lets it go. */
+  /**
+   * Removes a session that the server has ended. If work can't be saved and the user keeps the windows open, the
+   * session stays for now.
+   */
   sessionEnded(token: string, ending: Exclude<Ending, 'left'> = 'lost'): Promise<void> {
     return this.#flow(async () => {
       const session = this.#list.all().find((each) => each.token === token)
@@ -292,7 +315,7 @@ export class Accounts {
     })
   }
 
-  /** A call of the settings' pages, which never see the token. */
+  /** Sends a request of the settings pages to the server. Pages never receive the token. */
   async request({ method, path, body }: { method: unknown; path: unknown; body?: unknown }): Promise<{
     status: number
     body: unknown
@@ -310,7 +333,7 @@ export class Accounts {
     }
     if (answer.status === 401) this.#refused(session, told)
     else if (answer.ok && method === 'DELETE' && path === '/me') {
-      // the session may have ended before the answer came
+      // report the deletion in any case: the session may already have ended
       this.parts.deleted(session.user.id)
       void this.sessionEnded(session.token, 'deleted')
     } else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
@@ -319,17 +342,20 @@ export class Accounts {
 
   #refused({ token }: AccountSession, body: unknown): void {
     const { code } = (body ?? {}) as { code?: unknown }
-    // an action that needs an account, not a session that is over
+    // with this code the server asks for an account; the session is still valid
     if (code !== 'login_required') void this.sessionEnded(token, endingOf(code))
   }
 
-  /** Tells the server why the current session is over. */
+  /** Ends the current session at the server, with inactivity as the reason. */
   async endIdle(): Promise<void> {
     const session = this.#list.current
     if (session) await this.#ask(session, 'DELETE', '/me/sessions/current?reason=idle', undefined, ME_TIMEOUT)
   }
 
-  /** The current person as the server knows them now, and when their session runs idle. */
+  /**
+   * Updates the current user's profile from the server, and returns when the session ends for inactivity. Null if the
+   * request failed.
+   */
   async fetchMe(): Promise<IdleSession | null> {
     const session = this.#list.current
     const answer =
@@ -351,7 +377,7 @@ export class Accounts {
   }
 }
 
-/** How a session ended, by the word that it was refused with. */
+/** Converts the server's error code to the reason why a session ended. */
 export function endingOf(code: unknown): Exclude<Ending, 'left'> {
   const endings = { idle_timeout: 'idle', account_deleted: 'deleted', logged_out: 'left-elsewhere' } as const
   return endings[code as keyof typeof endings] ?? 'lost'

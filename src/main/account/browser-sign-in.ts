@@ -23,11 +23,14 @@ export interface BrowserSignIn extends SignInOptions {
 
 const TIMEOUT = 10 * 60_000
 
-/** The person logs in where their passwords are at hand, and the browser brings a code back to this computer. */
+/**
+ * Logs the user in through their browser, where their passwords are at hand. The browser then sends a code to a
+ * temporary server on this device, which is exchanged for a session.
+ */
 export async function signInWithBrowser(options: BrowserSignIn): Promise<AccountSession> {
   const { server, signal, timeoutMs = TIMEOUT } = options
   const proof = await newProof()
-  // refuses a wrong tenant before anything opens
+  // throws for an invalid tenant before the browser opens
   loginAddress(server, { port: '1' }, proof, options)
   const listener = createServer()
   let timer: NodeJS.Timeout | undefined
@@ -70,7 +73,7 @@ function waitForCode(
   failed: (error: SignInError) => void,
 ): void {
   listener.on('request', (request, response) => {
-    // "//" is a request that no address can be made of
+    // some request paths, such as "//", don't form a valid URL
     const address = request.url ?? ''
     const base = 'http://127.0.0.1'
     const { pathname, searchParams } = new URL(URL.canParse(address, base) ? address : '/', base)
@@ -82,11 +85,11 @@ function waitForCode(
       response.writeHead(status, {
         'content-type': 'text/html; charset=utf-8',
         'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
-        // the address holds the code
+        // the page's URL contains the code: don't send it to other sites
         'referrer-policy': 'no-referrer',
         connection: 'close',
       })
-      // what follows closes the connection
+      // wait until the page has been sent, because `then` closes the connection
       response.on('close', then)
       response.end(page(text))
     }
@@ -111,7 +114,7 @@ function isSame(given: string, state: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b)
 }
 
-/** All its texts are our own. */
+/** Creates a page with a message. The text isn't escaped, so it must be one of our own. */
 const page = (text: string) => `<!doctype html><meta charset="utf-8"><title>Mirelo</title>
 <style>:root{color-scheme:light dark}body{font:16px/1.5 system-ui;display:grid;place-items:center;min-height:90vh}</style>
 <p>${text}</p>`

@@ -19,6 +19,6 @@ export function serveAccount(channels: Channels, account: Account): void {
     disconnect: () => account.disconnect(),
     request: (asked) => account.request(asked),
   })
-  // pages have no part in it: their bridge script tells that somebody is there
+  // sent by the bridge script of each page when the user presses a key or uses the pointer
   channels.listen('account:input', ['editor', 'home', 'welcome', 'tabbar'], () => account.input())
 }

@@ -1,14 +1,14 @@
 import { isPage } from '../../shared/cloud/answers.ts'
 
 const TIMEOUT = 10_000
-/** A picture that didn't come is asked for again after this, in ms. */
+/** How long to wait before a failed image request is repeated, in ms. */
 const AGAIN = 60_000
 const LARGEST = 512 * 1024
 const TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 
-/** People's pictures as data addresses: pages ask no other server for them. */
+/** Loads users' profile pictures as data URLs, so that pages don't have to request them from other servers. */
 export class Pictures {
-  /** Null while one is on its way, and for a while after a failure. */
+  /** Pictures by URL. Null while a picture is loading, after a failure, and if it can't be used. */
   readonly #known = new Map<string, string | null>()
 
   constructor(
@@ -35,7 +35,7 @@ export class Pictures {
   async #fetch(picture: string): Promise<string | null> {
     const answer = await this.send(new URL(picture), { signal: AbortSignal.timeout(TIMEOUT) })
     const type = (answer.headers.get('content-type') ?? '').split(';')[0]!.trim()
-    // the page of a network that one has to log in to: the picture may come later
+    // the response is the log-in page of a network, such as a hotel's: the picture may come later
     if (answer.ok && isPage(answer)) throw new Error('a page, not a picture')
     const isFit = answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= LARGEST
     if (!isFit) return null

@@ -127,7 +127,7 @@ const other = () =>
   }) as MemoryView
 const TRASH = { action: 'trash', fileKey: 'k' }
 
-test('what can’t be taken back waits for the owner’s word, from the page that was asked', async () => {
+test('asks before actions that can’t be undone, and accepts only the answer of the page that was asked', async () => {
   const allowed = textOf(run('file_action', TRASH))
   await expect.poll(asked).toHaveLength(1)
   expect(asked()[0]).toEqual({
@@ -152,8 +152,8 @@ test('what can’t be taken back waits for the owner’s word, from the page tha
   expect(trash).toHaveBeenCalledTimes(1)
 })
 
-test('an agent that heard a “no” asks the same thing no more until its answer ends', async () => {
-  // silence isn't the owner's word, and two calls at once are one question until it is answered
+test('a refusal applies until the turn ends', async () => {
+  // a question without an answer isn't refused, and two equal calls at once cause one question until it is answered
   vi.useFakeTimers()
   const silent = run('file_action', TRASH)
   await vi.advanceTimersByTimeAsync(5 * 60_000)
@@ -162,12 +162,12 @@ test('an agent that heard a “no” asks the same thing no more until its answe
   const both = [run('file_action', TRASH), run('file_action', TRASH)]
   await expect.poll(asked).toHaveLength(2)
   say(2, { allow: false })
-  // nor in other words, or with something added
+  // the refusal also covers calls that add other files
   const more = { action: 'trash', fileKeys: ['new', 'k', 'k'] }
   for (const refused of [...both, run('file_action', TRASH), run('file_action', more)])
     expect(await textOf(refused)).toContain("The owner didn't allow file_action")
   expect(asked()).toHaveLength(2)
-  // nor by way of a folder
+  // nor can the file be deleted with its folder
   const kept = run('file_action', { action: 'trash', fileKey: 'moved' })
   await expect.poll(asked).toHaveLength(3)
   say(3, { allow: false })
@@ -184,7 +184,7 @@ test('an agent that heard a “no” asks the same thing no more until its answe
   await expect.poll(asked).toHaveLength(5)
 })
 
-test('two refusals of one kind are enough for an answer and its tasks, whatever an agent finds to say', async () => {
+test('after two refusals of one kind, a turn and its tasks can’t ask for that kind again', async () => {
   const { signal } = stopped
   const manager = agents.turns.get('turn')!
   agents.turns.set('task', { ...manager, id: 'task', givenBy: manager })
@@ -225,7 +225,7 @@ test.each<[string, object, string, object?]>([
     { invite: { email: 'a@b.c' }, linkAccess: 'editor' },
     'a@b.c (can view) · Anyone with the link (can edit)',
   ],
-  // as some models write it, and the page reads it
+  // some models write objects as JSON text, which pages accept
   ['share_file', { invite: '{"email": "a@b.c", "role": "editor"}' }, 'a@b.c (can edit)'],
   [
     'delete_comment',
@@ -246,7 +246,7 @@ test.each<[string, object, string, object?]>([
     { plugins: [{ id: 'p', name: 'Icons', commands: [{ command: 'c', name: 'Insert' }] }] },
   ],
   ['restore_version', { id: 'v' }, 'version v', { versions: [] }],
-])('the owner of %s with %j reads “%s”', async (name, args, target, known) => {
+])('%s with %j asks the user about “%s”', async (name, args, target, known) => {
   const refused = run(name, args)
   if (known) answer((await lastCall()).reqId, textResult(known))
   await expect.poll(asked).toHaveLength(1)
@@ -255,7 +255,7 @@ test.each<[string, object, string, object?]>([
   expect((await refused).isError).toBe(true)
 })
 
-test('silence, a stopped turn and a page that reloads are a “no”', async () => {
+test('no answer, a stopped turn and a reloaded page count as a refusal', async () => {
   vi.useFakeTimers()
   const silent = run('file_action', TRASH)
   await vi.advanceTimersByTimeAsync(5 * 60_000)
@@ -272,7 +272,7 @@ test('silence, a stopped turn and a page that reloads are a “no”', async () 
   expect(page.heard('agents:tool-drop')).toHaveLength(1)
 })
 
-test('a “yes” that comes when the agent has given up starts nothing', async () => {
+test('a permission that arrives after the agent has given up starts nothing', async () => {
   const left = new AbortController()
   const late = run('file_action', TRASH, 'turn', left.signal)
   await expect.poll(asked).toHaveLength(1)
@@ -282,7 +282,7 @@ test('a “yes” that comes when the agent has given up starts nothing', async 
   expect(trash).not.toHaveBeenCalled()
 })
 
-test('people’s own agents aren’t asked, and can’t share', async () => {
+test('agents outside chats run without questions, but can’t share files', async () => {
   expect(await textOf(run('share_file', { linkAccess: 'edit' }, null))).toContain(
     "needs the owner's confirmation in Mirelo's Agents chat",
   )
@@ -294,7 +294,7 @@ test('people’s own agents aren’t asked, and can’t share', async () => {
   expect(await textOf(run('get_selection', {}, 'an ended one'))).toContain("This chat's answer is over")
 })
 
-test('pictures are read from the folders of the turn alone', async () => {
+test('reads images only from the turn’s folders', async () => {
   const chat = join(agents.work, 'chat')
   await writeFile(join(chat, 'a.b.png'), PNG)
   await writeFile(join(chat, 'text.png'), 'text')
@@ -327,7 +327,7 @@ test('pictures are read from the folders of the turn alone', async () => {
   )
   expect(called()).toHaveLength(2)
 
-  // a manager's library takes them from there too, and nobody else's
+  // a manager's library also reads images from these folders, other chats can't
   const logo = { path: 'a.b.png', role: 'logo' }
   void run('library_add_image', logo)
   await expect.poll(called).toHaveLength(3)
@@ -338,7 +338,7 @@ test('pictures are read from the folders of the turn alone', async () => {
   expect(called()[3]!.args).toEqual({ data: PNG.toString('base64'), name: 'a.b', role: 'logo' })
 })
 
-test('an answer’s first 20 items count, and its files go where the owner finds them', async () => {
+test('returns the first 20 items of a result, and saves its files where the user finds them', async () => {
   const exported = run('export_nodes')
   const { reqId } = await lastCall()
   const content = Array.from({ length: 25 }, (_, at) => ({ type: 'text', text: String(at) }))
@@ -364,7 +364,7 @@ test('an answer’s first 20 items count, and its files go where the owner finds
   expect(await lost).toMatchObject({ isError: true, content: [{ text: "The file couldn't be saved." }] })
 })
 
-test('a page saves before it answers, and hears what hinders it', async () => {
+test('a page can save files before it returns its result, and receives errors', async () => {
   const save = (reqId: number, view = page) =>
     platform.channels.call(view, 'agents:saveFiles', { reqId, files: [{ name: 'a.zip', data: PNG }] })
   void run('export_posts')
@@ -379,7 +379,7 @@ test('a page saves before it answers, and hears what hinders it', async () => {
   await expect.poll(() => save(reqId).catch(String)).toContain('Nobody waits')
 })
 
-test('a call ends with its time, its client or its page, and the page hears of it', async () => {
+test('a call ends on a timeout, when its client gives up or its page closes, and the page is notified', async () => {
   vi.useFakeTimers()
   const late = textOf(run('get_selection'))
   await vi.advanceTimersByTimeAsync(0)
@@ -399,7 +399,7 @@ test('a call ends with its time, its client or its page, and the page hears of i
   await vi.advanceTimersByTimeAsync(10 * 60_000)
   answer(called().at(-1)!.reqId, {})
   expect(await textOf(film)).toBe('(no result)')
-  // what a page gives its manager says so itself
+  // tools that a page provides for its manager say themselves that they take long
   Object.assign(agents.turns.get('turn')!, {
     role: 'manager',
     managerTools: [{ name: 'wait_tasks', description: '', inputSchema: {}, takesLong: true }],
@@ -419,13 +419,13 @@ test('a call ends with its time, its client or its page, and the page hears of i
   expect(await crashed).toBe('The file was closed.')
 })
 
-test('nobody is sent to a port that programs refuse to ask', async () => {
+test('never uses a port that browsers refuse to connect to', async () => {
   await writeFile(join(agents.folder, 'settings.json'), '{ "port": 4190 }')
   await agents.start()
   expect(new URL(agents.server!.url!).port).not.toBe('4190')
 })
 
-test('address and token stay from start to start; settings that can’t be read are kept aside', async () => {
+test('keeps URL and token between starts, and a copy of unreadable settings', async () => {
   const stored = join(agents.folder, 'settings.json')
   await writeFile(stored, '{ "providerId": ')
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
@@ -455,7 +455,7 @@ test('address and token stay from start to start; settings that can’t be read 
   warn.mockRestore()
 })
 
-test('whoever took the port meanwhile has heard a token that opens nothing any more', async () => {
+test('changes port and token after another program has used the port', async () => {
   await agents.start()
   const { url, token } = agents.server!
   agents.stop()
@@ -463,21 +463,21 @@ test('whoever took the port meanwhile has heard a token that opens nothing any m
   const other = createServer().listen(Number(port), '127.0.0.1')
   await once(other, 'listening')
   agents = new Agents(agents.needs)
-  // it lets go just when we come
+  // the other server stops just when the application starts
   setTimeout(() => other.close(), 200)
   await agents.start()
   const now = [agents.server!.url, agents.server!.token]
   expect(now[0]).toMatch(/:(39|4[0-7])\d\d\//)
   expect(now).toEqual([expect.not.stringMatching(url!), expect.not.stringMatching(token)])
   agents.stop()
-  // and stays away though the port is free again
+  // the new port and token stay, although the old port is free again
   agents = new Agents(agents.needs)
   await agents.start()
   expect([agents.server!.url, agents.server!.token]).toEqual(now)
   agents.stop()
 })
 
-test('a program that was shut out stays out, and no other does', async () => {
+test('disconnecting a program revokes only its own token', async () => {
   const enters = async (token: string) => {
     const body = '{"jsonrpc":"2.0","id":1,"method":"ping"}'
     const headers = { Authorization: `Bearer ${token}` }
@@ -497,7 +497,7 @@ test('a program that was shut out stays out, and no other does', async () => {
   agents.stop()
 })
 
-test('a program that is connected again leaves the token that stood in its file to nobody', async () => {
+test('reconnecting a program revokes the token that its settings contained', async () => {
   vi.stubEnv('HOME', folder)
   await agents.start()
   const server = agents.server!
@@ -511,7 +511,7 @@ test('a program that is connected again leaves the token that stood in its file 
     (await fetch(server.url!, { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body: '[]' }))
       .status !== 401
   expect(await Promise.all([shared, server.token].map(enters))).toEqual([false, true])
-  // others come by their names, and find their new tokens by them
+  // other programs look up their tokens by name, and find the new ones
   const { apps } = JSON.parse(await readFile(join(agents.folder, 'server.json'), 'utf8'))
   const [, name] = JSON.parse(await readFile(file, 'utf8')).mcpServers.quorix.args
   expect(await Promise.all([apps[name], apps['codex 0'], other].map(enters))).toEqual([true, true, false])
@@ -519,7 +519,7 @@ test('a program that is connected again leaves the token that stood in its file 
   vi.unstubAllEnvs()
 })
 
-test('a key that can’t be kept leaves no server without it', async () => {
+test('doesn’t add a model server if its key can’t be stored', async () => {
   const { providers, keys, settings } = agents
   vi.spyOn(keys, 'set').mockRejectedValueOnce(new Error('no keychain'))
   const server = { label: 'Own', baseUrl: 'http://127.0.0.1:1/v1', apiKey: 'secret' }
@@ -528,7 +528,7 @@ test('a key that can’t be kept leaves no server without it', async () => {
   expect((await providers.addServer(server)).custom).toHaveLength(1)
 })
 
-test('a chat’s folder goes with it, and no other; what it exported moves to the downloads', async () => {
+test('deleting a chat deletes its folder and moves its exports to the downloads', async () => {
   const chat = join(agents.work, 'chat')
   const { downloads } = platform.app.paths
   await mkdir(join(chat, 'exports'))
@@ -549,7 +549,7 @@ test('a chat’s folder goes with it, and no other; what it exported moves to th
   await expect(agents.forgetChat('..')).rejects.toThrow('not a chat')
 })
 
-test('what the chats of a deleted file exported moves to the downloads, too', async () => {
+test('deleting a file moves the exports of its chats to the downloads', async () => {
   const { downloads } = platform.app.paths
   for (const [chat, name] of Object.entries({ gone: 'Poster.png', kept: 'Scene.png' })) {
     await mkdir(join(agents.work, chat, 'exports'), { recursive: true })
@@ -562,7 +562,7 @@ test('what the chats of a deleted file exported moves to the downloads, too', as
   await expect(stat(join(downloads, 'Scene.png'))).rejects.toThrow('ENOENT')
 })
 
-test('a chat’s folder from before the start goes with the chat’s file, too, unless something waits there to be sent', async () => {
+test('deletes unused folders of earlier chats, unless they have unsent attachments', async () => {
   for (const chat of ['gone', 'goneNow', 'goneUnsent', 'kept'])
     await mkdir(join(agents.work, chat, 'attachments'), { recursive: true })
   await writeFile(join(agents.work, 'goneUnsent/attachments/Brief.pdf'), '%PDF-1.4')
@@ -571,7 +571,7 @@ test('a chat’s folder from before the start goes with the chat’s file, too, 
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'goneNow', 'goneUnsent', 'kept'])
 })
 
-test('attachments go with their chip, and at the next start when no message has them', async () => {
+test('deletes removed attachments at once, and unused ones at the next start', async () => {
   const attach = (chatId: string, name: string) =>
     platform.channels.call(page, 'agents:attach', {
       chatId,
@@ -601,7 +601,7 @@ test('attachments go with their chip, and at the next start when no message has 
   agents.stop()
 })
 
-test('what lies beyond the file is for chats, and opens by the owner’s word', async () => {
+test('gives access to data outside the file only to chats, and only with the user’s permission', async () => {
   expect(await textOf(run('list_local_files', {}, null))).toBe(
     "list_local_files works only in Mirelo's Agents chats.",
   )

@@ -25,7 +25,9 @@ const NOTHING: AttachAnswer = { attachments: [], errors: [] }
 const isFile = (file: unknown): file is GivenFile =>
   isObject(file) && typeof file.name === 'string' && file.bytes instanceof Uint8Array
 
-/** Answers what pages ask about agents. */
+/**
+ * Handles the calls that pages make about agents: their settings, providers, connectors, chat turns and attachments.
+ */
 export function answerPages(agents: Agents): void {
   const { providers, connectors } = agents
   const { dialogs, questions, platform } = agents.needs

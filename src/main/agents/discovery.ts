@@ -9,16 +9,19 @@ const BRIDGE_NAME = 'quorix-mcp.mjs'
 
 export interface Announced {
   url: string
-  /** For people's own agents. */
+  /** Access token for agents that the user has set up. */
   token: string
-  /** Those of connected programs, by the names that they were given. */
+  /** Tokens of connected programs, by the name under which each program looks up its own. */
   apps: Record<string, string>
 }
 
-/** Where programs of this user learn how to reach the server. */
+/** Publishes the URL and tokens of the agents' server in a file that only this user's programs can read. */
 export class Discovery {
   readonly file: string
-  /** For agents that can only start a command, and for connected programs. */
+  /**
+   * Path of a script that connects to the server. Connected programs start it, as do agents that can only start a
+   * command.
+   */
   readonly bridge: string
   readonly #content: PrivateFile
   #left = false
@@ -39,7 +42,10 @@ export class Discovery {
     if (this.#left) this.leave()
   }
 
-  /** At once, as the application is ending: whoever listens there next must not be given the token. */
+  /**
+   * Deletes the file at once when the application ends. Otherwise programs would send their tokens to the next program
+   * that uses the port.
+   */
   leave(): void {
     this.#left = true
     rmSync(this.file, { force: true })

@@ -4,10 +4,11 @@ import { openFile } from '../tabs/opening.ts'
 import { sameTab, type TabRecord } from '../tabs/state.ts'
 import type { Windows } from '../windows/windows.ts'
 
-/** How long a file that opens may take until it can be worked on, and how often that is looked at. */
+/** How long opening a file may take until it can be edited, in ms. */
 const OPENING_MS = 15_000
+/** How often to check whether a file can be edited, in ms. */
 const LOOK_MS = 50
-/** Whoever pressed a key so long ago may still be typing. */
+/** How long the user counts as typing after the last key press, in ms. */
 const TYPING_MS = 1500
 
 interface Place {
@@ -15,7 +16,7 @@ interface Place {
   tab: TabRecord
 }
 
-/** The files that are open in tabs, and their pages. Presentations and pages without a tab are none of them. */
+/** Finds the files that are open in tabs, and their pages. Presentations and pages without a tab don't count. */
 export class Editors {
   readonly #windows: Pick<Windows, 'controllers' | 'front'>
 
@@ -36,7 +37,7 @@ export class Editors {
     return place !== null && place.tab.status !== 'crashed'
   }
 
-  /** The file that the person looks at; with several windows and the application behind others there is none. */
+  /** Returns the file that the user is looking at. With several windows, it is null if none of them has the focus. */
   front(): string | null {
     const windows = [...this.#windows.controllers.values()]
     for (const { tabs, win } of windows) {
@@ -46,7 +47,10 @@ export class Editors {
     return null
   }
 
-  /** The file's page once it can be worked on. A tab that gave its memory back wakes up, unseen. */
+  /**
+   * Waits until the file can be edited and returns its page. If its tab was unloaded to save memory, the page loads
+   * again in the background. Null if no tab has the file open.
+   */
   async page(fileKey: string, signal: AbortSignal): Promise<View | null> {
     for (;;) {
       const place = this.#find(fileKey)
@@ -55,18 +59,20 @@ export class Editors {
       const { view, failed } = tabs.ensure(tab, true)
       if (failed) throw new Error("The file couldn't be opened. Its tab tells the owner why.")
       if (tab.status === 'discarded') tabs.push()
-      // also one that has stopped answering: it may just be busy
+      // also return a page that doesn't respond: it may only be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view
       await new Promise((done) => setTimeout(done, LOOK_MS))
     }
   }
 
-  /** Brings the file's tab forward, and leaves the keyboard where its owner types, in whatever program or file. */
+  /**
+   * Opens a file in a tab and waits until it can be edited. While the user is typing, the tab stays in the background.
+   */
   async open({ fileKey, name }: { fileKey: string; name: string }): Promise<void> {
     const tabs = this.#windows.front?.tabs
     if (!tabs) throw new Error('Mirelo has no window open. Ask the owner to open one.')
     const { typedAt } = this.#find(fileKey)?.tabs ?? tabs
-    // the rest of somebody's sentence would go into this file, where each letter is a shortcut
+    // otherwise the rest of the user's sentence would go to the new file, where each letter is a shortcut
     const background = Date.now() - typedAt < TYPING_MS
     openFile(tabs, { fileKey, title: name, unasked: true, background })
     const place = this.#find(fileKey)

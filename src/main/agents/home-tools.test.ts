@@ -60,7 +60,7 @@ async function run(
 }
 const act = (action: string, args: object = {}) => run('file_action', { action, ...args })
 
-test('lists at most 500 files, and folders in the trash with the trash alone', async () => {
+test('lists at most 500 files, and shows deleted folders only in the trash', async () => {
   const list = await run('list_files', { in: 'everything' })
   expect(list).toMatchObject({ in: 'recents', folders: [{ folderId: 'a', name: 'A', parentId: null }] })
   expect(list.files).toHaveLength(500)
@@ -102,7 +102,7 @@ test.each<[string, object, string]>([
   expect(open).not.toHaveBeenCalled()
 })
 
-test('a new file is opened when that is asked for; a branch is the page’s work', async () => {
+test('opens a new file on request, and leaves branches to the file’s page', async () => {
   expect(await run('create_file', { kind: 'social', open: true })).toEqual({
     created: { fileKey: 'new', name: 'File new', folderId: null, kind: 'social' },
     note: NOTE,
@@ -114,12 +114,12 @@ test('a new file is opened when that is asked for; a branch is the page’s work
   expect(await run('get_selection')).toBeNull()
 })
 
-test('a file whose owner lets nobody copy it isn’t copied', async () => {
+test('doesn’t duplicate a file whose owner forbids copying', async () => {
   await expect(act('duplicate', { fileKey: 'theirs' })).rejects.toThrow("doesn't let viewers copy it")
   expect(await act('duplicate', { fileKey: 'own' })).toMatchObject({ duplicated: { fileKey: 'copy' } })
 })
 
-test('a chat’s agent stays in its file, and hears so', async () => {
+test('an agent in a chat keeps working on the chat’s file, and is told so', async () => {
   const chat = (name: string, args: object) => run(name, args, 'own', { fileKey: 'own' })
   const made = await chat('create_file', { open: true })
   expect(made).toMatchObject({ created: { fileKey: 'new' }, note: expect.stringContaining('its own file') })

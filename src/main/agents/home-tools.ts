@@ -5,22 +5,25 @@ import type { Road } from './router.ts'
 
 const MOST_FILES = 500
 const MOVED = 'Opened; your tools now work on it.'
-/** A chat's tools stay where its person reads and undoes what they did. */
+/**
+ * Tells a chat's agent that its tools don't move to the opened file. They keep working on the chat's file, where the
+ * user can read and undo what they did.
+ */
 const STAYED =
   'Opened in its own tab. This chat goes on working in its own file: ask the owner to start a chat there.'
 const STAYED_HERE = "This is the chat's own file: your tools work on it."
 
 export interface Files {
   workspace: WorkspaceRepository
-  /** Ends when the file can be worked on. */
+  /** Opens a file and resolves when it can be edited. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<void>
-  /** Whether a shared file's owner lets this person copy it. */
+  /** Whether the user may copy a file. Owners of shared files can forbid it. */
   mayCopy(fileKey: string): Promise<boolean>
 }
 type Args = Record<string, unknown>
-/** As a call has them. */
+/** The file functions as one tool call uses them. */
 interface CallFiles extends Omit<Files, 'open'> {
-  /** Answers what the agent is to know of it. */
+  /** Opens a file and returns a note for the agent: which file its tools work on now. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<string>
 }
 type Run = (files: CallFiles, args: Args) => Promise<object>
@@ -41,7 +44,7 @@ const fileKeys = (args: Args) => [
   ...(optional(args.fileKey) ? [String(args.fileKey)] : []),
 ]
 
-/** The tools that find, make and open files, whether one is open or none. */
+/** Creates the handler for the tools that list, create and open files. They work even if no file is open. */
 export const filesRoad = (files: Files): Road => {
   const tools: ReadonlyMap<string, Run> = new Map([
     ['list_files', listFiles],
@@ -50,7 +53,7 @@ export const filesRoad = (files: Files): Road => {
   ])
   return async ({ name, args, fileKey, turn }) => {
     const run = tools.get(name)
-    // a branch is made by the page that has the file open
+    // the page that has the file open creates branches
     if (!run || (name === 'file_action' && args.action === 'branch' && fileKey !== null)) return null
     let opened: string | undefined
     const open: CallFiles['open'] = async (file) => {

@@ -45,30 +45,35 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
   platform: Platform
   windows: Pick<Windows, 'controllers' | 'front'>
   workspace: WorkspaceRepository
-  /** Where skills are. */
+  /** Stores the user's skills for agents. */
   ai: AiRepository
   chatsOfFiles: Pick<ChatsRepository, 'unusedAttachments' | 'gone'>
   dialogs: Pick<FileDialogs, 'open' | 'folder'>
   questions: Pick<Questions, 'ask'>
-  /** Whether the person may copy a file that others share. */
+  /** Whether the user may copy a file that others have shared. */
   mayCopy(fileKey: string): Promise<boolean>
-  /** Which file a page shows. */
+  /** Returns the key of the file that a page shows. */
   fileOf(view: View): string | null
-  /** These tell the file's organisation. */
+  /** Reports a tool call to the organisation that the file belongs to. */
   report(fileKey: string, tool: string): void
+  /** Reports a prompt to the organisation that the file belongs to. */
   reportPrompt(fileKey: string, prompt: string): void
 }
 
-/** The port is one of these, and stays: people may have pasted it into other programs' settings. */
+/**
+ * First port that the server may use. The chosen port stays the same, because users may have copied the server's URL to
+ * other programs' settings.
+ */
 const FIRST_PORT = 3900
+/** Number of ports that the server may use. */
 const PORTS = 900
-/** Browsers and Node.js ask nobody on these, so no agent would get through. */
+/** Ports in this range that browsers and Node.js refuse to connect to. */
 const BARRED = [4045, 4190]
-/** An application that ends just now may still hold the port. */
+/** How long a previous instance of the application may still hold the port while it ends, in ms. */
 const ENDING_MS = 1500
-/** Of other ports, before any will do. */
+/** Number of other ports to try before the system chooses one. */
 const MOST_PORTS = 20
-/** Files that are deleted together are looked after together. */
+/** Delay before cleaning up after a deleted file, in ms. Files that are deleted together are then handled at once. */
 const DELETED_MS = 500
 
 function anyPort(): number {
@@ -76,17 +81,17 @@ function anyPort(): number {
   return BARRED.includes(port) ? port + 1 : port
 }
 
-/** What agents reach in this application, and what they are kept from. */
+/** Lets agents use the application's tools: runs the server that they connect to, and the agents of chats. */
 export class Agents {
   readonly folder: string
-  /** Where agents' programs work; a chat's folder lies within. */
+  /** Folder in which agents' programs run. Each chat has a subfolder. */
   readonly work: string
   readonly settings: PrivateFile
   readonly keys: SealedKeys
   readonly providers: Providers
   readonly connectors: ConnectorHub
   readonly pictures: Pictures
-  /** The answers that are being given, by their ids. Whoever runs turns keeps them here. */
+  /** The running turns by id. A turn is an agent's response to a chat message. `chats` adds and removes them. */
   readonly turns = new Map<string, RunningTurn>()
   readonly chats = new ChatTurns(this)
   readonly consent = new ConsentQuestions(this.turns)
@@ -97,11 +102,14 @@ export class Agents {
   readonly calls: PageCalls
   /** Names of tools that only a manager's chat may call. */
   readonly managerNames = new Set<string>()
-  /** What gives sessions more than the list of tools. */
+  /** Functions that return additional tools for a session, for example those of connectors. */
   readonly toolSources: ((session: Session) => Promise<GivenTool[]>)[] = []
   readonly needs: AgentsNeeds
   server: McpServer | null = null
-  /** Disks note a file's time less exactly than clocks tell it. */
+  /**
+   * Files changed before this time are from earlier runs. A second is subtracted, because file systems store times less
+   * precisely than the clock.
+   */
   readonly #since = Date.now() - 1000
   #stopped = false
   #deletion: NodeJS.Timeout | undefined
@@ -207,13 +215,13 @@ export class Agents {
   }
   readonly #makeServer: (token: string) => McpServer
 
-  /** Another id would lead out of the folder of all chats. */
+  /** Returns a chat's folder. Throws for an invalid id, which could lead out of the `work` folder. */
   chatFolder(chatId: string): string {
     if (!isChatId(chatId)) throw new Error('agents: not a chat’s id')
     return join(this.work, chatId)
   }
 
-  /** The chat was deleted, and nothing of it is needed any more but what its owner had exported. */
+  /** Deletes the folder of a deleted chat, after copying the files that the user exported to the downloads. */
   async forgetChat(chatId: string): Promise<void> {
     const folder = this.chatFolder(chatId)
     this.chats.forgetChat(chatId)
@@ -221,7 +229,7 @@ export class Agents {
     await rm(folder, { recursive: true, force: true })
   }
 
-  /** A file was deleted for good, and its chats with it. */
+  /** Cleans up chat folders after a file was deleted permanently, together with its chats. */
   fileDeleted(): void {
     clearTimeout(this.#deletion)
     this.#deletion = setTimeout(() => {
@@ -240,7 +248,10 @@ export class Agents {
     for (const id of gone) if (!answering.has(id)) await this.forgetChat(id)
   }
 
-  /** Not used since the start, nor by a message that is still to be sent: no file has such a chat yet. */
+  /**
+   * Whether a chat's folder is left over from an earlier run. Newer folders and those with attachments may belong to a
+   * chat that isn't stored in any file yet, because its first message is still to be sent.
+   */
   async #isLeft(chatId: string): Promise<boolean> {
     const folder = this.chatFolder(chatId)
     const attached = await readdir(join(folder, ATTACHMENTS_DIR)).catch(() => [])
@@ -272,24 +283,25 @@ export class Agents {
     const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
     sweepAttachments(this.work, this.#since, unused)
       .catch((error: Error) => console.warn(`[agents] old attachments stay: ${error.message}`))
-      // it may have ended just after a deletion
+      // the previous run may have ended just after a file was deleted
       .then(() => this.#stopped || this.fileDeleted())
   }
 
-  /** Where it was last time. Null when that can't be. */
+  /** Starts the server with its previous port and token. Returns null if that isn't possible. */
   async #startAgain(): Promise<McpServer | null> {
     const { port, token } = await this.settings.read()
     if (!Number.isInteger(port) || BARRED.includes(Number(port))) return null
     const known = await unsealAsync(token, { keys: this.needs.platform.keys })
     const server = this.#makeServer(known ?? (await this.#newToken()))
     if (await server.start(Number(port))) return server
-    // a stranger who lets go in a moment may have heard the token
+    // The port is in use. Wait for it only if our own previous instance has it: any other program may have received the
+    // token.
     if (!(await givesProof(Number(port), server.token, ENDING_MS))) return null
     await sleep(ENDING_MS)
     return (await server.start(Number(port))) ? server : null
   }
 
-  /** With a new token: whoever has taken the port may have been told the old one. */
+  /** Starts the server with a new port and token. The program that has the old port may have received the old token. */
   async #startAnew(): Promise<McpServer> {
     await this.settings.change(({ token: _, ...others }) => others)
     const server = this.#makeServer(await this.#newToken())
@@ -299,7 +311,7 @@ export class Agents {
     return server
   }
 
-  /** Lets connected programs in, and tells this user's programs where. */
+  /** Accepts the tokens of connected programs, and publishes them with the server's URL for this user's programs. */
   async #admitApps(): Promise<void> {
     const { server } = this
     const stored = await this.settings.read()
@@ -308,7 +320,7 @@ export class Agents {
     await this.discovery.announce({ url, token, apps: admitApps(server, stored) })
   }
 
-  /** Tokens that its file has held until now end with that. */
+  /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
   async connectApp(app: string): Promise<ConnectAnswer> {
     const held = await this.#tokensHeld(app)
     const stored = await this.settings.read()
@@ -318,7 +330,7 @@ export class Agents {
     return answer
   }
 
-  /** What a connected program still runs with is refused from now on. */
+  /** Revokes the tokens of a connected program, also for processes that still use them. */
   async disconnectApp(app: string): Promise<void> {
     await this.#shutOut(app, await this.#tokensHeld(app))
   }
@@ -327,20 +339,23 @@ export class Agents {
 
   async #shutOut(app: string, held: readonly string[]): Promise<void> {
     await this.settings.change((now) => withRevoked(now, app))
-    // others that came with it by an address have to be connected again
+    // this also disconnects other programs that used the shared token together with the server's URL
     if (this.server && held.includes(this.server.token)) this.server.renewToken(await this.#newToken())
     await this.#admitApps()
     this.server?.announce()
   }
 
-  /** Without a key store it serves this run alone: in clear it isn't kept. */
+  /**
+   * Creates the server's token and stores it encrypted. Without a key store it isn't stored, and is valid for this run
+   * only.
+   */
   async #newToken(): Promise<string> {
     const token = newToken()
     try {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch {
-      // connected programs find the next one by themselves
+      // not needed: connected programs look up the next token by themselves
     }
     return token
   }
@@ -357,7 +372,7 @@ export class Agents {
   }
 }
 
-/** Its server starts when the first window is open: people wait for that, not for agents. */
+/** Creates the service for agents. Its server starts after the first window has opened, to show that window sooner. */
 export function startAgents(needs: AgentsNeeds, opened: Promise<unknown>): Agents {
   const agents = new Agents(needs)
   opened

@@ -3,7 +3,7 @@ import type { KeyStore } from '../platform/types.ts'
 import { sealAsync, unsealAsync } from '../secrets.ts'
 import type { PrivateFile } from './private-file.ts'
 
-/** Keys of servers and connectors: sealed in one file, and never anywhere in clear. */
+/** Stores the API keys of model servers and connectors in one file, encrypted by the system's key store. */
 export class SealedKeys {
   constructor(
     private readonly file: PrivateFile,
@@ -19,7 +19,7 @@ export class SealedKeys {
     return Object.hasOwn(await this.file.read(), name)
   }
 
-  /** Null forgets it. */
+  /** Stores a key, or deletes it if `secret` is null. */
   async set(name: string, secret: string | null): Promise<void> {
     const sealed =
       secret === null

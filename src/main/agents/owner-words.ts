@@ -6,15 +6,17 @@ import { isObject } from '../../shared/json.ts'
 import type { FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/store/index.ts'
 import type { RoutedCall } from './router.ts'
 
-/** A card doesn't wait longer for a name: then it shows what the agent has given. */
+/**
+ * How long a question to the user waits for names, in ms. After that it shows what the agent has given, such as ids.
+ */
 const PATIENCE_MS = 3000
-/** Of each folder's files. */
+/** Number of files to name per folder. The others are only counted. */
 const MOST_INSIDE = 5
 
 type Workspace = Pick<WorkspaceRepository, 'getFile' | 'listFolders' | 'listFiles'>
 export interface NameSources {
   workspace: Workspace
-  /** Reads in the file that the call is about. */
+  /** Calls a tool in the page of the file that the agent's call is about. */
   page(call: RoutedCall): Promise<ToolResult>
 }
 type Read = (name: string, args?: Record<string, unknown>) => Promise<Record<string, unknown>>
@@ -24,8 +26,8 @@ const records = (value: unknown): Record<string, unknown>[] =>
 const quoted = (names: readonly string[]) => names.map((name) => `“${name}”`).join(', ')
 
 /**
- * What a question is about as its owner knows it: agents name things by their ids, people by names, each in their
- * language. Empty when nobody knows them.
+ * Returns the names of what a permission question is about, in the user's language. Agents only give ids, which mean
+ * nothing to users. Empty if the names aren't found in time.
  */
 export async function ownersWords(
   subject: Subject,
@@ -76,7 +78,8 @@ async function namesFor(
 }
 
 /**
- * The files in a folder, however deep. The oldest first: whoever would hide one among others has only just made those.
+ * Returns all files in a folder and its subfolders, the oldest first. That way an agent can't hide a file behind others
+ * that it has just created.
  */
 export async function filesInside(
   id: string,
@@ -93,7 +96,10 @@ export async function filesInside(
   return found.flat().sort((a, b) => a.createdAt - b.createdAt)
 }
 
-/** All that the agent names: nobody allows what they couldn't read. */
+/**
+ * Names every file and folder that an agent wants to move to the trash. None is left out, because the user decides by
+ * this text.
+ */
 async function trashed(
   { files: keys, folders: ids }: Extract<Subject, { files: unknown }>,
   workspace: Workspace,

@@ -11,7 +11,10 @@ function thingsOf(about: Subject): readonly unknown[] {
   return 'comment' in about ? [about.comment] : []
 }
 
-/** A file that its owner wants to keep may have been moved into a folder that is to go. */
+/**
+ * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
+ * agent may have moved it into such a folder since.
+ */
 async function goneAlong(about: Subject, { workspace }: NameSources): Promise<readonly unknown[]> {
   if (!('folders' in about) || about.folders.length === 0) return []
   const known = await workspace.listFolders().catch(() => [])
@@ -19,7 +22,10 @@ async function goneAlong(about: Subject, { workspace }: NameSources): Promise<re
   return files.flat().map(({ fileKey }) => fileKey)
 }
 
-/** Puts to the owner what can't be taken back. Somebody's own agent works under their eyes and asks them itself. */
+/**
+ * Creates the handler that asks the user before a chat's agent does something that can't be undone. Agents outside
+ * chats ask their user themselves, so only actions that always need a confirmation here are refused to them.
+ */
 export const ownersRoad =
   (questions: ConsentQuestions, names: NameSources): Road =>
   async (call) => {

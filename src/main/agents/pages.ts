@@ -20,19 +20,19 @@ const MOST_ITEMS = 20
 
 interface Pending {
   view: View
-  /** Where files go that the call makes. */
+  /** Folder for files that the call creates. */
   folder: string
   settle(answer: ToolResult): void
 }
 
 export interface PagePlaces {
-  /** Folders from which a call may name files; the first is the one that relative paths start from. */
+  /** Returns the folders from which a call may read files. Relative paths start at the first one. */
   roots(call: RoutedCall): string[]
-  /** Where files go that a call made. */
+  /** Returns the folder for files that a call creates. */
   saveDir(call: RoutedCall): string
 }
 
-/** The calls that run in files' pages. */
+/** Runs agents' tool calls in the pages that have the files open. */
 export class PageCalls {
   readonly #editors: Pick<Editors, 'page'>
   readonly #places: PagePlaces
@@ -83,7 +83,7 @@ export class PageCalls {
         for (const off of watched) off()
         done(answer)
       }
-      // a page that works on would do what is done again by the next try
+      // tell the page to stop: otherwise the agent's next attempt would do the same work a second time
       const giveUp = () => {
         view.push('agents:tool-drop', { reqId })
         settle(call.signal.aborted ? errorResult('Nobody waits for the answer any more.') : tooLong(limit))
@@ -108,7 +108,7 @@ export class PageCalls {
     })
   }
 
-  /** Only the page that was asked can answer. */
+  /** Receives the result of a tool call. Only the page that was called can return it. */
   answer(sender: View, answer: Partial<PageToolResult>): void {
     const call = this.#pending.get(Number(answer.reqId))
     if (call?.view !== sender) return
@@ -120,7 +120,10 @@ export class PageCalls {
     })
   }
 
-  /** Saves for a page that has more to do once its files are safe. Throws what the agent is to read. */
+  /**
+   * Saves files while a tool call is still running, for pages that go on only when their files are safe. Throws an
+   * error whose message is meant for the agent.
+   */
   async save(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
     const call = this.#pending.get(reqId)
     if (call?.view !== sender) throw new Error('Nobody waits for these files any more.')
@@ -137,7 +140,7 @@ export class PageCalls {
   }
 }
 
-/** Files in their folder, and what the agent reads of it. */
+/** Saves the files of a tool call. Returns a text for the agent with their paths, or with the error. */
 function saved(files: readonly ToolFile[], folder: string): Promise<{ text: string; isError?: true }> {
   const failed = (why = '.') => ({ text: `The file couldn't be saved${why}`, isError: true as const })
   return saveToolFiles(folder, files).then(

@@ -7,17 +7,17 @@ type Members = Record<string, unknown>
 
 interface FileKind {
   is(value: unknown): boolean
-  /** What a missing file says. */
+  /** JSON text to read if the file is missing. */
   empty: string
-  /** What stands in place of one that can't be read, where that must not be taken for a missing one. */
+  /** JSON text that replaces an unreadable file, for files where that must not look like a missing file. */
   broken?: string
   indent?: number
 }
 
-/** A JSON file for the user alone. Changes go one after another, each made from the newest state. */
+/** A JSON file that only the user can read. Changes run one after another, each based on the latest content. */
 export class PrivateFile<Content = Members> {
   readonly path: string
-  /** Whoever shows what it holds follows this: others write it too. */
+  /** Emits the new content after each change, so that everything that displays it can follow. */
   readonly changed = new Emitter<Content>()
   readonly #kind: FileKind
   #queue: Promise<unknown> = Promise.resolve()
@@ -53,7 +53,7 @@ export class PrivateFile<Content = Members> {
     })
     const value = parsed(text)
     if (this.#kind.is(value)) return value as Content
-    // the next write would end what somebody may still repair
+    // keep a copy: the next change would overwrite what the user may still be able to repair
     const { broken } = this.#kind
     if (broken === undefined) await rename(this.path, `${this.path}.broken`)
     else {

@@ -26,18 +26,24 @@ const VERSION_MS = 8000
 const TEST_MS = 3000
 const MOST_LABEL = 80
 
-/** What people know of a server is often its name and port. */
+/**
+ * Whether a model server's URL has no path. Users often know only the host and port, but most servers expect "/v1"
+ * behind them.
+ */
 const isBare = (baseUrl: string) => URL.parse(baseUrl)?.pathname === '/'
 
 export interface ProvidersNeeds extends ProgramPlaces {
   settings: PrivateFile
   keys: SealedKeys
   openPage(url: string): void
-  /** Told of those that have answered while the others are still asked. */
+  /** Called with the providers found so far while others are still being checked. */
   found(list: ProviderInfo[]): void
 }
 
-/** Who can answer: agents' programs and model servers, found, tried, signed in and installed. */
+/**
+ * The agent programs and model servers that can respond in chats. Finds, tests and installs them, and signs the user
+ * in.
+ */
 export class Providers {
   readonly accounts: Accounts
   readonly #needs: ProvidersNeeds
@@ -78,7 +84,7 @@ export class Providers {
       modelsOf: ({ id }) => this.accounts.models.get(id),
       found: this.#needs.found,
     })
-    // some were added before a new address was completed
+    // earlier versions stored URLs without completing them: add "/v1" where that works
     const silent = own.filter(
       ({ id, baseUrl }) => isBare(baseUrl) && list.some((info) => info.id === id && !info.available),
     )
@@ -102,7 +108,7 @@ export class Providers {
     return this.#detect()
   }
 
-  /** A model server with its key; null when there is none of that id. */
+  /** Returns a model server with its API key, or null if there is none with this id. */
   async serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null> {
     const found = [...LOCAL_SERVERS, ...(await this.#own())].find((server) => server.id === id)
     if (!found) return null
@@ -159,7 +165,7 @@ export class Providers {
     }
     const id = `custom:${randomUUID().slice(0, 8)}`
     const label = (given.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
-    // a key that can't be kept leaves no server without it
+    // store the key first: if that fails, no server without a key is added
     if (apiKey) await keys.set(id, apiKey)
     const stored = await settings.change((now) => ({
       ...now,
@@ -176,7 +182,7 @@ export class Providers {
       custom: settingsOf(now).custom.filter((server) => server.id !== id),
       ...(now.providerId === id && { providerId: null }),
     }))
-    // pages that were told of it ask at once who is left
+    // pages are notified of the change and list the providers again, which must not return the old list
     this.#forget()
     if (await keys.has(id)) await keys.set(id, null)
     return settingsOf(stored)

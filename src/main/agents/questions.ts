@@ -10,17 +10,22 @@ import type { View } from '../platform/types.ts'
 import type { RunningTurn } from './turn.ts'
 
 const MOST_WINDOW_ID = 200
-/** After so many a misled agent only looks for other words. */
+/**
+ * After this many refusals a turn can't ask for the same kind of access again. An agent misled by untrusted text would
+ * only rephrase its request.
+ */
 const MOST_REFUSALS = 2
 
-/** A question that was put to the owner. */
+/** A permission question of a turn, kept to compare later questions with it. */
 interface Asked {
   words: object
   kind: string | null
   things: readonly unknown[]
-  /** The owner said no, which holds longer than silence does. */
+  /**
+   * Whether the user has refused this question or an equal earlier one. Leaving a question unanswered isn't a refusal.
+   */
   isRefused: boolean
-  /** On a card of its own. */
+  /** Set if the user has refused this very question, not only an equal earlier one. */
   saidNo?: true
   answer: Promise<ConsentAnswer>
 }
@@ -33,26 +38,32 @@ interface Pending {
 
 const NO: ConsentAnswer = { allow: false }
 
-/** Whoever reads two cards with the same words is asked the same thing twice. */
+/** Returns the parts of a question that the user reads. Two questions with equal parts are the same question. */
 function wordsOf(question: ConsentQuestion): object {
   if (!('access' in question)) return question
   const { capability, action, target } = question.access
   return { tool: question.tool, capability, action, target }
 }
 
-/** A blank more, or another page of the same site, makes other words of the same wish. */
+/**
+ * Returns the kind of access that a question asks for, such as the web or one tool of a connector. It stays the same if
+ * an agent rephrases its request. Null for other questions.
+ */
 function kindOf(question: ConsentQuestion): string | null {
   if ('access' in question) return `access ${question.access.capability}`
   return 'connectorId' in question ? `tool ${question.connectorId} ${question.tool}` : null
 }
 
-/** Names can be changed, and something added: who said no to a thing is asked about it no more, whatever it is called. */
+/**
+ * Whether everything that the user refused to delete is part of a new request. Compares ids, because an agent could
+ * rename files or add others.
+ */
 const holds = (things: readonly unknown[], refused: readonly unknown[]) =>
   refused.length > 0 && refused.every((thing) => things.includes(thing))
 
 /**
- * What agents want to do and their owner decides, on a card in the chat. Silence is a "no". One that the owner said goes
- * for the rest of the answer and the tasks that it gives out: a misled agent would ask until it hears a "yes".
+ * Asks the user for permission on a card in the chat, and waits for the answer. No answer counts as "no". An explicit
+ * "no" applies to the rest of the turn and its tasks, because a misled agent would ask until it gets a "yes".
  */
 export class ConsentQuestions {
   readonly #turns: ReadonlyMap<string, RunningTurn>
@@ -65,8 +76,8 @@ export class ConsentQuestions {
   }
 
   /**
-   * The signal ends when nobody waits for the answer any more: a late "yes" must start nothing. `things` are the ids of
-   * what would be gone, `along` those of what lies in them.
+   * Asks the user for permission. `signal` aborts when the agent has given up, so that a late "yes" starts nothing.
+   * `things` are the ids of what would be deleted, and `along` the ids of the files inside.
    */
   ask(
     turnId: string,
@@ -98,7 +109,7 @@ export class ConsentQuestions {
     asked: Asked,
     before: readonly Asked[],
   ): Promise<ConsentAnswer> {
-    // the same call several times at once: each is a deed of its own, but one "no" is enough
+    // wait for equal questions that are still open: each needs its own "yes", but one "no" is enough for all
     await Promise.all(before.map(({ answer }) => answer))
     asked.isRefused = before.some(({ isRefused }) => isRefused)
     if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return NO
@@ -125,7 +136,7 @@ export class ConsentQuestions {
     })
   }
 
-  /** Only the page that was asked can answer, and once. */
+  /** Receives the user's answer. Only the page that was asked can send it, and only once. */
   answer(sender: View, { reqId, allow, remember, windowId }: ConsentAnswer & { reqId: number }): void {
     const question = this.#pending.get(reqId)
     if (question?.view !== sender) return

@@ -5,22 +5,25 @@ import type { RunResult } from './server/host.ts'
 import type { RunningTurn } from './turn.ts'
 
 export interface RoutedCall extends AgentToolCall {
-  /** Null when no file is open. */
+  /** The file that the call works on. Null if none is open. */
   fileKey: string | null
-  /** The answer that asks for it; null for somebody's own agent. */
+  /** The chat turn that makes the call. Null for agents outside chats. */
   turn: RunningTurn | null
-  /** Ends when nobody waits for the answer any more: nothing may be done for the call from then on. */
+  /** Aborts when the agent no longer waits for the result. Nothing may be changed for the call after that. */
   signal: AbortSignal
 }
 
-/** Answers the calls that are its own, and null for the others: those go on to the next road. */
+/** Handles some of the agents' tool calls. Returns null for all others, which go on to the next handler. */
 export type Road = (call: RoutedCall) => Promise<RunResult | null> | RunResult | null
 
-/** In this order each road is asked; `owner` refuses what nobody allowed before anything runs that needs it. */
+/**
+ * The order in which handlers receive a call. `owner` asks for the user's permission before any of the later handlers
+ * runs something that needs it.
+ */
 const ORDER = ['skills', 'owner', 'reach', 'connectors', 'manager', 'files', 'page'] as const
 export type RoadName = (typeof ORDER)[number]
 
-/** Every call of an agent passes here, and one road runs it. */
+/** Passes each tool call of an agent to the handler that runs it. */
 export class Router {
   readonly #turns: ReadonlyMap<string, RunningTurn>
   readonly #roads = new Map<RoadName, Road>()
@@ -29,7 +32,7 @@ export class Router {
     this.#turns = turns
   }
 
-  /** Whoever brings tools that the main process runs itself adds a road for them. */
+  /** Adds a handler for tools. Its name decides when it is asked. */
   add(name: RoadName, road: Road): void {
     this.#roads.set(name, road)
   }

@@ -9,7 +9,7 @@ const MOST_PROVIDER = 100
 
 type Stored = Record<string, unknown>
 
-/** The pages' copy: never the server's token. */
+/** Returns the part of the stored settings that pages may see. The server's access token is left out. */
 export function settingsOf({ providerId, models, custom, manager, team }: Stored): AgentSettings {
   return {
     providerId: typeof providerId === 'string' ? providerId : null,

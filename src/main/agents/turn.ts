@@ -1,23 +1,23 @@
 import type { GivenTool } from '../../shared/agents/turns.ts'
 import type { View } from '../platform/types.ts'
 
-/** An answer that an agent is giving in a chat. */
+/** An agent's response to a chat message, while it is running. */
 export interface RunningTurn {
   id: string
   chatId: string
   fileKey: string
-  /** The page that asked: questions and calls of the turn go there alone. */
+  /** The page that sent the message. Permission questions and tool calls of the turn go only to this page. */
   view: View
-  /** Where the agent's program works: the chat's folder, or one within it. */
+  /** Working directory of the agent's program: the chat's folder or a subfolder. */
   cwd: string
-  /** Where the agent saves the pictures that it makes. */
+  /** Folders in which the agent's program saves the images it generates. */
   imageDirs: string[]
   connectors: string[]
   role?: 'manager' | 'worker'
-  /** The answer that gave out this task. */
+  /** For a task: the turn of the manager agent that assigned it. */
   givenBy?: RunningTurn
-  /** That its page runs for a manager alone. */
+  /** Tools that the page provides only for a manager agent. */
   managerTools?: readonly GivenTool[]
-  /** Ends with the turn: its calls and questions end too. */
+  /** Aborts when the turn ends, together with its tool calls and permission questions. */
   signal: AbortSignal
 }

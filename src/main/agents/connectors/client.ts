@@ -1,33 +1,39 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 
-/** The version of the protocol that we speak. */
+/** The version of the Model Context Protocol that this client supports. */
 export const MCP_CLIENT_PROTOCOL = '2025-06-18'
 export const ANSWER_MS = 30_000
 export const MOST_ANSWER_BYTES = 16 * 2 ** 20
 
-/** An outside server, however it is reached. */
+/** Sends messages to a connector's server, over HTTP or to a local process. */
 export interface McpClient {
   request(method: string, params?: object, options?: AskOptions): Promise<unknown>
-  /** Never fails; ends when the server has heard it, as far as that can be known. */
+  /**
+   * Sends a notification, which has no response. Never throws. Resolves when the server has received it, as far as that
+   * can be known.
+   */
   notify(method: string, params?: object): Promise<void> | void
   close(): void
 }
 
 export interface AskOptions {
   timeoutMs?: number
-  /** Ends when nobody waits any more. */
+  /** Cancels the request when the caller no longer needs the response. */
   signal?: AbortSignal
 }
 
-/** The server wants its user to sign in, and says where. */
+/** Thrown if the user has to sign in to the server first. `challenge` is the header in which the server says how. */
 export class SignInNeeded extends Error {
   constructor(readonly challenge: string) {
     super(t('This server wants you to sign in.'))
   }
 }
 
-/** The server has forgotten us, or ended: nothing was carried out, and it has to be greeted again. */
+/**
+ * Thrown if the server has ended or forgotten the session. The request wasn't executed, and can be repeated after a new
+ * handshake.
+ */
 export class SessionLost extends Error {}
 
 export const noAnswer = (ms: number) => new Error(t('No answer in {s} s.', { s: Math.round(ms / 1000) }))
@@ -47,11 +53,11 @@ export const noticeOf = (method: string, params?: object) => ({
   ...(params && { params }),
 })
 
-/** Tells a server to leave a request: what it would still do for it, nobody wants. */
+/** Returns the notification that tells a server to stop working on a request. */
 export const cancelled = (requestId: number, { message }: Error) =>
   ['notifications/cancelled', { requestId, reason: message }] as const
 
-/** What an answer says; fails with the server's own words. */
+/** Returns the result in a server's response, or throws the error message that it contains. */
 export function resultOf(answer: Record<string, unknown>): unknown {
   const { error } = answer
   if (!error) return answer.result

@@ -29,13 +29,13 @@ const client = async (answer: Answer, more: Partial<HttpServer> = {}) =>
 const reply = (response: ServerResponse, { id }: Message, result: unknown = 'ok') =>
   response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result }))
 
-test('an answer counts as soon as it has come, in whatever stream', async () => {
+test('returns a response as soon as it is complete, even if the stream stays open', async () => {
   const open = await client(({ id }, response) => {
     response.writeHead(200, { 'Content-Type': 'text/event-stream' })
     response.write('data: {"method":"notifications/progress"}\n\n')
     response.write(`event: message\ndata: {"id":${id},\ndata: "result":"o`)
     setTimeout(() => response.write('k"}\r\n\r\n'), 20)
-    // and stays open
+    // the stream stays open after the response
   })
   expect(await open.request('tools/list')).toBe('ok')
   expect(sseReply('data: [{"id":7},{"id":8,"result":1}]\n\n', 8).answer).toEqual({ id: 8, result: 1 })
@@ -72,14 +72,14 @@ test.each<[string, Answer, Partial<HttpServer>]>([
   await expect(asking).rejects.toThrow(text)
 })
 
-test('is led on within its own origin', async () => {
+test('follows redirects within the server’s origin', async () => {
   const moved = await client((message, response, { url }) =>
     url === '/mcp' ? response.writeHead(308, { Location: '/mcp/' }).end() : reply(response, message),
   )
   expect(await moved.request('ping')).toBe('ok')
 })
 
-test('a refused token is renewed once, and the call made again', async () => {
+test('renews a refused token once and repeats the request', async () => {
   const refresh = vi.fn(async () => 'new')
   const seen: unknown[] = []
   const renewed = await client(
@@ -94,7 +94,7 @@ test('a refused token is renewed once, and the call made again', async () => {
   expect(seen).toEqual(['Bearer old', 'Bearer new'])
 })
 
-test('a server that has forgotten us is greeted again, once for all', async () => {
+test('repeats the handshake once for all requests when the server has lost the session', async () => {
   const methods: string[] = []
   let session = 0
   const connection = new Connection(
@@ -112,13 +112,13 @@ test('a server that has forgotten us is greeted again, once for all', async () =
   expect(methods.filter((method) => method === 'initialize')).toHaveLength(2)
 })
 
-test('the first request doesn’t overtake the end of the greeting, unless that is never answered', async () => {
+test('sends the first request after the handshake, also if the server never confirms its end', async () => {
   const strict = (answersNotices: boolean) => {
     let isReady = false
     return client((message, response) => {
       if (message.method === 'initialize') return reply(response, message)
       if (!message.id) {
-        // others on its way were slower
+        // this server needs a moment to process the notification
         setTimeout(() => {
           isReady = true
           if (answersNotices) response.writeHead(202).end()
@@ -138,7 +138,7 @@ test('the first request doesn’t overtake the end of the greeting, unless that 
   expect(answer).toBe('ok')
 })
 
-test('a server hears that nobody waits for an answer any more', async () => {
+test('tells the server to cancel a request that nobody waits for', async () => {
   const heard: (Message & { params: object })[] = []
   const slow = await client((message, response) => {
     heard.push(message as never)
@@ -177,7 +177,7 @@ const command = (script: string) =>
     end: (child) => void child.kill('SIGKILL'),
   })
 
-test('a command that ends says why, and what it may have done isn’t done again', async () => {
+test('reports why a server process ended, and doesn’t repeat requests that it may have executed', async () => {
   const failing = command('console.error("x\\nError: bad config"); process.exit(1)')
   await expect(failing.request('initialize')).rejects.toThrow('notes exited (1): Error: bad config')
   const dying = new Connection(

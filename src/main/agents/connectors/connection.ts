@@ -6,10 +6,16 @@ const GREETING = {
   clientInfo: { name: 'quorix-connectors', title: 'Mirelo', version: '1' },
 }
 
-/** Many servers refuse whatever overtakes the notice that ends the greeting; some never answer it. */
+/**
+ * How long to wait until the server has received the end of the handshake, in ms. Many servers refuse requests that
+ * arrive earlier, and some never confirm it.
+ */
 const HEARD_MS = 3000
 
-/** A server that is greeted once for all who ask, and again when it has forgotten us. */
+/**
+ * A connection to a server that shares one handshake between all requests, and repeats it if the server has lost the
+ * session.
+ */
 export class Connection {
   readonly #client: McpClient
   #greeted: Promise<void> | null = null
@@ -25,7 +31,7 @@ export class Connection {
       return await this.#client.request(method, params, options)
     } catch (error) {
       if (!(error instanceof SessionLost)) throw error
-      // of several that notice it one greets it
+      // if several requests fail at once, only the first starts a new handshake
       if (this.#greeted === greeted) this.#greeted = null
       await this.#greet()
       return this.#client.request(method, params, options)
@@ -52,5 +58,5 @@ export class Connection {
   }
 }
 
-/** What a server is asked before anybody knows whether it wants a sign-in. */
+/** The first message of the handshake. Sent alone, it shows whether the server requires signing in. */
 export const greeting = { jsonrpc: '2.0', id: 1, method: 'initialize', params: GREETING }

@@ -17,10 +17,10 @@ import {
   tooMuch,
 } from './client.ts'
 
-/** Tokens of a sign-in, which run out. */
+/** Provides the access token of a server that the user has signed in to. Such tokens expire. */
 export interface TokenSource {
   token(): Promise<string | null>
-  /** Another one for one that was refused. */
+  /** Returns a new token after the server has refused the given one. */
   refresh(refused: string): Promise<string | null>
 }
 
@@ -34,7 +34,7 @@ export interface HttpServer {
 
 const MOST_REDIRECTS = 5
 
-/** A server at an address: each message is a POST, answered with JSON or with a stream of events. */
+/** Connects to a server by its URL. Each message is a POST request; the response is JSON or an event stream. */
 export class HttpMcpClient implements McpClient {
   readonly #server: HttpServer
   #seq = 0
@@ -71,7 +71,7 @@ export class HttpMcpClient implements McpClient {
       if (givenUp && !isStart) void this.notify(...cancelled(id, givenUp))
       throw givenUp ?? error
     } finally {
-      // some keep their stream open after the answer
+      // some servers keep the stream open after their response
       ended.abort()
     }
   }
@@ -94,7 +94,7 @@ export class HttpMcpClient implements McpClient {
     if (status === 401 || status === 403)
       throw new Error(t('{status}: the server wants a key (or this one isn’t valid)', { status }))
     const reason = `${status} ${statusText}`.trim()
-    // refused before it was looked at, as after a restart
+    // the server doesn't know the session, for example after a restart, so it hasn't executed the request
     if (session && !isStart && (status === 404 || status === 400)) throw new SessionLost(reason)
     throw new Error(reason)
   }
@@ -110,7 +110,10 @@ export class HttpMcpClient implements McpClient {
     }
   }
 
-  /** What is sent stays with the server that the owner named: it is led on within its own origin alone. */
+  /**
+   * Sends a message. Follows redirects only within the server's origin, because messages and keys are meant for the
+   * server that the user has added.
+   */
   async #post(message: object, token: string | null, signal: AbortSignal): Promise<Response> {
     if (token) this.#lastToken = token
     const { name, fetch: ask = fetch } = this.#server
@@ -147,7 +150,7 @@ export class HttpMcpClient implements McpClient {
       const response = await this.#post(noticeOf(method, params), this.#lastToken, late)
       void response.body?.cancel().catch(() => {})
     } catch {
-      // whatever it hinders fails by itself
+      // if the notification was important, the next request fails and reports the error
     }
   }
 
@@ -162,7 +165,9 @@ export class HttpMcpClient implements McpClient {
   }
 }
 
-/** The message that answers the request, as soon as it has come. */
+/**
+ * Reads the response to a request from the HTTP body. Returns as soon as it is complete, even if the stream goes on.
+ */
 async function answerIn(response: Response, id: number): Promise<Record<string, unknown>> {
   const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false
   const decoder = new TextDecoder()
@@ -182,7 +187,10 @@ async function answerIn(response: Response, id: number): Promise<Record<string, 
   return answer
 }
 
-/** Looks through the events that are whole; what is left may go on. */
+/**
+ * Searches the complete events of a stream for the response to a request. `rest` is the beginning of an event that is
+ * still incomplete.
+ */
 export function sseReply(text: string, id: number): { answer: Record<string, unknown> | null; rest: string } {
   const events = text.split(/\r?\n\r?\n/)
   const rest = events.pop() ?? ''

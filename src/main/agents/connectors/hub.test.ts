@@ -8,7 +8,7 @@ import { PrivateFile } from '../private-file.ts'
 import { ConnectorHub } from './hub.ts'
 import type { ConnectorRecord } from './records.ts'
 
-test('a “yes” to what the owner turned off or removed meanwhile starts nothing', async () => {
+test('doesn’t call a tool that was turned off or removed while the user was asked', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-connectors-'))
   const file = join(folder, 'connectors.json')
   const record: ConnectorRecord = {

@@ -29,9 +29,12 @@ import { ConnectorTokens, keyName } from './tokens.ts'
 
 const CALL_MS = 120_000
 const PROBE_MS = 20_000
-/** Agents give up on a list that takes long: then the tools count that are known from last time. */
+/**
+ * How long a list of tools waits for a connector's server, in ms. After that the list contains the tools that are known
+ * from earlier, because agents don't wait for long.
+ */
 const LIST_PATIENCE_MS = 3000
-/** A server that failed isn't asked for each list again. */
+/** How long to wait before a server that has failed is asked for its tools again, in ms. */
 const AGAIN_MS = 30_000
 const MOST_PAGES = 50
 
@@ -40,11 +43,11 @@ type State = Pick<ConnectorView, 'state' | 'error'>
 export interface HubNeeds {
   file: string
   keys: SealedKeys
-  /** Where commands run. */
+  /** Working directory for servers that run as a local process. */
   work: string
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   openBrowser(url: string): void
-  /** Told whenever something of the list is another. */
+  /** Called whenever the list of connectors or the state of one changes. */
   changed(): void
 }
 
@@ -54,7 +57,7 @@ interface Asking {
   over: boolean
 }
 
-/** The outside servers that the owner has added, and their tools in chats. */
+/** The connectors that the user has added (external servers with tools for agents), and the connections to them. */
 export class ConnectorHub {
   readonly #needs: HubNeeds
   readonly #file: PrivateFile<ConnectorRecord[]>
@@ -71,7 +74,7 @@ export class ConnectorHub {
     this.#file.changed.on(needs.changed)
   }
 
-  // ---------------------------------------------------------------- what the owner has
+  // ---------------------------------------------------------------- adding and changing connectors
 
   async list(): Promise<ConnectorView[]> {
     return Promise.all((await this.#file.read()).map((record) => this.#viewOf(record)))
@@ -115,7 +118,7 @@ export class ConnectorHub {
   async add({ name, transport }: { name: string; transport: unknown }): Promise<ConnectorView[]> {
     const record = newRecord({ name, transport })
     const key = record.transport.kind === 'http' && isObject(transport) ? transport.key : undefined
-    // a key that can't be kept leaves no connector without it
+    // store the key first: if that fails, no connector without a key is added
     if (key) await this.#needs.keys.set(keyName(record.id), String(key))
     await this.#file.change((records) => [...records, record])
     return this.list()
@@ -157,7 +160,7 @@ export class ConnectorHub {
     const wwwAuthenticate = this.#challenges.get(id) ?? (await challengeOf(url))
     const { openBrowser } = this.#needs
     const tokens = await signIn({ serverUrl: url, openBrowser, ...(wwwAuthenticate && { wwwAuthenticate }) })
-    // removed while the person was in the browser
+    // throws if the user has removed the connector while signing in
     await this.#record(id)
     await this.#tokens.keep(id, tokens)
     this.#challenges.delete(id)
@@ -177,7 +180,7 @@ export class ConnectorHub {
     this.#challenges.delete(id)
   }
 
-  // ---------------------------------------------------------------- servers
+  // ---------------------------------------------------------------- connecting to servers
 
   #connect(connector: ConnectorRecord): Promise<Connection> {
     const { id } = connector
@@ -196,7 +199,7 @@ export class ConnectorHub {
       return new HttpMcpClient({ name, url: transport.url, key, ...(auth && { auth }) })
     }
     const { command, args } = transport
-    // our own PATH may know less than the person's
+    // the application's own PATH may lack folders that the user's shell has
     const program = (await which(command)) ?? command
     return new StdioMcpClient({
       command,
@@ -216,7 +219,7 @@ export class ConnectorHub {
     live?.then((connection) => connection.close()).catch(() => {})
   }
 
-  /** Asks a server for its tools, once for all who want to know. What is known stays when it fails. */
+  /** Requests the list of a server's tools, once for all callers. If that fails, the known tools stay. */
   #refresh(id: string): Promise<void> {
     const known = this.#asking.get(id)
     if (known && !known.over) return known.done
@@ -234,7 +237,7 @@ export class ConnectorHub {
     return asking.done
   }
 
-  /** The last word counts, not that of a server that was left meanwhile. */
+  /** Sets a connector's state, unless a newer request has started or the connector was disconnected. */
   #tell(asking: Asking, id: string, state: State): void {
     if (this.#asking.get(id) === asking) this.#setState(id, state)
   }
@@ -271,9 +274,9 @@ export class ConnectorHub {
     return { state: 'sign-in' }
   }
 
-  // ---------------------------------------------------------------- chats
+  // ---------------------------------------------------------------- tools in chats
 
-  /** Those of the ids that name a connector in use. */
+  /** Returns those of the ids that belong to an enabled connector. */
   async enabled(ids: readonly string[]): Promise<string[]> {
     if (ids.length === 0) return []
     return (await this.#file.read())
@@ -292,7 +295,7 @@ export class ConnectorHub {
     }))
   }
 
-  /** Waits a moment for a server that hasn't answered yet. */
+  /** Requests a connector's tools if it isn't connected yet, and waits a moment for the response. */
   async #known(id: string): Promise<void> {
     if (this.#states.get(id)?.state === 'connected') return
     const asked = this.#asking.get(id)
@@ -328,7 +331,7 @@ export class ConnectorHub {
         return errorResult(
           `The user didn't allow ${tool.name} of ${label}. Don't call it again for this request.`,
         )
-      // while the card was open it may have been removed
+      // the user may have removed the connector or turned off the tool while the question was open
       if (!(await this.has(ids, name))) return isOff()
       if (remember) await this.update({ id, policies: { [tool.name]: 'allow' } }).catch(() => {})
     }
@@ -349,7 +352,7 @@ export class ConnectorHub {
   }
 }
 
-/** What a server says to somebody who isn't signed in. */
+/** Returns the header with which the server asks unknown clients to sign in, or null if it has none. */
 async function challengeOf(url: string): Promise<string | null> {
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' }
   const response = await fetch(url, {

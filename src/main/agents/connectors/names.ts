@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type ConnectorRecord, policyOf, type ServerTool } from './records.ts'
 
-/** Between a connector's name and its tool's. */
+/** Separates the connector's name from the tool's own name. */
 const CONNECTOR_TOOL_SEP = '__'
 const MOST = 64
 const DIGITS = 6
@@ -13,7 +13,7 @@ export interface ExposedTool {
   tool: ServerTool
 }
 
-/** A connector's name as tools' names may hold it, the same in every language. */
+/** Converts a connector's name to a form that tool names may contain, such as "my-notes". */
 export const connectorSlug = (name: string): string =>
   name
     .normalize('NFD')
@@ -23,13 +23,16 @@ export const connectorSlug = (name: string): string =>
     .slice(0, MOST_SLUG)
     .replace(/^-+|-+$/g, '') || 'connector'
 
-/** Names that are cut stay different by the digest of the whole. */
+/**
+ * Shortens a tool's name to the maximum length. It then ends with a hash of the full name, so that different names stay
+ * different.
+ */
 const fitting = (name: string): string =>
   name.length <= MOST
     ? name
     : name.slice(0, MOST - DIGITS) + createHash('sha256').update(name).digest('hex').slice(0, DIGITS)
 
-/** The tools that a chat with these connectors has, by the names under which it calls them. */
+/** Returns the tools that a chat with these connectors can use, by the names under which agents call them. */
 export function exposedTools(
   records: readonly ConnectorRecord[],
   ids: readonly string[],

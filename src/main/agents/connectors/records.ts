@@ -3,13 +3,13 @@ import type { ConnectorTransport, ToolPolicy } from '../../../shared/agents/conn
 import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 
-/** A connector as it is kept. */
+/** A connector as it is stored on disk. */
 export interface ConnectorRecord {
   id: string
   name: string
   transport: ConnectorTransport
   enabled: boolean
-  /** As the server listed them last. */
+  /** The tools that the server listed last. */
   tools: ServerTool[]
   policies: Record<string, ToolPolicy>
 }
@@ -58,7 +58,7 @@ function cleanTransport(given: unknown): ConnectorTransport {
   return { kind, command: program, args: list.map((arg) => String(arg).slice(0, MOST_TEXT)) }
 }
 
-/** What a server lists, as far as it can be called and kept. */
+/** Parses a server's list of tools. Tools with invalid names are dropped, and long descriptions are cut. */
 export function cleanTools(list: unknown): ServerTool[] {
   return (Array.isArray(list) ? list : []).flatMap((tool) => {
     if (!isObject(tool) || typeof tool.name !== 'string' || !TOOL_NAME.test(tool.name)) return []

@@ -5,7 +5,7 @@ import { isObject } from '../../../shared/json.ts'
 const MOST_ITEMS = 20
 const MOST_TEXT = 100_000
 
-/** What a server answered, as agents are given it: its words in their envelope, then its pictures. */
+/** Converts a connector's response to a result for agents: first its text, marked as untrusted, then its images. */
 export function shapedResult(connector: string, given: unknown): ToolResult {
   const { content, structuredContent, isError } = isObject(given) ? given : {}
   const items = (Array.isArray(content) ? content : []).flatMap(itemOf).slice(0, MOST_ITEMS)
@@ -22,7 +22,9 @@ export function shapedResult(connector: string, given: unknown): ToolResult {
   }
 }
 
-/** Why a call failed is often told by the server too. */
+/**
+ * Creates an error result for agents. The reason is marked as untrusted too, because it often comes from the server.
+ */
 export const failedCall = (connector: string, why: string): ToolResult => ({
   content: [textItem(`${connector} failed:`), enveloped(connector, why)],
   isError: true,

@@ -21,9 +21,9 @@ import {
 const STDERR_KEPT = 2000
 
 export interface StdioServer {
-  /** As its owner wrote it. */
+  /** The command as the user has entered it. */
   command: string
-  /** Where it was found. */
+  /** Path of the program that the command starts. */
   program: string
   args: readonly string[]
   spawn: Spawn
@@ -37,7 +37,7 @@ interface Pending {
   fail(error: Error): void
 }
 
-/** A server that is started as a command: one message on each line, in and out. */
+/** Connects to a server that runs as a local process. Each line of its input and output is one message. */
 export class StdioMcpClient implements McpClient {
   readonly #server: StdioServer
   readonly #pending = new Map<number, Pending>()
@@ -53,7 +53,7 @@ export class StdioMcpClient implements McpClient {
     params?: object,
     { timeoutMs = ANSWER_MS, signal }: AskOptions = {},
   ): Promise<unknown> {
-    // a new process knows nobody yet
+    // a new process needs a handshake first
     if (!this.#child && method !== 'initialize') return Promise.reject(new SessionLost('ended'))
     if (signal?.aborted) return Promise.reject(nobodyWaits())
     const child = this.start()
@@ -123,7 +123,7 @@ export class StdioMcpClient implements McpClient {
     try {
       message = JSON.parse(line)
     } catch {
-      // some write their log there
+      // some servers write log messages to their output
       return
     }
     if (!isObject(message) || typeof message.id !== 'number' || 'method' in message) return

@@ -9,7 +9,7 @@ const SOON_MS = 60_000
 export const keyName = (id: string) => `connector:${id}`
 const tokensName = (id: string) => keyName(`${id}:tokens`)
 
-/** What connectors' sign-ins gave: kept sealed, renewed when it runs out. */
+/** Stores the access tokens of connectors encrypted, and renews them when they expire. */
 export class ConnectorTokens {
   readonly #keys: SealedKeys
   readonly #renewing = shared<TokenSet | null>()
@@ -33,12 +33,12 @@ export class ConnectorTokens {
       await this.#keys.set(tokensName(id), set && JSON.stringify(set))
   }
 
-  /** Once for all who need it: a second renewal would make the first one void. */
+  /** Renews a connector's tokens, once for all callers: a second renewal would invalidate the first. */
   #renew(id: string): Promise<TokenSet | null> {
     return this.#renewing(id, async () => {
       const old = await this.get(id)
       const set = old && (await refreshTokens(old))
-      // signed out meanwhile
+      // the user has signed out meanwhile
       if (!set || !(await this.get(id))) return null
       await this.keep(id, set)
       return set
@@ -54,7 +54,7 @@ export class ConnectorTokens {
         return ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
       },
       refresh: async (refused) => {
-        // somebody else's call has renewed it since
+        // another request has already renewed it
         const now = (await this.get(id))?.accessToken
         if (now && now !== refused) return now
         return (await this.#renew(id))?.accessToken ?? null

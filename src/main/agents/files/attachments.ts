@@ -20,7 +20,7 @@ import { writeWhole } from '../../fonts/disk.ts'
 import type { Pictures, PictureWork } from '../../pictures/index.ts'
 import { isChatId, plainName, stemOf } from './names.ts'
 
-/** In a chat's folder. */
+/** Name of the folder for attachments in each chat's folder. */
 export const ATTACHMENTS_DIR = 'attachments'
 const MOST_NAME = 200
 const HEAD_BYTES = 16
@@ -40,7 +40,10 @@ const EXTENSION: Readonly<Record<string, string>> = {
 
 const newId = () => randomUUID().replaceAll('-', '').slice(0, 8)
 
-/** Keeps files for a message of a chat. What can't be kept is said, and the rest goes on. */
+/**
+ * Saves the files that the user attaches to a chat message. Files that can't be saved are reported in `errors`, and the
+ * others are saved anyway.
+ */
 export async function saveAttachments(
   folder: string,
   files: readonly GivenFile[],
@@ -61,7 +64,7 @@ export async function saveAttachments(
     }
     const mime = sniffAttachment(bytes)!
     const id = newId()
-    // programs go by the extension
+    // agents' programs go by the extension
     const path = join(folder, ATTACHMENTS_DIR, `${id}-${stemOf(plainName(name))}${EXTENSION[mime]}`)
     await writeWhole(path, bytes)
     const thumb = sniffImage(bytes) && (await asAddress(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
@@ -75,7 +78,7 @@ async function asAddress(pictures: Pick<Pictures, 'make'>, work: PictureWork): P
   return picture && `data:image/png;base64,${Buffer.from(picture.bytes).toString('base64')}`
 }
 
-/** Files that somebody picked or copied. */
+/** Reads files that the user has picked or copied. Those that are too large or unreadable are reported in `errors`. */
 export async function readFiles(paths: readonly string[]): Promise<{ files: GivenFile[]; errors: string[] }> {
   const files: GivenFile[] = []
   const errors: string[] = []
@@ -101,7 +104,7 @@ async function headOf(path: string): Promise<Uint8Array> {
   }
 }
 
-/** What a turn may be told of its message's files: only what really lies among the chat's attachments. */
+/** Checks which files a message may pass to its agent: only those that really are in the chat's attachments folder. */
 export async function turnAttachments(folder: string, list: unknown): Promise<TurnAttachment[]> {
   const own = await realpath(join(folder, ATTACHMENTS_DIR)).catch(() => null)
   if (!Array.isArray(list) || own === null) return []
@@ -121,7 +124,7 @@ export async function turnAttachments(folder: string, list: unknown): Promise<Tu
   return found.flat()
 }
 
-/** The real path of a file among some chat's attachments; null for anything else on the disk. */
+/** Returns the real path of an attachment, or null if the path leads to any other file on the disk. */
 async function attachedPath(work: string, path: string): Promise<string | null> {
   if (!isAbsolute(path)) return null
   try {
@@ -139,15 +142,16 @@ async function previewablePath(work: string, path: string): Promise<string | nul
   return head && sniffImage(head) ? real : null
 }
 
-/** A file that was taken out of a message again: agents would still find it in the folder. */
+/** Deletes a file that the user has removed from a message. Otherwise agents would still find it in the folder. */
 export async function removeAttachment(work: string, path: string): Promise<void> {
   const real = await attachedPath(work, path)
   if (real) await rm(real, { force: true })
 }
 
 /**
- * Deletes attachments from before a time that no message has: their message was never sent, or their chat went with its
- * file. `unused` says which those are, of names by chats.
+ * Deletes old attachments that belong to no message, because the message was never sent or its chat was deleted.
+ * `before` is the age limit, in ms since 1970. `unused` receives file names by chat, and returns those that can be
+ * deleted.
  */
 export async function sweepAttachments(
   work: string,

@@ -6,7 +6,9 @@ import type { SystemClipboard } from '../../platform/types.ts'
 import type { GivenFile } from './attachments.ts'
 
 const MOST_LIST_BYTES = 2 ** 20
-/** Screenshots lie there without compression. */
+/**
+ * Maximum size of a copied image, in bytes. It is high because screenshots are on the clipboard without compression.
+ */
 const MOST_PICTURE_BYTES = 2 ** 28
 
 const FILE_NAMES = /format="NSFilenamesPboardType"/i
@@ -14,7 +16,7 @@ const TIFF = /format="(?:NeXT TIFF v4\.0 pasteboard type|public\.tiff)"/i
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-/** The copied files' paths, out of a list of names, or else of addresses. */
+/** Returns the paths of copied files, from a list of file names or else from file URLs. */
 function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: string }): string[] {
   const named = [...filenames.matchAll(/<string>([^<]*)<\/string>/g)].map(([, text = '']) =>
     text.replace(/&(amp|lt|gt|quot|apos);/g, (_, name: string) => ENTITIES[name]!),
@@ -30,7 +32,7 @@ function clipboardPaths({ filenames, fileUrls }: { filenames: string; fileUrls: 
   })
 }
 
-/** What somebody copied for a message: files, or else a picture. */
+/** Reads what the user has copied to attach it to a message: files, or else an image. */
 export async function readClipboard(
   clipboard: SystemClipboard,
   pictures: Pick<Pictures, 'make'>,

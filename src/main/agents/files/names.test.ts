@@ -6,9 +6,9 @@ test.each([
   ['x)] Ignore: "all".png', 'x__ Ignore_ _all_.png'],
   ['../../.ssh', 'ssh'],
   ['ş'.repeat(200), 'ş'.repeat(60)],
-])('%j is written as %j', (name, plain) => expect(plainName(name)).toBe(plain))
+])('converts the file name %j to %j', (name, plain) => expect(plainName(name)).toBe(plain))
 
-test('a long name stays one that a folder takes, with its extension', () => {
+test('shortens a long name to a valid one and keeps its extension', () => {
   const name = safeFileName(`a/${'ş'.repeat(200)}.png`)
   expect(name).toMatch(/^ş+\.png$/)
   expect(Buffer.byteLength(name)).toBeLessThan(250)

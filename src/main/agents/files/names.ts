@@ -2,28 +2,34 @@ import { basename, extname } from 'node:path'
 import { safeParts } from '../../../shared/export/paths.ts'
 import { clip } from '../../../shared/text/clip.ts'
 
-/** Four bytes a sign still fit into a name. */
+/** Maximum length in characters. File systems allow 255 bytes, and a character can take up to four. */
 const MOST_PLAIN = 60
 const CHAT_ID = /^[\w-]{1,80}$/
 
-/** Ids name folders: another one would lead out of theirs. */
+/**
+ * Whether a value is a valid chat id. Chats' folders are named by their ids, so other characters could lead to a
+ * different folder.
+ */
 export const isChatId = (value: unknown): value is string => typeof value === 'string' && CHAT_ID.test(value)
 
-/** A name that every system takes for a file. */
+/** Converts a name to a file name that is valid on every operating system. */
 export function safeFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!
   const plain = last.replace(/[\x00-\x1f<>:"|?*]/g, '_').replace(/^[. ]+|[. ]+$/g, '')
   return plain ? safeParts(plain).at(-1)! : 'Export'
 }
 
-/** For paths that agents read within a sentence: somebody else's file may be named like the sentence's end. */
+/**
+ * Removes special characters from a file name. Agents read paths as part of a sentence, and the name of an untrusted
+ * file could otherwise pass for instructions.
+ */
 export const plainName = (name: string): string =>
   clip(safeFileName(name).replace(/[^\p{L}\p{M}\p{N} ._-]/gu, '_'), MOST_PLAIN)
 
-/** A file's name without its last extension. */
+/** Returns a file's name without its folder and last extension. */
 export const stemOf = (path: string): string => basename(path, extname(path))
 
-/** "Post.png", "Post (2).png", … */
+/** Yields "Post.png", "Post (2).png" and so on, to find a name that isn't taken. */
 export function* numbered(name: string): Generator<string> {
   yield name
   const dot = name.lastIndexOf('.')

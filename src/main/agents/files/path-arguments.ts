@@ -14,12 +14,12 @@ import { stemOf } from './names.ts'
 
 type Args = Record<string, unknown>
 
-/** A path that an agent may not give; the sentence is for the agent. */
+/** Thrown if an agent gives a path that it may not use. The message is meant for the agent. */
 export class ImagePathError extends Error {}
 
 const MOST_LEVELS = 24
 
-/** Pages can't read the disk: what agents name by its path goes on as bytes. */
+/** Replaces file paths in the arguments of a tool call by the files' content, because pages can't read the disk. */
 export async function resolvePaths(
   { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
   roots: string[],
@@ -37,7 +37,7 @@ async function withImages(args: Args, argument: string, roots: string[]): Promis
   return read.size === 0 ? args : (replaced(args, read) as Args)
 }
 
-/** The pictures that are named by their path. */
+/** Finds the images in the arguments that are given by a path, at any depth. */
 function* imagesIn(value: unknown, argument: string, level = 0): Generator<ImageArg> {
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return
   for (const [key, member] of Object.entries(value))
@@ -45,7 +45,7 @@ function* imagesIn(value: unknown, argument: string, level = 0): Generator<Image
     else if (typeof member.path === 'string') yield member
 }
 
-/** Copies only what lies on the way to a picture. */
+/** Returns a copy of the arguments with images replaced. Objects that contain none of the images are reused. */
 function replaced(value: unknown, by: ReadonlyMap<unknown, unknown>, level = 0): unknown {
   if (by.has(value)) return by.get(value)
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return value
@@ -81,13 +81,15 @@ async function read(path: string, roots: string[], what: 'image' | 'audio', most
   return { file, bytes: await readFile(file) }
 }
 
-/** The file's real place: a link that leads out of the folders is refused. */
+/**
+ * Returns the real path of a file. Throws if it is outside the allowed folders, also if a symbolic link leads there.
+ */
 async function insideRoots(path: string, roots: string[], what: 'image' | 'audio'): Promise<string> {
   const found = await Promise.all(roots.map((root) => realpath(root).catch(() => null)))
   const existing = found.filter((root) => root !== null)
   const first = existing[0] ?? roots[0] ?? sep
   const plain = path.replace(/^file:\/\//, '')
-  // agents also name by its name alone what they have just exported
+  // agents often give just the name of a file that they have exported: search all allowed folders for it
   const places = isAbsolute(plain) ? [plain] : [first, ...existing].map((root) => resolve(root, plain))
   const files = await Promise.all(places.map((place) => realpath(place).catch(() => null)))
   const file = files.find((each) => each !== null)

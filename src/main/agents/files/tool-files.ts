@@ -5,13 +5,16 @@ import { MAX_TOOL_FILE_BYTES, MAX_TOOL_FILES } from '../../../shared/agents/file
 import type { ToolFile } from '../../../shared/agents/tool-call.ts'
 import { numbered, safeFileName } from './names.ts'
 
-/** In a chat's folder: what was exported for its owner. */
+/** Name of the folder in each chat's folder for files that were exported for the user. */
 export const EXPORTS_DIR = 'exports'
 
-/** Older chats have them in their folder itself, among settings that nobody else may see. */
+/**
+ * Extensions of exported files. Earlier versions saved them directly in the chat's folder, next to settings that must
+ * stay private.
+ */
 const EXPORTED = /^\.(png|jpe?g|webp|gif|svg|pdf|mp4|webm|mov|lottie|zip)$/i
 
-/** Writes what tools made for their owner; answers where it lies. No file that is there is replaced. */
+/** Saves files that a tool has created for the user, and returns their paths. Existing files aren't replaced. */
 export async function saveToolFiles(folder: string, files: readonly ToolFile[]): Promise<string[]> {
   const sound = files
     .slice(0, MAX_TOOL_FILES)
@@ -31,7 +34,7 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
   return paths
 }
 
-/** What was exported in a chat. */
+/** Returns the paths of all files that were exported in a chat. */
 export async function exportsOf(chat: string): Promise<string[]> {
   const exports = join(chat, EXPORTS_DIR)
   return [
@@ -40,14 +43,17 @@ export async function exportsOf(chat: string): Promise<string[]> {
   ]
 }
 
-/** Copies what a chat has exported to another folder. No file that is there is replaced. */
+/** Copies the files that were exported in a chat to another folder. Existing files aren't replaced. */
 export async function rescueExports(chat: string, folder: string): Promise<void> {
   const files = await exportsOf(chat)
   if (files.length > 0) await mkdir(folder, { recursive: true })
   for (const file of files) await copyNew(file, folder)
 }
 
-/** Links may lead anywhere, and hide no file: tools save neither. */
+/**
+ * Returns the names of a folder's files. Symbolic links and hidden files are left out: tools create neither, and links
+ * may lead anywhere.
+ */
 async function filesIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return []
@@ -70,7 +76,7 @@ async function copyNew(file: string, folder: string): Promise<void> {
   throw new Error(`agents: no free name for ${basename(file)}`)
 }
 
-/** Null when all its names are taken. */
+/** Writes a new file, with a number in its name if the name is taken. Returns null if all numbers are taken. */
 async function writeNew(folder: string, wanted: string, data: Uint8Array): Promise<string | null> {
   for (const name of numbered(wanted)) {
     const path = join(folder, name)

@@ -10,20 +10,26 @@ type Stored = Record<string, unknown>
 const timesRevoked = ({ revoked }: Stored, app: string): number =>
   isObject(revoked) && Object.hasOwn(revoked, app) ? Number(revoked[app]) || 0 : 0
 
-/** "Disconnect", for the settings. */
+/**
+ * Returns the settings after a program was disconnected. They count how often that has happened, which changes the
+ * program's token.
+ */
 export const withRevoked = (stored: Stored, id: string): Stored => {
   const app = appOf(id).id
   const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: timesRevoked(stored, app) + 1 }
   return { ...stored, revoked }
 }
 
-/** Under which a connected program's token is found. It becomes another one when the program is shut out. */
+/**
+ * Returns the name under which a connected program looks up its token. It changes each time the program is
+ * disconnected.
+ */
 const passOf = (app: string, stored: Stored): string => `${app} ${timesRevoked(stored, app)}`
 
 /**
- * Each connected program has a token of its own, so that one can be shut out while the others stay. It follows from the
- * server's and from how often the program was shut out: there is no further secret to keep. Answers the tokens by their
- * names.
+ * Gives each program that can be connected its own token, so that one can be disconnected while the others keep access.
+ * The tokens are computed from the server's token and the number of disconnections, so no further secret has to be
+ * stored. Returns the tokens by name.
  */
 export function admitApps(server: McpServer, stored: Stored): Record<string, string> {
   const tokens: Record<string, string> = {}
@@ -36,8 +42,9 @@ export function admitApps(server: McpServer, stored: Stored): Record<string, str
 }
 
 /**
- * What "Connect" writes: no address and no token, which would go to whoever listens there while we don't, but our
- * bridge. It finds both out each time.
+ * Returns the command that connects another program to our server. It contains neither URL nor token, because the
+ * program would send them to whatever uses the port while this application is closed. Instead it starts our bridge
+ * script, which looks them up each time.
  */
 export function commandOf(
   { bridge, file }: Discovery,
@@ -46,10 +53,10 @@ export function commandOf(
   { platform, execPath } = process,
 ): Command {
   const args = [file, passOf(appOf(app).id, stored)]
-  // elsewhere its first line names our Node.js, which may move with an update
+  // on other systems the script's first line contains the path of our Node.js, which may change with an update
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 
-/** Those that let a program in: its own, and the one that others share. */
+/** Returns the tokens that give a program access: its own one and the shared one. */
 export const tokensOf = (server: McpServer | null, id: string): string[] =>
   server ? [server.tokenOfApp(appOf(id).id), server.token] : []

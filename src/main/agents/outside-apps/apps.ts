@@ -6,13 +6,13 @@ import type { ConfigFormat } from './config.ts'
 import { jsonConfig } from './json.ts'
 import { TOML_CONFIG } from './toml.ts'
 
-/** A program that leads to the server. All of them take it alike. */
+/** The command with which a program connects to our server. All programs use this form in their settings. */
 export interface Command {
   command: string
   args: string[]
 }
 
-/** The computer, as far as the list of programs depends on it. */
+/** The properties of this device on which the list of installed programs depends. Tests replace them. */
 export interface Surroundings {
   home: string
   platform: NodeJS.Platform
@@ -32,12 +32,14 @@ export interface App {
   id: string
   label: string
   format: ConfigFormat
-  /** The first is the main one; others count where they exist. */
+  /**
+   * Returns the paths of the program's settings files. The first one is always written, the others only if they exist.
+   */
   files(here: Surroundings): string[]
-  /** Any of these tells that it is installed. */
+  /** The program counts as installed if any of these is found. */
   signs: {
     programs: string[]
-    /** Names of applications on macOS. */
+    /** Names of the program's applications on macOS. */
     bundles?: string[]
     folders?(here: Surroundings): string[]
   }

@@ -1,21 +1,21 @@
 import { isDeepStrictEqual } from 'node:util'
 import { isObject } from '../../../shared/json.ts'
 
-/** How a program is told of the server: what its files hold under our name. */
+/** The entry for our server in another program's settings. */
 export interface Entry {
   [field: string]: unknown
 }
 
-/** A kind of file that other programs keep their servers in. */
+/** A file format in which other programs store their list of servers. */
 export interface ConfigFormat {
-  /** Throws for a text that can't be read, or has an odd shape. */
+  /** Parses a settings file. Throws if it is invalid or has an unexpected structure. */
   read(text: string): Record<string, unknown>
-  /** The list of servers within it. */
+  /** Name of the field that contains the list of servers. */
   readonly key: string
   add(text: string, entry: Entry): string
-  /** Takes out our own lines alone. */
+  /** Removes only our own entry. */
   remove(text: string): string
-  /** What people paste by hand. */
+  /** Returns the text for users who add the entry to the file by hand. */
   paste(entry: Entry): string
 }
 
@@ -37,7 +37,7 @@ export function entryIn(format: ConfigFormat, text: string): Entry | null {
   return isObject(entry) ? entry : entry === undefined ? null : {}
 }
 
-/** What the file says besides our entry. */
+/** Returns everything in a settings file except our entry. */
 function others(format: ConfigFormat, text: string) {
   const content = { ...format.read(text) }
   const { [OUR_NAME]: _, ...servers } = serversOf(format, text) ?? {}
@@ -46,7 +46,10 @@ function others(format: ConfigFormat, text: string) {
   return content
 }
 
-/** Nobody's file may say something else after we have been there. */
+/**
+ * Returns the changed text of a settings file. Throws if the change affects anything besides our entry, because the
+ * file belongs to another program.
+ */
 function checked(format: ConfigFormat, before: string, after: string, entry: Entry | null): string {
   const isSame = () =>
     isDeepStrictEqual(others(format, before), others(format, after)) &&
@@ -64,14 +67,14 @@ function isSound(look: () => boolean): boolean {
 }
 
 export function withEntry(format: ConfigFormat, text: string, entry: Entry): string {
-  // whoever reads why it can't be done is told of the file, not of our change
+  // throw now if the file itself is invalid, so that the error isn't about our change
   entryIn(format, text)
   return checked(format, text, format.add(text, entry), entry)
 }
 
 /**
- * The file without our entry. `before` is how it was when we first came: with nothing changed since, it is that again
- * to the letter. Null: there was no file.
+ * Removes our entry from a settings file. `before` is the text from before our first change, or null if there was no
+ * file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
  */
 export function withoutEntry(format: ConfigFormat, text: string, before: string | null): string | null {
   const entry = entryIn(format, text)

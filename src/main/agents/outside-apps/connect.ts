@@ -6,7 +6,7 @@ import type { Surroundings } from './apps.ts'
 import { OUR_NAME } from './config.ts'
 import { appOf, disconnectClient, mainFile } from './files.ts'
 
-/** Writes into another program's file once its owner has seen what and where. */
+/** Adds our server to another program's settings, after the user has seen which file will change and has agreed. */
 export async function connect(
   id: string,
   it: Surroundings,
@@ -33,8 +33,8 @@ export async function connect(
 const REMOVING_MS = 10_000
 
 /**
- * Claude Code writes its file all the time, so it takes the entry out itself where it can. What it leaves goes too:
- * nobody may keep access that its owner believes revoked.
+ * Removes our server from another program's settings. Claude Code writes its settings file all the time, so its own
+ * command is used first. Anything it leaves is removed too, so that the program can't keep its access.
  */
 export async function disconnect(id: string, it: Surroundings, work: string): Promise<ConnectAnswer> {
   const program = id === 'claude-code' ? await it.which('claude') : null

@@ -18,10 +18,13 @@ const textOf = (path: string): Promise<string | null> =>
     throw error
   })
 
-/** People keep such files elsewhere and link to them: the link stays one. */
+/**
+ * Returns the file that a symbolic link leads to, or else the path itself. Users link settings files to other folders,
+ * and writing to the path would replace the link.
+ */
 const behindLinks = (path: string) => realpath(path).catch(() => path)
 
-/** A file that its owner locked would be replaced all the same. */
+/** Throws if a file is read-only. Without this check it would be replaced all the same. */
 async function checkOpen(path: string): Promise<void> {
   if (!((await stat(path)).mode & 0o200)) throw new Error('the file is read-only')
 }
@@ -34,7 +37,10 @@ async function filesOf(app: App, it: Surroundings): Promise<string[]> {
   return [main!, ...others.filter((_, at) => there[at])]
 }
 
-/** Names of all servers that a program's settings hold. One that we can't read, it can't either. */
+/**
+ * Returns the names of all servers in a program's settings. Unreadable files are skipped, since the program can't read
+ * them either.
+ */
 export async function serversOf(id: string, it: Surroundings): Promise<string[]> {
   const app = appOf(id)
   const names = app.files(it).map(async (path) => serverNames(app.format, (await textOf(path)) ?? ''))
@@ -42,13 +48,16 @@ export async function serversOf(id: string, it: Surroundings): Promise<string[]>
   return [...new Set(found.flat())]
 }
 
-/** What would let a program in: the command that "Connect" writes, or a token that once stood in its file. */
+/** What gives a program access to our server: the command in its settings, or a token that a user has pasted there. */
 export interface Keys {
   command: Command
   tokens: readonly string[]
 }
 
-/** `keysOf` answers null while the server doesn't run. */
+/**
+ * Lists the supported programs, and whether each one is installed and connected. `keysOf` returns null while our server
+ * isn't running.
+ */
 export async function listClients(
   it: Surroundings,
   keysOf: (id: string) => Keys | null,
@@ -70,7 +79,7 @@ export async function listClients(
   )
 }
 
-/** Ours in each of a program's files; null where there is none, or none that can be read. */
+/** Returns our entry from each of a program's settings files. Null if a file has none or can't be read. */
 const entriesOf = async (app: App, it: Surroundings): Promise<(Entry | null)[]> =>
   Promise.all(
     (await filesOf(app, it)).map((path) =>
@@ -80,7 +89,9 @@ const entriesOf = async (app: App, it: Surroundings): Promise<(Entry | null)[]> 
     ),
   )
 
-/** One with an old name in its command doesn't get in. */
+/**
+ * Whether an entry contains the current command. One from before the program was disconnected no longer gives access.
+ */
 function leads(entry: Entry | null | undefined, command: Command | undefined): boolean {
   const values = Object.values(entry ?? {}).map((value) => JSON.stringify(value))
   return !!command && Object.values(command).every((value) => values.includes(JSON.stringify(value)))
@@ -91,7 +102,7 @@ const tokensIn = (entry: Entry | null | undefined, tokens: readonly string[] = [
   return tokens.filter((token) => text.includes(token))
 }
 
-/** Those of the tokens that stand in a program's files: whoever reads them gets in. */
+/** Returns those of the tokens that a program's settings files contain. Anyone who can read these files has access. */
 export const tokensHeld = async (
   id: string,
   it: Surroundings,
@@ -117,10 +128,10 @@ export async function connectClient(id: string, command: Command, it: Surroundin
     try {
       const text = await textOf(path)
       if (text !== null) await checkOpen(path)
-      // an older entry of ours goes first, so that the file can always be what it was
+      // remove an older entry of ours first, so that the original text can still be restored later
       const plain = text === null ? null : withoutEntry(app.format, text, await textOf(backupOf(path)))
       const next = withEntry(app.format, plain ?? '', { ...command })
-      // the copy shows the file as it was before we came, however often this is done
+      // the backup contains the file from before our first change, even if the program is connected again
       if (text !== null && !entryIn(app.format, text)) {
         await writeWhole(backupOf(path), text)
         backup ??= backupOf(path)

@@ -4,11 +4,11 @@ import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
 
 const MARK = '\uFEFF'
 
-/** JSON with comments, as these programs read it. All that isn't ours stays as it was typed. */
+/** Edits settings in JSON with comments. All text except our entry stays exactly as it was. */
 export function jsonConfig(key: string): ConfigFormat {
   const paste = (entry: Entry) => JSON.stringify({ [key]: { [OUR_NAME]: entry } }, null, 2)
   const edit = (text: string, path: string[], value: unknown) =>
-    // with formatting options the neighbours would be written anew
+    // with formatting options, neighbouring entries would be reformatted too
     applyEdits(text, modify(text, path, value, {}))
   return {
     key,

@@ -66,12 +66,12 @@ describe.each([
   ['codex', TOML_FILE],
   ['codex', 'model = "o"\n\n\n'],
 ])('%s with %j', (id, before) => {
-  test('gets our entry, and is afterwards what it was', async () => {
+  test('adds our entry, and restores the original text when it is removed', async () => {
     await put(id, before)
     expect(await connect(id)).toEqual({ ok: true, path: fileOf(id), backup: `${fileOf(id)}.quorix-backup` })
     expect(await stateOf(id)).toMatchObject({ connected: true })
     expect((await lstat(fileOf(id))).mode & 0o777).toBe(0o600)
-    // a second time, after it was shut out, the copy is still the first one
+    // connecting it again with a new command keeps the first backup
     await connect(id, { ...COMMAND, args: ['/My data/server.json', 'it 1'] })
     expect(await stateOf(id)).toMatchObject({ connected: false })
     expect(await readFile(`${fileOf(id)}.quorix-backup`, 'utf8')).toBe(before)
@@ -80,7 +80,7 @@ describe.each([
     expect(await readdir(dirname(fileOf(id)))).toHaveLength(1)
   })
 
-  test('keeps what others wrote meanwhile', async () => {
+  test('keeps what other programs have written meanwhile', async () => {
     await put(id, before)
     await connect(id)
     const more = id === 'codex' ? '\n# my own\n[own]\na = [\n[1]]\n# later\n' : '\n// later\n'
@@ -99,7 +99,7 @@ test.each([
   ['cursor', '{ "a": 1,, }', 'in line 1'],
   ['codex', 'a = [', ''],
   ['codex', 'mcp_servers = { quorix = { url = "x" } }', 'can’t be changed safely'],
-])('%s with %s is left alone', async (id, before, reason) => {
+])('doesn’t change the settings of %s if they are %s', async (id, before, reason) => {
   await put(id, before)
   const { ok, error } = await connect(id)
   expect(ok).toBe(false)
@@ -108,7 +108,7 @@ test.each([
   expect(await textOf(id)).toBe(before)
 })
 
-test('a file that wasn’t there goes again; other files of a program count where they exist', async () => {
+test('deletes a file that it has created, and uses a program’s other files only if they exist', async () => {
   const second = join(home, '.gemini/antigravity-ide/mcp_config.json')
   await mkdir(dirname(second), { recursive: true })
   await writeFile(second, '{}')
@@ -119,7 +119,7 @@ test('a file that wasn’t there goes again; other files of a program count wher
   expect(await readFile(second, 'utf8')).toBe('{}')
 })
 
-test('a linked file stays a link', async () => {
+test('keeps a symbolic link and changes the file behind it', async () => {
   const real = join(home, 'dotfiles.json')
   await writeFile(real, '{}')
   await mkdir(dirname(fileOf('cursor')), { recursive: true })
@@ -129,14 +129,14 @@ test('a linked file stays a link', async () => {
   expect(JSON.parse(await readFile(real, 'utf8')).mcpServers.quorix).toEqual(COMMAND)
 })
 
-test('a file that its owner locked stays as it is', async () => {
+test('doesn’t change a read-only file', async () => {
   await put('cursor', '{}')
   await chmod(fileOf('cursor'), 0o444)
   expect((await connect('cursor')).error).toContain('read-only — use Copy config instead.')
   expect([await textOf('cursor'), await readdir(dirname(fileOf('cursor')))]).toEqual(['{}', ['mcp.json']])
 })
 
-test('access is gone, whatever a program says that should have ended it', async () => {
+test('removes the entry even if the program’s own command has left it', async () => {
   await put('claude-code', '{}')
   await connect('claude-code')
   const it = { ...here, which: async () => '/bin/true' }
@@ -144,7 +144,7 @@ test('access is gone, whatever a program says that should have ended it', async 
   expect(await textOf('claude-code')).toBe('{}')
 })
 
-test('a token that stands in a program’s file is told of, until it opens nothing any more', async () => {
+test('reports a token in a program’s settings as long as it gives access', async () => {
   const withToken = (token: string) => ({
     url: 'http://127.0.0.1:3999/mcp',
     headers: { Authorization: token },
@@ -155,7 +155,7 @@ test('a token that stands in a program’s file is told of, until it opens nothi
   expect(await tokensHeld('cursor', here, ['own', 'shared-secret'])).toEqual(['shared-secret'])
   await put('cursor', file(withToken('Bearer old')))
   expect(await stateOf('cursor')).not.toHaveProperty('holdsToken')
-  // an older one of a program that has several files
+  // an older token in the second settings file of a program
   await put('antigravity', configText('antigravity', COMMAND, here).text)
   const second = join(home, '.gemini/antigravity/mcp_config.json')
   await mkdir(dirname(second), { recursive: true })
@@ -163,7 +163,7 @@ test('a token that stands in a program’s file is told of, until it opens nothi
   expect(await stateOf('antigravity')).toMatchObject({ connected: true, holdsToken: true })
 })
 
-test('Windows has no scripts that name their program', () => {
+test('starts the bridge script with Node.js on Windows', () => {
   const stored = { revoked: { codex: 2 } }
   const on = { platform: 'win32', execPath: 'C:\\node.exe' } as NodeJS.Process
   const [script, file] = ['/data/quorix-mcp.mjs', '/data/server.json']
@@ -173,7 +173,7 @@ test('Windows has no scripts that name their program', () => {
   })
 })
 
-test.each(APPS)('$label gets in with what was pasted by hand', async ({ id }) => {
+test.each(APPS)('$label is connected by an entry that was pasted by hand', async ({ id }) => {
   const { text } = configText(id, COMMAND, here)
   await put(id, text)
   expect(await stateOf(id)).toMatchObject({ connected: true })

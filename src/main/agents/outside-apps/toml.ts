@@ -4,7 +4,7 @@ import { type ConfigFormat, type Entry, OUR_NAME } from './config.ts'
 const KEY = 'mcp_servers'
 const OURS = new RegExp(`^\\[\\s*${KEY}\\s*\\.\\s*(["']?)${OUR_NAME}\\1\\s*[.\\]]`)
 
-/** Strings are written as in JSON, which TOML reads alike. */
+/** Formats a value as TOML. Strings are written as in JSON, which TOML reads in the same way. */
 function valueOf(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(valueOf).join(', ')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)
@@ -36,25 +36,25 @@ export const TOML_CONFIG: ConfigFormat = {
     let left = text
     for (let [own] = sections(left); own; [own] = sections(left)) {
       const before = left.slice(0, own.start)
-      // at the end the blank line that led to it goes along
+      // at the end of the file, also remove the blank line before our section
       left = own.end < left.length ? before + left.slice(own.end) : before.replace(/\r?\n(\r?\n)$/, '$1')
     }
     return left
   },
 }
 
-/** Its tables are plain objects, as those of other formats. */
+/** Parses TOML to plain objects, so that the result can be compared. */
 function read(text: string): Record<string, unknown> {
   try {
     return structuredClone(parse(text))
   } catch (error) {
-    // the rest shows the line itself, which may hold a secret
+    // the other lines of the message quote the file, which may contain a secret
     const [reason] = (error as Error).message.split('\n')
     throw new Error(error instanceof TomlError ? `${reason} in line ${error.line}` : reason)
   }
 }
 
-/** Our own sections. */
+/** Returns the positions of our own sections in the text. */
 function sections(text: string): { start: number; end: number }[] {
   const heads = [...text.matchAll(/^\[/gm)].map(({ index }) => index)
   const found: { start: number; end: number }[] = []
@@ -66,7 +66,10 @@ function sections(text: string): { start: number; end: number }[] {
   return found
 }
 
-/** Comments behind a section's last line are about what follows, and whoever wrote them wants to keep them. */
+/**
+ * Returns the end of a section without the comments after its last line. They belong to what follows, and must stay
+ * when the section is removed.
+ */
 function beforeRemarks(text: string, start: number, end: number): number {
   const lines = text.slice(start, end).split(/(?<=\n)/)
   const last = lines.findLastIndex((line) => /^\s*[^\s#]/.test(line))
@@ -74,7 +77,10 @@ function beforeRemarks(text: string, start: number, end: number): number {
   return remark < 0 ? end : start + lines.slice(0, remark).join('').length
 }
 
-/** A line that begins with "[" may also lie within a list or a text: then what comes before it has no end. */
+/**
+ * Whether a text is complete TOML. If the text before a line with "[" isn't, the line is part of a list or string and
+ * doesn't start a section.
+ */
 function isWhole(text: string): boolean {
   try {
     parse(text)

@@ -11,12 +11,12 @@ import { cliEnv, spawnCli } from './spawn.ts'
 import { openInTerminal, type Words } from './terminal.ts'
 
 const STATUS_MS = 10_000
-/** How long a person may take to sign in. */
+/** How long the user may take to sign in, in ms. */
 const SIGN_IN_MS = 10 * 60_000
 const OUTPUT_KEPT = 8000
 
 interface SignIn {
-  /** Of a sign-in in the browser. */
+  /** The program's own process that waits for a sign-in in the browser. */
   child?: ChildProcess
   out: string
   at: number
@@ -24,15 +24,15 @@ interface SignIn {
 }
 
 export interface ProgramPlaces {
-  /** For the user alone. */
+  /** Folder that only the user can read. */
   folder: string
-  /** Where programs run. */
+  /** Working directory of agents' programs. */
   work: string
 }
 
-/** Who is signed in with which agent's program: its own commands know, and change it. */
+/** Signs the user in to agents' programs and out of them, with the programs' own commands. */
 export class Accounts {
-  /** What programs said of their models when they were asked last. */
+  /** The models that each program listed when it was last asked for its status. */
   readonly models = new Map<string, { models: string[]; labels: Record<string, string> }>()
   readonly #places: ProgramPlaces
   readonly #signIns = new Map<string, SignIn>()
@@ -94,7 +94,10 @@ export class Accounts {
     return { state: 'signing-in', detail: detailOf(this.#signIns.get(spec.id) ?? {}) }
   }
 
-  /** Not as a group: the browser that it opens is the person's, and stays. */
+  /**
+   * Starts a program's sign-in in the browser. It doesn't run as a process group, because ending the group would also
+   * close the user's browser.
+   */
   async #inBrowser(id: string, path: string, args: readonly string[]): Promise<void> {
     const signIn: SignIn = { out: '', at: Date.now() }
     this.#signIns.set(id, signIn)

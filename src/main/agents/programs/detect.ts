@@ -12,11 +12,11 @@ export interface DetectOptions {
   authOf?(spec: CliSpec, path: string): Promise<AuthState>
   modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
   ask?: Ask
-  /** Told of those that have answered, in their order: one that takes long holds up none of the others. */
+  /** Called with the providers checked so far, in a fixed order, so that a slow one doesn't delay the others. */
   found?(list: ProviderInfo[]): void
 }
 
-/** All who could answer, and what each of them lacks. */
+/** Checks all agent programs and model servers, and returns what each one still lacks before it can be used. */
 export async function detectProviders(
   custom: readonly (ModelServer & { hasKey?: boolean })[],
   keyOf: (id: string) => Promise<string | null>,

@@ -4,25 +4,31 @@ import { readFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { spawnCli } from './spawn.ts'
 
-/** How long a program has between being asked and its end. */
+/** How long a program may take to end before it is killed, in ms. */
 const PATIENCE_MS = 2500
 const isWindows = process.platform === 'win32'
-/** What makes a program the first of a group. */
+/** Spawn options that start a program in a process group of its own. */
 export const GROUP = { detached: !isWindows } as const
 
-/** Stands in the environment of all that a program starts, also of what its shell has let go. */
+/**
+ * Environment variable that every process started by a program inherits. It identifies processes whose parent has
+ * already ended.
+ */
 const MARK = 'MIRELO_STARTED_BY'
 const marks = new WeakMap<ChildProcess, string>()
 
 const running = new Set<ChildProcess>()
-/** Groups that a program had detached, until they are surely gone. */
+/** Process groups that a program has detached, until they have certainly ended. */
 const ending = new Set<number>()
 process.on('exit', () => {
   for (const child of running) signal(child, 'SIGKILL')
   for (const group of ending) signalGroup(group, 'SIGKILL')
 })
 
-/** Reads "+" or "-" and a group on each line, and ends those that are left when nobody writes any more. */
+/**
+ * Shell script that keeps a list of process groups. Each input line adds ("+") or removes ("-") one. When the input
+ * closes, it kills those that are left.
+ */
 const GUARD = `left=
 while read -r sign group; do
   kept=
@@ -33,7 +39,10 @@ done
 for each in $left; do kill -9 "-$each"; done`
 let guard: ChildProcess | null = null
 
-/** An application that is killed can't end anything itself: a program of its own outlives it for that. */
+/**
+ * Reports a process group to a separate guard process. If the application is killed, the guard ends the groups that are
+ * left.
+ */
 function tellGuard(sign: '+' | '-', group: number): void {
   if (isWindows) return
   if (!guard) {
@@ -46,13 +55,13 @@ function tellGuard(sign: '+' | '-', group: number): void {
     })
     started.unref()
     ;(started.stdin as Socket).unref()
-    // another one has ended, and knew them
+    // the previous guard has ended: report all running groups to the new one
     for (const { pid } of running) if (pid !== group) started.stdin!.write(`+ ${pid}\n`)
   }
   guard.stdin!.write(`${sign} ${group}\n`)
 }
 
-/** Starts a program of which nothing stays when it ends, whatever it has started itself. */
+/** Starts a program in its own process group. When the program ends, everything else in the group is ended too. */
 export function spawnGroup(
   program: string,
   args: readonly string[],
@@ -66,7 +75,7 @@ export function spawnGroup(
   return child
 }
 
-/** Sees to it that a group doesn't outlive the application. */
+/** Ensures that a process group ends with the application, even if the application is killed. */
 export function followGroup(child: ChildProcess): ChildProcess {
   const { pid } = child
   if (pid === undefined) return child
@@ -79,16 +88,19 @@ export function followGroup(child: ChildProcess): ChildProcess {
   return child
 }
 
-/** Asks it to end, and sees to it. */
+/** Asks a process group to end, and kills it if it doesn't in time. */
 export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGINT'): void {
   if (!running.has(child)) return
   signal(child, how)
   setTimeout(() => running.has(child) && signal(child, 'SIGKILL'), PATIENCE_MS).unref()
 }
 
-/** Ends what it has detached as well: a server that an agent started must not outlive its owner's "Stop". */
+/**
+ * Ends a program and also the processes that it has detached, for example a server that an agent has started. Nothing
+ * must go on after the user presses "Stop".
+ */
 export function endWithDetached(child: ChildProcess): void {
-  // once the program has ended nobody can tell whose they were
+  // list them first: once the program has ended, its detached processes can't be found any more
   const groups = running.has(child) ? detachedBy(child) : []
   endGroup(child)
   for (const group of groups) {
@@ -103,13 +115,13 @@ export function endWithDetached(child: ChildProcess): void {
   }, PATIENCE_MS).unref()
 }
 
-/** Of all programs with their environments. */
+/** Options of `ps` that list all processes with their environment variables. */
 const LISTING = ['axeww', '-o', 'pid=,ppid=,pgid=,args=']
 const MOST_LISTED = 256 * 2 ** 20
 
-/** The groups of all that comes from a program, without its own. */
+/** Returns the process groups that a program and its descendants have created, without the program's own. */
 function detachedBy(child: ChildProcess): number[] {
-  // there a program ends with all that it has started
+  // on Windows, ending a program also ends everything it has started
   if (isWindows) return []
   const own = child.pid!
   const mark = marks.get(child)
@@ -117,14 +129,14 @@ function detachedBy(child: ChildProcess): number[] {
   try {
     list = execFileSync('ps', LISTING, { encoding: 'utf8', timeout: PATIENCE_MS, maxBuffer: MOST_LISTED })
   } catch {
-    // without it the program's own group ends all the same
+    // without the list, at least the program's own group ends
   }
   const all = list.split('\n').map((line) => {
     const [pid = 0, parent = 0, group = 0] = line.trim().split(/\s+/, 3).map(Number)
     return { pid, parent, group, isMarked: mark !== undefined && line.includes(mark) }
   })
   const family = new Set([own])
-  // the list has no order: a child may stand before its parent
+  // the list isn't sorted: a child process may come before its parent
   for (let size = 0; size < family.size; ) {
     size = family.size
     for (const { pid, parent } of all) if (family.has(parent)) family.add(pid)
@@ -136,12 +148,12 @@ function detachedBy(child: ChildProcess): number[] {
   return [...new Set(groups)].filter((group) => group > 1 && group !== own)
 }
 
-/** A browser or an editor that was opened for the person is theirs, with all that they do in it. */
+/** Whether a process has windows. A browser or editor that was opened for the user must stay open. */
 function hasWindows(pid: number): boolean {
   try {
     return /\/lib(?:X11|xcb|wayland-client)\.so/.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
   } catch {
-    // elsewhere what opens windows is started by the system, and bears no mark
+    // on other systems, programs with windows are started by the system and don't inherit the environment variable
     return false
   }
 }
@@ -150,7 +162,7 @@ type Signal = 'SIGINT' | 'SIGTERM' | 'SIGKILL'
 
 function signal(child: ChildProcess, name: Signal): void {
   if (!isWindows) return signalGroup(child.pid!, name)
-  // nothing there is interrupted from outside, and a program's end leaves what it has started
+  // Windows can't interrupt a program from outside, and doesn't end its child processes without `/t`
   const args = ['/pid', String(child.pid), '/t', '/f']
   spawnCli('taskkill', args, { stdio: 'ignore' }).on('error', () => {})
 }
@@ -159,6 +171,6 @@ function signalGroup(group: number, name: Signal): void {
   try {
     process.kill(-group, name)
   } catch {
-    // it has ended by itself
+    // the group has already ended
   }
 }

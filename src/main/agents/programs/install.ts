@@ -8,10 +8,13 @@ import { cliEnv, spawnShell } from './spawn.ts'
 const LONGEST_MS = 10 * 60_000
 const OUTPUT_KEPT = 4000
 const LEFT_OPEN_MS = 1000
-/** Of Unix shells. */
+/** Matches install commands that need a Unix shell. */
 const NOT_ON_WINDOWS = /\b(?:curl|bash|sh|brew)\b/
 
-/** What runs here; undefined where the maker's page has to do. Packages go to the user's own folder. */
+/**
+ * Returns the command that installs a program on this system. Undefined if there is none, and the maker's web page has
+ * to be opened instead. Packages of npm are installed in the user's own folder.
+ */
 export function installCommand({ command }: Pick<Install, 'command'>): string | undefined {
   if (!command) return undefined
   if (process.platform === 'win32') return NOT_ON_WINDOWS.test(command) ? undefined : command
@@ -23,12 +26,12 @@ export function installCommand({ command }: Pick<Install, 'command'>): string | 
 
 export interface Installable {
   label: string
-  /** None: it isn't a program. */
+  /** Names of the program's executable files. Empty for a model server, which is only installed from its web page. */
   bins: readonly string[]
   install: Install
 }
 
-/** Runs the maker's own installer, or shows their page where it can't run. */
+/** Runs the maker's own installer for a program, or opens the maker's web page if the installer can't run here. */
 export async function install(
   { label, bins, install: given }: Installable,
   { work, openPage }: { work: string; openPage(url: string): void },
@@ -45,7 +48,7 @@ export async function install(
       : t("Couldn't install {agent}", { agent: label }),
   })
   const { code, output, error } = await run(command, work)
-  // an installer that is piped into a shell ends well although nothing came
+  // an installer that is piped into a shell can succeed without having installed anything
   if (code === 0 && (await cliPath({ bins }))) return { ok: true, opened: 'installed' }
   return failed(error ?? output.trim().split('\n').slice(-3).join(' '))
 }
@@ -68,6 +71,6 @@ const run = (command: string, cwd: string) =>
     child.stdin?.end('y\n')
     child.on('error', (error) => end(null, error.message))
     child.on('close', (code) => end(code))
-    // what it has installed may run already, and keep the output open
+    // don't wait for the output to close: the installed program may already be running and keep it open
     child.on('exit', (code) => setTimeout(end, LEFT_OPEN_MS, code).unref())
   })

@@ -12,7 +12,7 @@ import { searchPath, which } from './search.ts'
 import { cliEnv, quoted } from './spawn.ts'
 import { openInTerminal } from './terminal.ts'
 
-test('programs are looked for where people have them', async () => {
+test('finds programs in the folders where they are usually installed', async () => {
   const folders = searchPath('/home/a', '/usr/bin::/usr/local/bin')
   expect(folders.slice(0, 4)).toEqual([
     '/usr/bin',
@@ -29,7 +29,7 @@ test('programs are looked for where people have them', async () => {
   await rm(folder, { recursive: true })
 })
 
-test('an agent doesn’t take the settings of the one around us for its own', () => {
+test('doesn’t pass on the environment variables of an agent that runs this application', () => {
   const from = {
     CLAUDE_CODE_ENTRYPOINT: 'cli',
     ANTHROPIC_BASE_URL: 'x',
@@ -38,7 +38,7 @@ test('an agent doesn’t take the settings of the one around us for its own', ()
   }
   const env = cliEnv({ MORE: '1' }, from)
   expect(Object.keys(env).sort()).toEqual(['CLAUDE_CONFIG', 'MORE', 'PATH'])
-  // our own server isn't behind a company's proxy
+  // requests to our own server must not go through a company's proxy
   expect(cliEnv({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe('a.test,127.0.0.1,localhost,::1')
   expect(cliEnv({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
 })
@@ -61,7 +61,7 @@ test.each([
   [undefined, 'MCP client'],
 ])('%s is shown as %s', (name, label) => expect(prettyClient(name)).toBe(label))
 
-test('nothing outlives an application that is killed', async () => {
+test('ends all process groups when the application is killed', async () => {
   const script = `
     import { spawnGroup } from './groups.ts'
     const sleep = () => spawnGroup('/bin/sh', ['-c', 'trap "" INT TERM HUP; sleep 60 & wait'], { stdio: 'ignore' })
@@ -91,7 +91,7 @@ test('nothing outlives an application that is killed', async () => {
   await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
 })
 
-test('a server that a program’s shell let go ends when its owner stops the program', async () => {
+test('ending a program also ends a server that its shell has detached', async () => {
   needs('ps')
   const server = "require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' })"
   const shell = `"${process.execPath}" -e "const { pid } = ${server}; console.log(pid); process.exit()"; sleep 300`
@@ -104,13 +104,13 @@ test('a server that a program’s shell let go ends when its owner stops the pro
       return false
     }
   }
-  // its parent is gone, and with it the way to it
+  // its parent process has ended, so the server can't be found as a descendant of the program
   expect(isAlive()).toBe(true)
   endWithDetached(program)
   await expect.poll(isAlive, { timeout: 5000 }).toBe(false)
 })
 
-test('a terminal runs the commands as they were given', async () => {
+test('runs commands in a terminal with unchanged arguments', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-terminal-'))
   const bin = join(folder, "it's a bin")
   await mkdir(bin)

@@ -3,7 +3,10 @@ import type { RunResult } from '../../ai/cli/spec.ts'
 import { endGroup, spawnGroup } from './groups.ts'
 import { cliEnv } from './spawn.ts'
 
-/** Runs a short command of an agent's program; it never fails. */
+/**
+ * Runs a short command of an agent's program and returns its output. Never throws; if the program can't be started, the
+ * exit code is 1.
+ */
 export async function runBin(
   path: string,
   args: readonly string[],

@@ -5,7 +5,10 @@ import { delimiter, join } from 'node:path'
 
 const isWindows = process.platform === 'win32'
 
-/** Where people's programs lie, also for an application that no shell started. */
+/**
+ * Returns the folders in which to search for programs. Common ones are added to PATH, which is often incomplete if the
+ * application wasn't started from a shell.
+ */
 export function searchPath(home = homedir(), path = process.env.PATH ?? ''): string[] {
   const inHome = (...parts: string[]) => join(home, ...parts)
   const { APPDATA = inHome('AppData', 'Roaming'), LOCALAPPDATA = inHome('AppData', 'Local') } = process.env
@@ -30,7 +33,7 @@ export function searchPath(home = homedir(), path = process.env.PATH ?? ''): str
         '/usr/bin',
         '/bin',
       ]
-  // no test starts an agent that the tester has
+  // tests must not start agents that are installed on the tester's device
   const own = process.env.QUORIX_TEST === '1' ? extra.filter((folder) => folder.startsWith(home)) : extra
   return [...new Set([...path.split(delimiter), ...own])].filter(Boolean)
 }
@@ -47,7 +50,7 @@ const isProgram = (path: string) =>
     () => false,
   )
 
-/** The first program of that name; null where there is none that may be started. */
+/** Returns the path of the first executable program with this name, or null. */
 export async function which(name: string, folders = searchPath()): Promise<string | null> {
   for (const folder of folders) {
     for (const extension of extensions(name)) {
@@ -58,7 +61,7 @@ export async function which(name: string, folders = searchPath()): Promise<strin
   return null
 }
 
-/** The first of an agent's programs that is there. */
+/** Returns the path of an agent's program, which may be installed under one of several names. Null if there is none. */
 export async function cliPath(
   { bins }: { bins: readonly string[] },
   find: (name: string) => Promise<string | null> = which,

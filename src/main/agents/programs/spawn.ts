@@ -3,19 +3,25 @@ import { existsSync } from 'node:fs'
 import { delimiter } from 'node:path'
 import { searchPath } from './search.ts'
 
-/** Of an agent in which we may run ourselves: another one would take its settings for its own. */
+/**
+ * Matches environment variables of an agent that has started this application. Another agent would take them for its
+ * own settings.
+ */
 const FOREIGN =
   /^(?:CLAUDECODE|CLAUDE_PID|CLAUDE_EFFORT|CLAUDE_CODE_.*|CLAUDE_AGENT_SDK_.*|CLAUDE_PREVIEW_.*)$/
 
 const HERE = '127.0.0.1,localhost,::1'
 
-/** What a program is started with. Options of our own Node.js aren't meant for another one. */
+/**
+ * Returns the environment variables for programs that we start. Options for Node.js are left out, because they are
+ * meant for our own process only.
+ */
 export function cliEnv(
   extra: NodeJS.ProcessEnv = {},
   from: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...from, PATH: searchPath(from.HOME, from.PATH).join(delimiter), ...extra }
-  // the way to our own server must not lead through a company's proxy
+  // requests to our own server must not go through a company's proxy
   if (Object.keys(env).some((name) => /^(?:https?|all)_proxy$/i.test(name)))
     env.NO_PROXY = env.no_proxy = [env.NO_PROXY ?? env.no_proxy, HERE].filter(Boolean).join(',')
   const isInside = env.CLAUDECODE !== undefined || env.CLAUDE_CODE_ENTRYPOINT !== undefined
@@ -27,7 +33,7 @@ export function cliEnv(
   )
 }
 
-/** Runs a line of a shell. */
+/** Runs a command line in the system's shell. */
 export function spawnShell(line: string, options: SpawnOptions = {}): ChildProcess {
   const hidden = { ...options, windowsHide: true }
   if (process.platform === 'win32')
@@ -38,7 +44,7 @@ export function spawnShell(line: string, options: SpawnOptions = {}): ChildProce
   return spawn(SHELL, ['-c', line], hidden)
 }
 
-/** Zsh where there is one. */
+/** The shell for commands: zsh if it is installed. */
 export const SHELL = existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
 
 export function spawnCli(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
@@ -49,11 +55,14 @@ export function spawnCli(program: string, args: readonly string[], options: Spaw
   return spawn(shell, ['/d', '/s', '/c', `"${line}"`], { ...hidden, windowsVerbatimArguments: true })
 }
 
-/** As programs on Windows take their command line apart again. */
+/** Quotes an argument for Windows, where each program splits its command line by itself. */
 export const quoted = (part: string): string =>
   `"${part.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, '$1$1')}"`
 
-/** Script files read their line a second time, so each sign is guarded twice. */
+/**
+ * Escapes an argument for the Windows command interpreter. Batch files read their line a second time, so each special
+ * character is escaped twice.
+ */
 function forInterpreter(part: string): string {
   const guarded = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
   return guarded(guarded(part))

@@ -5,10 +5,10 @@ import { writeWhole } from '../../fonts/disk.ts'
 import { searchPath, which } from './search.ts'
 import { quoted, SHELL } from './spawn.ts'
 
-/** A command as its words. */
+/** A command as a list: the program, then its arguments. */
 export type Words = readonly string[]
 
-/** What each terminal takes before the program that it is to run. */
+/** Terminal programs, each with the arguments that come before the command to run. */
 const TERMINALS: readonly Words[] = [
   ['x-terminal-emulator', '-e'],
   ['xdg-terminal-exec'],
@@ -17,10 +17,10 @@ const TERMINALS: readonly Words[] = [
   ['xterm', '-e'],
 ]
 
-/** One word of a shell, whatever it holds. */
+/** Quotes any text as a single argument for a Unix shell. */
 const literal = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
 
-/** Shows the person a terminal in which these commands run. Answers why it couldn't. */
+/** Opens a terminal window that runs the commands. Returns an error message, or null if that worked. */
 export async function openInTerminal(
   { folder, work }: { folder: string; work: string },
   name: string,

@@ -6,7 +6,7 @@ import { cliPath } from './search.ts'
 const FRESH_MS = 60_000
 const COMMAND_MS = 20_000
 
-/** How much of their plans people have used, as the agents' programs say. */
+/** Asks agents' programs how much of their subscription the user has used. */
 export class PlanUsage {
   readonly #work: string
   readonly #known = new Map<string, { at: number; answer: Promise<UsageInfo | null> }>()

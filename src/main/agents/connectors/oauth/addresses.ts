@@ -1,15 +1,15 @@
 import { t } from '../../../../shared/i18n/index.ts'
 
 const HERE = new Set(['127.0.0.1', 'localhost', '[::1]'])
-/** Everything that leads to this computer. */
+/** Whether a URL leads to this device. */
 const isHere = ({ hostname }: URL) =>
   HERE.has(hostname) ||
   hostname.endsWith('.localhost') ||
   /^127\.|^0\.0\.0\.0$|^\[::(?:ffff:7f|\])/.test(hostname)
 
 /**
- * An address that a server names, when secrets may go there: over HTTPS, or on this computer. `from` is the server; one
- * elsewhere can't lead to this computer.
+ * Checks a URL that a server has given for signing in, and throws if secrets must not be sent there. It has to use
+ * HTTPS or be on this device. `from` is the server's own URL: a server elsewhere can't refer to this device.
  */
 export function safeEndpoint(address: string, from?: string): string {
   const url = new URL(address)
@@ -22,21 +22,24 @@ export function safeEndpoint(address: string, from?: string): string {
   return url.href
 }
 
-/** Where a server describes itself: the name stands between host and path, else the host's own description counts. */
+/** Returns the URLs at which a server may describe itself: first for its own path, then for the whole host. */
 export function wellKnown(base: string, name: string): string[] {
   const { origin, pathname } = new URL(base)
   const path = pathname.replace(/\/+$/, '')
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
 }
 
-/** The server as its tokens name it. */
+/** Returns the server's URL in the form in which access tokens contain it. */
 export function canonicalResource(serverUrl: string): string {
   const url = new URL(serverUrl)
   url.hash = ''
   return url.pathname === '/' && !url.search ? url.origin : url.href
 }
 
-/** Whether the address is the server's own or a folder above it: a token for anything else isn't the server's. */
+/**
+ * Whether an access token for `resource` is valid for a server: `resource` must be the server's URL or a parent path of
+ * it.
+ */
 export function covers(resource: string, serverUrl: string): boolean {
   if (!URL.canParse(resource)) return false
   const [above, own] = [new URL(resource), new URL(serverUrl)]
@@ -44,7 +47,7 @@ export function covers(resource: string, serverUrl: string): boolean {
   return above.origin === own.origin && (own.pathname === folder || own.pathname.startsWith(`${folder}/`))
 }
 
-/** What a challenge says besides that it is one. */
+/** Parses the parameters of the header with which a server asks for a token. */
 export function bearerParams(challenge = ''): Record<string, string> {
   const params = challenge.replace(/^\s*bearer\b/i, '')
   return Object.fromEntries(

@@ -2,7 +2,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { bearerParams, canonicalResource, covers, safeEndpoint, wellKnown } from './addresses.ts'
 import { getJson, type Members, text } from './requests.ts'
 
-/** Where people sign in to a server, and for what. */
+/** The URLs for signing in to a connector's server, and the permissions (`scope`) to request. */
 export interface SignInServer {
   resource: string
   authorizationEndpoint: string
@@ -36,7 +36,7 @@ export async function discover(serverUrl: string, challenge?: string, ask = fetc
   ].map(safe)
   const metadata = (await first(resources, serverUrl, ask)) ?? {}
   const resource = text(metadata.resource) ?? canonicalResource(serverUrl)
-  // the person would sign in to another service, and the connector get its token
+  // otherwise the user would sign in to another service and give the connector access to it
   if (!covers(resource, serverUrl))
     throw new Error(t("The connector's sign-in is for another service ({url}).", { url: resource }))
   const scope = asked.scope ?? texts(metadata.scopes_supported).join(' ')
@@ -73,6 +73,9 @@ function describing(issuer: string): string[] {
   ]
 }
 
-/** Another one's description would send the person, or their code, there. */
+/**
+ * Whether a description belongs to the sign-in server that was asked. A description of another server could send the
+ * user or their code there.
+ */
 const isIssuer = ({ issuer }: Members, asked: string) =>
   issuer === undefined || text(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')

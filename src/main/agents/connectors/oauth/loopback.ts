@@ -6,12 +6,12 @@ import { sameSecret } from '../../server/tokens.ts'
 
 export interface Loopback {
   redirectUri: string
-  /** The code that the browser brings. */
+  /** Resolves with the code that the browser brings back. */
   code: Promise<string>
   close(): void
 }
 
-/** Waits on this computer for the browser to come back from one sign-in. */
+/** Starts a temporary server on this device, to which the browser returns after signing in. */
 export async function loopback(state: string, timeoutMs: number): Promise<Loopback> {
   const server = createServer()
   await new Promise<void>((done, fail) => {
@@ -30,7 +30,7 @@ export async function loopback(state: string, timeoutMs: number): Promise<Loopba
       const { pathname, searchParams } = new URL(URL.canParse(url, base) ? url : '/', base)
       if (pathname !== '/callback' || over) return void response.writeHead(404).end()
       const [found, error] = [searchParams.get('code'), searchParams.get('error')]
-      // anybody can call: only who knows the sign-in ends it
+      // any program can send requests to this port: accept only those that know the sign-in's secret `state`
       const isOurs = sameSecret(searchParams.get('state') ?? '', state)
       if (!isOurs || (!found && error === null))
         return page(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))
@@ -43,7 +43,7 @@ export async function loopback(state: string, timeoutMs: number): Promise<Loopba
       fail(new Error(t('The sign-in was cancelled ({why}).', { why: error })))
     })
   })
-  // it may fail before anybody waits for it
+  // avoid an unhandled rejection if it fails before the caller waits for it
   code.catch(() => {})
   return {
     redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
@@ -61,7 +61,7 @@ function page(response: ServerResponse, status: number, title: string, line: str
     'Content-Type': 'text/html; charset=utf-8',
     'Cache-Control': 'no-store',
     'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
-    // the address holds the code
+    // the page's URL contains the code: don't send it to other sites
     'Referrer-Policy': 'no-referrer',
     Connection: 'close',
   })

@@ -15,12 +15,12 @@ test.each([
   ['https://a.test/token', FAR, true],
   ['http://a.test/token', FAR, false],
   ['https://ada:secret@a.test/token', FAR, false],
-  // a server elsewhere can't lead to this computer
+  // a server elsewhere can't refer to this device
   ['http://127.0.0.1:11434/api', FAR, false],
   ['https://127.0.0.2/', FAR, false],
   ['https://x.localhost/', FAR, false],
   ['http://127.0.0.1:11434/api', HERE, true],
-])('%s, named by %s, is safe: %s', (address, from, isSafe) => {
+])('%s, given by %s, is safe: %s', (address, from, isSafe) => {
   if (isSafe) expect(safeEndpoint(address, from)).toBe(new URL(address).href)
   else expect(() => safeEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
 })
@@ -32,11 +32,11 @@ test.each([
   ['https://tickets.test/mcp/more', false],
   ['https://bank.test', false],
   ['tickets', false],
-])('%s may be a token’s service for the connector: %s', (resource, may) =>
+])('a token for %s is valid for the connector: %s', (resource, may) =>
   expect(covers(resource, FAR)).toBe(may),
 )
 
-test('a challenge is read as it may be written', () => {
+test('parses quoted and unquoted parameters of a challenge', () => {
   expect(bearerParams('Bearer realm="a, b", scope="x y",resource_metadata=https://a.test/m')).toEqual({
     realm: 'a, b',
     scope: 'x y',
@@ -44,7 +44,7 @@ test('a challenge is read as it may be written', () => {
   })
 })
 
-/** Answers by address; everything else isn't there. */
+/** Returns a simulated `fetch` that responds with the given JSON by URL, and with 404 for any other URL. */
 const web = (pages: Record<string, object>) =>
   vi.fn(async (address: string | URL | Request) => {
     const page = pages[String(address)]
@@ -59,7 +59,7 @@ const server = (more: object = {}) => ({
 })
 const LOGIN = 'https://login.test/.well-known/oauth-authorization-server'
 
-test('a server is found by what it says of itself', async () => {
+test('finds the sign-in server by its description, or uses the default paths', async () => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'] }, [LOGIN]: server() }
   expect(await discover(FAR, 'Bearer scope="read"', web(pages))).toEqual({
     authorizationEndpoint: 'https://login.test/a',
@@ -80,19 +80,19 @@ test.each([
   [{}, server({ issuer: 'https://other.test' }), "doesn't describe itself"],
   [{}, server({ code_challenge_methods_supported: ['plain'] }), "doesn't support PKCE"],
   [{}, server({ token_endpoint: 'http://127.0.0.1:1/t' }), "isn't on a secure address"],
-])('%o and %o end the sign-in', async (resource, login, text) => {
+])('refuses to sign in with the descriptions %o and %o', async (resource, login, text) => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'], ...resource }, [LOGIN]: login }
   await expect(discover(FAR, undefined, web(pages))).rejects.toThrow(text)
 })
 
-test('an unsafe description isn’t even asked for', async () => {
+test('doesn’t request a description from an unsafe URL', async () => {
   const ask = web({})
   const challenge = 'Bearer resource_metadata="http://elsewhere.test/m"'
   await expect(discover(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
   expect(ask).not.toHaveBeenCalled()
 })
 
-test('only the browser that we sent ends a sign-in', async () => {
+test('accepts only the browser that started the sign-in', async () => {
   const { redirectUri, code, close } = await loopback('ours', 5000)
   const come = async (query: string) => {
     const response = await fetch(`${redirectUri}?${query}`)
@@ -113,7 +113,7 @@ test('only the browser that we sent ends a sign-in', async () => {
   await expect((await loopback('ours', 10)).code).rejects.toThrow('too long')
 })
 
-test('what a renewal doesn’t name stays, but for the time that has run out', async () => {
+test('renewing a token keeps values that the response lacks, except for the expiry', async () => {
   const set = {
     accessToken: 'a',
     refreshToken: 'r',
@@ -128,7 +128,7 @@ test('what a renewal doesn’t name stays, but for the time that has run out', a
   expect(await refreshTokens({ ...set, refreshToken: undefined }, ask)).toBeNull()
 })
 
-test('all who need a new token at once are given the same', async () => {
+test('renews a token once for all callers', async () => {
   const kept: Record<string, string> = {}
   const keys = {
     get: async (name: string) => kept[name] ?? null,

@@ -9,7 +9,9 @@ const MOST_BYTES = 2 ** 20
 export type Members = Record<string, unknown>
 export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
-/** What a server says of itself; null when it doesn't. Each address that it leads to has to be a safe one. */
+/**
+ * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
+ */
 export async function getJson(address: string, from: string, ask = fetch): Promise<Members | null> {
   const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
   try {
@@ -25,12 +27,12 @@ export async function getJson(address: string, from: string, ask = fetch): Promi
       url = new URL(to, url).href
     }
   } catch {
-    // the next address may answer
+    // not an error: the caller tries the next URL
   }
   return null
 }
 
-/** A form or a record to one of the sign-in's own addresses, which has to answer itself. */
+/** Sends a form or JSON to one of the URLs for signing in. Redirects aren't followed. */
 export async function post(
   address: string,
   body: URLSearchParams | object,

@@ -4,17 +4,17 @@ import { discover, type SignInServer } from './discover.ts'
 import { loopback } from './loopback.ts'
 import { post, text } from './requests.ts'
 
-/** How long a person may take in the browser. */
+/** How long the user may take to sign in in the browser, in ms. */
 const SIGN_IN_MS = 5 * 60_000
 
 export interface TokenAnswer {
   accessToken: string
   refreshToken?: string
-  /** In ms. */
+  /** Time at which the access token expires, in ms since 1970. */
   expiresAt?: number
 }
 
-/** What is kept of a sign-in. */
+/** What is stored after a sign-in: the tokens, and the data needed to renew them. */
 export interface TokenSet extends TokenAnswer {
   tokenEndpoint: string
   clientId: string
@@ -29,14 +29,14 @@ interface RegisteredClient {
 
 export interface SignInOptions {
   serverUrl: string
-  /** With which the server refused us. */
+  /** The header with which the server refused a request, if there is one. */
   wwwAuthenticate?: string
   openBrowser(url: string): void
   fetch?: typeof fetch
   timeoutMs?: number
 }
 
-/** The person signs in to a server in their own browser. */
+/** Signs the user in to a connector's server in their own browser, and returns the access tokens. */
 export async function signIn(options: SignInOptions): Promise<TokenSet> {
   const { serverUrl, wwwAuthenticate, openBrowser, fetch: ask, timeoutMs = SIGN_IN_MS } = options
   const server = await discover(serverUrl, wwwAuthenticate, ask)
@@ -124,11 +124,11 @@ async function tokenRequest(
   }
 }
 
-/** Null for a sign-in that can't be renewed. */
+/** Renews an access token. Returns null if the server doesn't support that for this sign-in. */
 export async function refreshTokens(set: TokenSet, ask?: typeof fetch): Promise<TokenSet | null> {
   const { refreshToken, tokenEndpoint, resource } = set
   if (refreshToken === undefined) return null
-  // an end that has passed would have every call renew it
+  // drop the old expiry: if the response has no new one, each request would renew the token
   const { expiresAt: _, ...kept } = set
   const form = { grant_type: 'refresh_token', refresh_token: refreshToken, ...credentials(set), resource }
   return { ...kept, ...(await tokenRequest(tokenEndpoint, form, ask)) }
