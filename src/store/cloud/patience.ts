@@ -8,6 +8,8 @@ const FEW = 64_000
 const PROMPT = 2500
 /** So many ms a service counts as busy after it kept the next connection waiting, too. */
 const BUSY = 600_000
+/** ms until a late change is looked for again while this program still reads what came before it. */
+const BEHIND = 1000
 
 /** Knows when a connection that looks open is none any more. */
 export class Patience {
@@ -16,6 +18,8 @@ export class Patience {
   /** Bytes under way. */
   #unechoed = 0
   #heardAt = 0
+  /** Number of messages so far. */
+  #heard = 0
   #answered = false
   /** When a connection was left because a question had no answer. */
   #leftAt: number | null = null
@@ -29,6 +33,8 @@ export class Patience {
   constructor(
     private readonly time: Time,
     private readonly giveUp: (reason: 'no ack' | 'no pong') => void,
+    /** Whether received messages still wait to be read. */
+    private readonly isBehind: () => boolean = () => false,
   ) {}
 
   /** For a new connection. */
@@ -43,11 +49,21 @@ export class Patience {
 
   heard(data: string | Uint8Array): void {
     this.#heardAt = this.time.now()
+    this.#heard++
     if (data === HEARTBEAT_REPLY) this.#answered = true
     if (data === '' || this.#leftAt === null) return
     if (this.#heardAt - this.#leftAt > PROMPT)
       this.#busy = { times: this.#busyTimes() + 1, at: this.#heardAt }
     this.#leftAt = null
+  }
+
+  /**
+   * Calls `run` if nothing is heard before the next turn. While a page is busy, messages pile up in the browser's queue, so
+   * a timer may run before they are passed on. Returns what cancels it.
+   */
+  #afterQueue(run: () => void, goOn: () => void): () => void {
+    const before = this.#heard
+    return this.time.after(0, () => (this.#heard === before ? run() : goOn()))
   }
 
   /**
@@ -58,9 +74,12 @@ export class Patience {
     this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
       const most = longest ?? (this.#answered ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
-      if (this.time.now() - this.#heardAt > most) return this.giveUp('no pong')
-      send(HEARTBEAT_TEXT)
-      this.beat(send, longest)
+      const goOn = () => {
+        send(HEARTBEAT_TEXT)
+        this.beat(send, longest)
+      }
+      if (this.time.now() - this.#heardAt <= most) goOn()
+      else this.#cancelBeat = this.#afterQueue(() => this.giveUp('no pong'), goOn)
     })
   }
 
@@ -86,8 +105,10 @@ export class Patience {
       const received = () => `${this.#heardAt} ${room.received?.()}`
       const before = received()
       this.#cancelAsk = this.time.after(ms, () => {
-        if (received() === before && this.#answered && this.#unechoed < FEW) run()
-        else this.#ask(room)
+        const goOn = () => this.#ask(room)
+        if (received() === before && this.#answered && this.#unechoed < FEW)
+          this.#cancelAsk = this.#afterQueue(run, goOn)
+        else goOn()
       })
     }
     whenSilent(ROOM_TIMES.ask, () => {
@@ -118,8 +139,15 @@ export class Patience {
     if (deadline === undefined) return
     this.#cancelWatch = this.time.after(Math.max(0, deadline - this.time.now()), () => {
       const [first = 0] = this.#deadlines.values()
-      if (first > this.time.now()) this.#watch()
-      else this.giveUp('no ack')
+      if (first > this.time.now()) return this.#watch()
+      const wait = () => {
+        const [seq] = this.#deadlines.keys()
+        if (seq !== undefined) this.#deadlines.set(seq, this.time.now() + BEHIND)
+        this.#watch()
+      }
+      // the change may be among what wasn't read yet
+      const check = () => (this.isBehind() ? wait() : this.giveUp('no ack'))
+      this.#cancelWatch = this.#afterQueue(check, wait)
     })
   }
 }

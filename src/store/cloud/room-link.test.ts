@@ -415,6 +415,31 @@ test('a line that died is left soon after a change, a busy service not again and
   expect(copy.line().closed).toBeNull()
 })
 
+test('a page that was too busy to read what the room said keeps its connection', async () => {
+  let finish = () => {}
+  const fetchImages = () => new Promise<void>((done) => void (finish = done))
+  const copy = start(undefined, { fetchImages })
+  await copy.welcome(1)
+  copy.line().events.message(HEARTBEAT_REPLY)
+  await copy.edit(rename('mine'))
+  // the browser passes the answer on after the timer that gives up
+  copy.time.after(3500, () => copy.time.after(3500, () => copy.line().events.message(HEARTBEAT_REPLY)))
+  await copy.time.pass(9000)
+  expect(copy.lines).toHaveLength(1)
+
+  // the change is back, but a frame before it takes long
+  await copy.frame(1, 2, 1, rename('theirs'))
+  await copy.frame(2, 1, 1, rename('mine'))
+  for (let i = 0; i < 10; i++) {
+    copy.line().events.message(HEARTBEAT_REPLY)
+    await copy.time.pass(2000)
+  }
+  expect([copy.link.pendingCount, copy.lines.length]).toEqual([1, 1])
+  finish()
+  await idle()
+  expect(copy.link.pendingCount).toBe(0)
+})
+
 test.each([
   ['whoever waits for a service', 1006, 6000],
   ['a copy that another one replaced', CLOSE.replaced, 30_000],

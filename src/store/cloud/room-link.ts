@@ -133,10 +133,11 @@ export class RoomLink {
 
   constructor(private readonly host: LinkHost) {
     this.#merge = new Merge(this.#waiting, host.log)
-    this.#patience = new Patience(host.time, (reason) => {
+    const giveUp = (reason: string) => {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
       this.#drop(DROPPED, reason, true)
-    })
+    }
+    this.#patience = new Patience(host.time, giveUp, () => this.#inbox.busy)
     this.#compaction = new Compaction(
       host.time,
       () => this.#standing(),
