@@ -258,20 +258,10 @@ export class OrderedTexts {
     return { text, name, from }
   }
 
-  /** Whether a colleague's change does nothing but write in one layer's text, and that text is known here. */
+  /** Whether a colleague's change writes in one text only, which is a layer's own and known here. */
   canGather(incoming: Message): boolean {
-    const [[key] = [], ...more] = typedIn(incoming)
-    const { ackID, nodeChanges = [], blobs, overruled } = incoming
-    return (
-      key !== undefined &&
-      this.#texts.has(key) &&
-      more.length === 0 &&
-      nodeChanges.length === 1 &&
-      Object.keys(nodeChanges[0]!).every((field) => PLAIN_TYPING.has(field)) &&
-      !ackID &&
-      !blobs?.length &&
-      !overruled?.length
-    )
+    const [[key, place] = [], ...more] = typedIn(incoming)
+    return place?.field === 'textData' && more.length === 0 && this.#texts.has(key!)
   }
 
   /** Merges such a change into the known text. `joined` returns the result of all gathered changes at once. */
@@ -315,8 +305,6 @@ export interface JoinedText {
   message: Message
   named: Message | undefined
 }
-
-const PLAIN_TYPING: ReadonlySet<string> = new Set(['guid', 'name', 'textData'])
 
 /** Whether a change starts with the text that the one before it left, so that both can be redone as one. */
 const goesOn = (change: TextWrite, next: TextWrite | null | undefined): boolean =>

@@ -537,7 +537,7 @@ export class RoomLink {
           if (!isTyped(each)) break
           const { decoded } = each.read!
           if (this.connection !== 'live') this.#writesOver ||= writesOver(this.#waiting, decoded)
-          this.#merge.gather(decoded)
+          this.#merge.gather(decoded, change.seq)
           this.#stranded.note(decoded)
         }
         taken.push({ change, known, echo: known === null ? null : this.#merge.echo(known, change.seq) })

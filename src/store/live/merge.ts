@@ -5,6 +5,7 @@ import {
   fieldsOfChange,
   forMade,
   forMadeHere,
+  isLaid,
   isRepeat,
   KEPT,
   type KeptTexts,
@@ -40,6 +41,7 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
+  type ItemChange,
   type Message,
   type NodeChange,
   nodeFieldName,
@@ -103,6 +105,49 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
+const LAYOUT: ReadonlySet<string> = new Set(['guid', 'size', 'transform', 'editInfo'])
+
+/** What a frame that writes in a text says of sizes and positions; null if it also does something else. */
+function layoutOf({
+  ackID,
+  nodeChanges = [],
+  itemChanges = [],
+  blobs,
+  overruled,
+}: Message): NodeChange[] | null {
+  const isOther = ({ guid, field, keys = [] }: ItemChange) =>
+    field === 'laid'
+      ? !!guid || !keys.every((key) => key === 'size' || key.includes(':'))
+      : field !== 'textData'
+  if (ackID || blobs?.length || overruled?.length || itemChanges.some(isOther)) return null
+  const rest = nodeChanges.map((change) => {
+    const { textData, name, ...layout } = change
+    return textData ? layout : change
+  })
+  const isLayout = rest.every((change) => Object.keys(change).every((field) => LAYOUT.has(field)))
+  return isLayout ? rest.filter((change) => Object.keys(change).length > 1) : null
+}
+
+/** Adds sizes and positions to the last of some messages. */
+function withLayout(messages: readonly Message[], layout: Message): Message[] {
+  const last = messages.at(-1)
+  if (!last) return [layout]
+  const { nodeChanges = [], itemChanges = [], overruled = [] } = layout
+  const byKey = new Map<GuidText, NodeChange>()
+  for (const change of [...nodeChanges, ...last.nodeChanges!]) {
+    const key = guidKey(change.guid!)
+    byKey.set(key, { ...byKey.get(key), ...change })
+  }
+  const all = [...(last.overruled ?? []), ...overruled]
+  const joined: Message = {
+    ...last,
+    nodeChanges: [...byKey.values()],
+    itemChanges: [...last.itemChanges!, ...itemChanges],
+    ...(all.length > 0 && { overruled: all }),
+  }
+  return [...messages.slice(0, -1), joined]
+}
+
 /** A frame of the room, as much of it as places such layers. */
 interface Crossed {
   number: number
@@ -130,6 +175,9 @@ export class Merge {
   readonly #alike = new Set<GuidText>()
   /** What others and this copy write in at once. */
   readonly #texts = new OrderedTexts(true)
+  /** What layout made of gathered texts: by layer, and which of that changes say to be layout's. */
+  readonly #layout = new Map<GuidText, NodeChange>()
+  readonly #laid = new Set<string>()
 
   constructor(
     private readonly waiting: Waiting,
@@ -280,12 +328,25 @@ export class Merge {
 
   /** Whether a frame does nothing but write in a known text, so that it can be gathered with others. */
   canGather(frame: Message): boolean {
-    return !this.waiting.isOfLayers && this.#texts.canGather(frame)
+    const { waiting } = this
+    if (waiting.isOfLayers || !this.#texts.canGather(frame) || !layoutOf(frame)) return false
+    const places = placesOf(frame)
+    return !places || crossingKeys(waiting.placings(), notePlacings(new Map(), places)).length === 0
   }
 
   /** Merges such a frame. `gathered` returns the result of all gathered frames at once. */
-  gather(frame: Message): void {
+  gather(frame: Message, number = 0): void {
     this.#texts.gather(frame)
+    for (const change of layoutOf(frame)!) {
+      const key = guidKey(change.guid!)
+      this.#layout.set(key, { ...this.#layout.get(key), ...change })
+    }
+    for (const { keys = [] } of frame.itemChanges?.filter(isLaid) ?? [])
+      for (const key of keys) this.#laid.add(key)
+    const places = this.waiting.size > 0 && placesOf(frame)
+    if (!places) return
+    if (this.#room) followRoom(this.#room, places, number)
+    this.#noteCrossed(places, number, this.#isPlacedHere())
   }
 
   /** Whether `gathered` has a text to correct, although no frame was gathered. */
@@ -295,16 +356,25 @@ export class Merge {
 
   /** Returns the journal entries for the gathered frames. */
   gathered(): Entry[] {
-    const joined = this.#texts.joined(this.waiting.typed())
-    this.#forget()
-    return joined.map(({ message, named }) => {
-      const left = encodeMessage(message)
+    const touched = this.waiting.touched()
+    const joined = this.#texts.joined(this.waiting.typed()).map(({ message, named }) => {
       // undo restores the name that others gave the layer
-      const isRenamed =
-        named && this.waiting.touched().get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
-      const told = isRenamed && withOverruled(left, encodeMessage(named), () => this.waiting.firsts())
-      return { kind: 'remote', message: told || left, ...(!told && { decoded: message }) }
+      const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
+      if (!isRenamed) return message
+      return decodeMessage(
+        withOverruled(encodeMessage(message), encodeMessage(named), () => this.waiting.firsts())!,
+      )
     })
+    const layout = this.#layout.size > 0 && {
+      ...messageOf([...this.#layout.values()]),
+      ...(this.#laid.size > 0 && { itemChanges: [{ field: 'laid', keys: [...this.#laid] }] }),
+    }
+    this.#layout.clear()
+    this.#laid.clear()
+    const kept = layout && this.#kept(encodeMessage(layout), touched, [])
+    this.#forget()
+    const entries = kept ? withLayout(joined, decodeMessage(kept)) : joined
+    return entries.map((decoded) => ({ kind: 'remote', message: encodeMessage(decoded), decoded }))
   }
 
   /** Of the layers that others place, and that this copy deleted and brought back, those that were moved here, too. */
