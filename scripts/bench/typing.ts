@@ -1,0 +1,64 @@
+// Several people type in one article at once: what each character costs everybody's page, with twelve people against two.
+// Aim: 1 or less, so that nobody's page falls behind because more people join.
+import { startTextInNode } from '../../engine/text/fixture.ts'
+import type { TextData } from '../../src/shared/schema/index.ts'
+import { Room } from '../../src/store/cloud/fixture.ts'
+import { articleOf, Typist } from '../../src/store/cloud/typing/fixture.ts'
+
+const LENGTH = 5000
+/** Characters that each person types; the first ones don't count. */
+const [WARM_UP, ROUNDS] = [5, 25]
+/** The room's messages arrive so many characters later. */
+const DELAY = 3
+
+await startTextInNode()
+
+const words = 'boats leave at noon from the old pier and come back before it gets dark and cold '
+const characters = Array.from({ length: Math.ceil(LENGTH / words.length) }, (_, i) =>
+  i % 3 ? words : words.trimEnd(),
+)
+  .join('\n')
+  .slice(0, LENGTH)
+const TEXTS: Record<string, TextData> = {
+  plain: { characters },
+  styled: {
+    characters,
+    characterStyleIDs: Array.from(characters, (_, at) => Math.floor(at / 40) % 4),
+    styleOverrideTable: [1, 2, 3].map((styleID) => ({ styleID, fontSize: 11 + styleID })),
+    lines: characters.split('\n').map(() => ({ lineType: 'UNORDERED_LIST', indentationLevel: 1 })),
+  },
+}
+
+/** ms of processor time for each character and page. */
+async function costOf(count: number, text: TextData): Promise<number> {
+  const room = new Room()
+  const start = articleOf(text)
+  const people = Array.from(
+    { length: count },
+    (_, i) => new Typist(room, i + 1, start, Math.floor(((i + 0.5) * LENGTH) / count)),
+  )
+  for (const person of people) await person.join()
+  let before = process.cpuUsage()
+  for (let round = 0; round < WARM_UP + ROUNDS; round++) {
+    if (round === WARM_UP) before = process.cpuUsage()
+    for (const person of people) {
+      person.type('abcdefghijkl'[round % 12]!)
+      await person.keepUp()
+      person.tell()
+    }
+    for (const person of people) {
+      await person.hear(Math.max(0, person.waiting - DELAY * count))
+      await person.keepUp()
+    }
+  }
+  const { user, system } = process.cpuUsage(before)
+  for (const person of people) person.close()
+  return (user + system) / 1000 / (ROUNDS * count * count)
+}
+
+for (const [name, text] of Object.entries(TEXTS)) {
+  const two = await costOf(2, text)
+  const twelve = await costOf(12, text)
+  console.log(`typing.${name} ${(twelve / two).toFixed(2)} ratio`)
+  if (process.env.VERBOSE) console.error(`2 people: ${two.toFixed(2)} ms, 12 people: ${twelve.toFixed(2)} ms`)
+}
