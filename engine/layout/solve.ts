@@ -125,10 +125,16 @@ export class Solver {
   }
 
   private place(cell: Cell) {
+    // trials come to other sizes than the layout itself
+    if (cell.isTrial) return
     const { layer, width, height, transform } = cell
     const { size } = layer.laid
     if (cell.isCut) this.cut.add(layer)
     this.env.place(layer, size.x === width && size.y === height ? size : { x: width, y: height }, transform)
+  }
+
+  private fit(group: Cell, x: number, y: number) {
+    if (!group.isTrial) this.env.fit(group.layer, x, y)
   }
 
   /** Null when nothing has to follow: a page, a section, or a container as large as its children knew it. */
@@ -668,7 +674,7 @@ export class Solver {
   private fitGroup(cell: Cell, frame: Frame | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
-    if (!cell.kids.length) return this.env.fit(cell.layer, 0, 0)
+    if (!cell.kids.length) return this.fit(cell, 0, 0)
     const own = frame && { ...frame, matrix: multiply(frame.matrix, cell.transform) }
     let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const kid of cell.kids) {
@@ -691,7 +697,7 @@ export class Solver {
       const origin = apply(cell.transform, x0, y0)
       cell.transform = { ...cell.transform, m02: origin.x, m12: origin.y }
     }
-    this.env.fit(cell.layer, shifted ? x0 : 0, shifted ? y0 : 0)
+    this.fit(cell, shifted ? x0 : 0, shifted ? y0 : 0)
     for (const kid of cell.kids) this.place(kid)
     cell.width = Math.max(LEAST, x1 - x0)
     cell.height = Math.max(0, y1 - y0)
