@@ -22,10 +22,7 @@ export function settingOf(name: string): unknown {
   }
 }
 
-/**
- * Returns the URL of a replacement for a service, for example of a proxy for fonts, if the settings file has one.
- * Without trailing slashes.
- */
+/** Returns the URL that the settings file gives for an external service, to use another server in its place. */
 export function serverOf(name: string): string | undefined {
   const given = settingOf(name)
   return typeof given === 'string' && /^https?:/.test(given) ? given.replace(/\/+$/, '') : undefined

@@ -355,7 +355,7 @@ export class Agents {
       const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch {
-      // not needed: connected programs look up the next token by themselves
+      // the next start creates another token, which connected programs look up by themselves
     }
     return token
   }

@@ -9,7 +9,7 @@ interface FileKind {
   is(value: unknown): boolean
   /** JSON text to read if the file is missing. */
   empty: string
-  /** JSON text that replaces an unreadable file, for files where that must not look like a missing file. */
+  /** JSON text to write in place of an unreadable file. Without it, the file is moved away and counts as missing. */
   broken?: string
   indent?: number
 }
