@@ -5,14 +5,14 @@ import { type AiPolicy, loadAiPolicy } from '../../shared/cloud/orgs/ai-policy.t
 import { t } from '../../shared/i18n/index.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
 
-/** ms that what organisations say counts. */
+/** How long the settings of organisations are reused before they are requested again, in ms. */
 const POLICY_TTL_MS = 5 * 60_000
 const FREE: AiPolicy = { disabled: false, limit: null }
 
 export interface AllowanceNeeds {
   settings(): AiSettings
   store: Pick<StoreClient, 'orgs' | 'ai'>
-  /** Who is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   account(): string | null
   now?(): number
 }
@@ -24,18 +24,21 @@ function overLimitMessage({ allowance, resetsAt }: Pick<AiBalance, 'allowance' |
     : `You've used all ${allowance.toLocaleString('en-US')} AI credits for this month. They reset on ${when}.`
 }
 
-/** Whether AI may do something now: the user's own switch and credits, and what their organisations say. */
+/**
+ * Decides whether AI may be used. That depends on the user's settings and credits, and on the rules of the user's
+ * organisations.
+ */
 export class Allowance {
   readonly #needs: AllowanceNeeds
   #known: { account: string | null; at: number; policy: AiPolicy } | null = null
-  /** How often it heard of a change. */
+  /** Counts the changes of organisations, to notice one that happens during a request. */
   #told = 0
 
   constructor(needs: AllowanceNeeds) {
     this.#needs = needs
   }
 
-  /** An organisation changed: it is asked anew. */
+  /** Clears the cached rules, because an organisation has changed. */
   forget(): void {
     this.#known = null
     this.#told++
@@ -55,12 +58,15 @@ export class Allowance {
         throw error
       })
     const policy = await loadAiPolicy({ orgs: { list, get: (id: string) => orgs.get(id) } as typeof orgs })
-    // the store may only have started, and a change may have come meanwhile
+    // don't cache the rules if the request has failed or an organisation has changed meanwhile
     if (isRead && told === this.#told) this.#known = { account, at: now(), policy }
     return policy
   }
 
-  /** Null when it may. A balance that can't be read stops nobody. */
+  /**
+   * Returns why an action may not run now, or null if it may. Actions are allowed if the balance of credits can't be
+   * read.
+   */
   async refusal(action: string): Promise<AiError | null> {
     const { settings: read, store } = this.#needs
     const settings = read()

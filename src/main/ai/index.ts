@@ -24,26 +24,26 @@ import { TrackedRuns } from './tracked.ts'
 export interface AiNeeds {
   platform: Platform
   data: DataFolder
-  /** How the user's own programs are found, started and ended. */
+  /** Finds, starts and ends the user's own programs. */
   programs: Programs & { which(name: string): Promise<string | null> }
-  /** Who can answer, as chats know them. */
+  /** The providers that can respond, as chats use them too. */
   answerers: Answerers
   store: AllowanceNeeds['store']
-  /** Who is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   account(): string | null
-  /** Tells the organisation of the page's file what was asked there. */
+  /** Reports a prompt to the organisation that the page's file belongs to. */
   report(view: View, prompt: string, action: string): void
-  /** The person switched AI off: whatever still runs elsewhere has to end. */
+  /** Called when the user has turned AI off, so that agents in chats end as well. */
   turnedOff(): void
 }
 
 export interface Ai {
-  /** Why an action may not run now; null when it may. */
+  /** Returns why an action may not run now, or null if it may. */
   refusal(action: string): Promise<AiError | null>
   stop(): void
 }
 
-/** Single questions to models, models on this computer, and providers who make pictures. */
+/** Starts the service for AI outside chats: single questions to models, images, and models that run on this device. */
 export function startAi(given: AiNeeds): Ai {
   const { platform, data, programs, answerers, store, account, report, turnedOff } = given
   const { channels } = platform

@@ -12,7 +12,7 @@ const oneLine = (text: string, most: number) =>
     .replace(/[\s\x00-\x1f\x7f]+/g, ' ')
     .trim()
     .slice(0, most)
-/** Names are other people's words: none may end its bracket and give orders. */
+/** Quotes a name for a prompt. Names may come from other people, and without quotes they could add instructions. */
 const named = (name: string) => JSON.stringify(oneLine(name, MOST_NAME))
 
 const KIND: Readonly<Record<string, string>> = {
@@ -23,7 +23,7 @@ const KIND: Readonly<Record<string, string>> = {
   'image/gif': 'GIF picture',
 }
 
-/** A turn's message: where the person is, what they gave along, and their words. */
+/** Builds the message for a chat turn: the open file and selection, attachments, skills and the user's text. */
 export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): string {
   const { context, attachments, prompt } = request
   const selected = context.selection.map(({ type, name, id, width, height, format }) => {
@@ -67,11 +67,11 @@ function skillsNote({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'skill'
   return parts.length > 0 ? `${parts.join('\n')}\n` : ''
 }
 
-/** For an agent that doesn't know the chat yet: what was said before, also by others. */
+/** Builds the message with all earlier messages of the chat, for an agent that doesn't know them yet. */
 export function promptWithHistory(request: CliRequest, attachHow?: string): string {
   const message = promptWithContext(request, attachHow)
   if (request.history.length === 0) return message
-  // an answer may quote a page or a file: no line of it begins as the user's words do
+  // indent further lines: a response may quote text that looks like the beginning of a user's message
   const said = request.history.map(
     ({ role, text }) =>
       `${role === 'user' ? 'User' : 'Assistant'}: ${text.replace(/\r\n?|[\n\u2028\u2029]/g, '\n  ')}`,
@@ -79,7 +79,7 @@ export function promptWithHistory(request: CliRequest, attachHow?: string): stri
   return `[The conversation so far]\n${said.join('\n\n')}\n\n[The user's new message]\n${message}`
 }
 
-/** A single question, for an agent that is given one text. */
+/** Builds a single question as one text, for agents that can't receive instructions separately. */
 export function oneShotText({ system, prompt, images = [] }: OneShotInput): string {
   const files = images.map(({ path }) => path).join(', ')
   const look = files && `\n\n[Look at these pictures in your folder first: ${files}]`

@@ -12,11 +12,11 @@ import { sealAsync, unsealAsync } from '../secrets.ts'
 
 const SETTINGS = 'ai/settings.json'
 const KEYS = 'ai/keys.json'
-/** For the user alone. */
+/** File mode that lets only the user read and write a file. */
 const PRIVATE = 0o600
 const MAX_KEY = 4000
 
-/** The user's AI settings, and the keys of the image services, which never leave the main process. */
+/** Stores the user's AI settings, and the API keys of image services. Pages never receive the keys. */
 export class AiSettingsFile {
   constructor(
     private readonly data: DataFolder,

@@ -1,12 +1,12 @@
 import { cancelled } from '../../shared/ai/errors.ts'
 import type { View } from '../platform/types.ts'
 
-/** Runs that pages have started, so that they can be cancelled, and end with their page. */
+/** The AI runs that pages have started. Pages can cancel them, and they end when their page closes. */
 export class TrackedRuns {
   readonly #runs = new Map<string, AbortController>()
   readonly #followed = new WeakSet<View>()
 
-  /** `end` frees the id. */
+  /** Registers a run of a page. Call `end` after the run, so that its id can be used again. */
   track(view: View, runId: string): { signal: AbortSignal; end(): void } {
     const key = `${view.id}:${runId}`
     if (this.#runs.has(key)) throw new Error(`ai: run ${runId} is already running`)
@@ -14,7 +14,7 @@ export class TrackedRuns {
     this.#runs.set(key, controller)
     if (!this.#followed.has(view)) {
       this.#followed.add(view)
-      // a page that was reloaded is another one
+      // a page that was reloaded doesn't know its runs any more
       for (const end of ['destroyed', 'gone', 'navigated'] as const) view.on(end, () => this.cancelAll(view))
     }
     return {
@@ -29,7 +29,7 @@ export class TrackedRuns {
     this.#runs.get(`${view.id}:${runId}`)?.abort(cancelled())
   }
 
-  /** Without a view, everybody's. */
+  /** Cancels all runs of a page. Without a page, it cancels those of all pages. */
   cancelAll(view?: View): void {
     for (const [key, controller] of this.#runs)
       if (!view || key.startsWith(`${view.id}:`)) controller.abort(cancelled())

@@ -2,10 +2,10 @@ import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
 import type { ToolItem, ToolResult } from '../../../shared/agents/tool-call.ts'
 
 const MOST_ITEMS = 20
-/** Characters for the envelope, and what runners say about the text in it. */
+/** Characters that a text may have beyond the limit, for its marking as untrusted and the tool's own remarks. */
 const ROOM = 2000
 
-/** What a model gets of an answer, however large that is. */
+/** Limits a tool's result to a size that an agent's model can take. */
 export function boundResult({ content = [], isError, touched }: ToolResult): ToolResult {
   const items = content.slice(0, MOST_ITEMS).map(bounded)
   return {

@@ -50,7 +50,7 @@ const ENTRY = {
   agent: 'Agent',
 }
 
-test('the owner is asked until they say “always”, and each access stands in the log', async () => {
+test('asks each time until the user answers “always”, and logs each access', async () => {
   ask.mockResolvedValueOnce({ allow: false }).mockRejectedValueOnce(new Error('gone'))
   const no = "The owner didn't allow read_file (a.txt). Don't call it again for this request."
   expect([await call(), await call()]).toEqual([no, no])
@@ -69,7 +69,7 @@ test('the owner is asked until they say “always”, and each access stands in 
   expect(logged).toEqual(['denied', 'denied', 'ok', 'ok'].map((outcome) => ({ ...ENTRY, outcome })))
 })
 
-test('what is off, by the owner, an organisation or this build, is neither offered nor run', async () => {
+test('neither offers nor runs tools that the user, an organisation or this build has turned off', async () => {
   expect(await hub.on()).toEqual(['files', 'apps'])
   settings = { ...settings, policies: { ...settings.policies, files: 'off' } }
   forcedOff = ['apps']
@@ -86,7 +86,7 @@ test('what is off, by the owner, an organisation or this build, is neither offer
   ])
 })
 
-test('what the owner changes while the card is open counts', async () => {
+test('applies settings that the user has changed while a question was open', async () => {
   const folders = ['/work/site']
   ask.mockImplementationOnce(async () => {
     settings = { ...settings, files: { folders } }
@@ -103,7 +103,7 @@ test('what the owner changes while the card is open counts', async () => {
   expect(runner).toHaveBeenCalledTimes(1)
 })
 
-test('an answer has so many calls, those side by side and the denied ones too', async () => {
+test('limits the calls of a turn, including parallel and refused ones', async () => {
   const { callsPerTurn } = REACH_LIMITS
   ask.mockResolvedValue({ allow: false })
   await Promise.all(Array.from({ length: callsPerTurn }, () => call()))
@@ -114,7 +114,7 @@ test('an answer has so many calls, those side by side and the denied ones too', 
   )
 })
 
-test('time is up for the runner, not for the owner who decides', async () => {
+test('the time limit doesn’t include the time that the user takes to decide', async () => {
   vi.useFakeTimers()
   const limit = REACH_LIMITS.timeoutMs.apps
   let signal: AbortSignal | undefined
@@ -134,7 +134,7 @@ test('time is up for the runner, not for the owner who decides', async () => {
   expect(ask).not.toHaveBeenCalled()
 })
 
-test('an answer is bounded, and the log tells the owner’s “no” from a failure', async () => {
+test('limits the size of results, and logs refusals and failures separately', async () => {
   settings = { ...settings, policies: { ...settings.policies, files: 'allow' } }
   const { text, imageBase64 } = REACH_LIMITS
   const item = { type: 'text' as const, text: 'x' }
@@ -158,7 +158,7 @@ test('an answer is bounded, and the log tells the owner’s “no” from a fail
   expect(logged.slice(2).map(({ outcome }) => outcome)).toEqual(['denied', 'error', 'error'])
 })
 
-test('the log keeps the newest, in a file that doesn’t grow for ever', async () => {
+test('keeps only the newest log entries, also in the file', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-log-'))
   try {
     const path = join(folder, 'access-log.jsonl')

@@ -15,21 +15,21 @@ import type { AccessEntry } from './log.ts'
 
 export interface ReachCaller {
   turn: Pick<RunningTurn, 'id' | 'chatId' | 'fileKey'>
-  /** Its name. */
+  /** Name of the agent, for the log. */
   agent: string
-  /** Ends when nobody waits for the answer any more. */
+  /** Aborts when the agent no longer waits for the result. */
   signal: AbortSignal
 }
 
-/** What a runner knows of its call. */
+/** What a tool's handler receives besides the arguments. */
 export interface ReachContext extends ReachCaller {
   settings: ReachSettings
   policy: Exclude<ReachPolicy, 'off'>
-  /** Ends also when the time is up: nothing may be read or made from then on. */
+  /** Also aborts when the time limit is reached. Nothing may be read or created after that. */
   signal: AbortSignal
   /**
-   * Stops the clock until the returned function is called: while the owner decides, or for good once layers are
-   * being made, as an agent that hears "too long" makes them again.
+   * Pauses the time limit until the returned function is called, for example while the user decides. While layers are
+   * being created it isn't resumed: an agent that gets a timeout would create them a second time.
    */
   holdClock(): () => void
 }
@@ -42,22 +42,28 @@ export type ReachRunner = (
 export interface ReachNeeds {
   settings(): Promise<ReachSettings>
   setPolicy(capability: ReachCapability, policy: ReachPolicy): Promise<unknown>
-  /** What organisations turned off for their members. */
+  /** Returns what the user's organisations have turned off for their members. */
   forcedOff(): Promise<readonly ReachCapability[]>
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   log(entry: AccessEntry): Promise<unknown>
-  /** A capability without one is off. */
+  /** The handlers that run the tools of each capability. A capability without a handler is turned off. */
   runners: Partial<Record<ReachCapability, ReachRunner>>
   now?(): number
 }
 
-/** The owner says "no" in a runner's card too. Systems and servers deny things of their own. */
+/**
+ * Matches results which say that the user has refused something. Other refusals come from the system or a server, and
+ * count as errors.
+ */
 const DENIED = /\bowner (?:didn.t (?:pick|allow)|denied)/i
 
-/** Every call that reaches beyond the open file passes here: what may run, who is asked, for how long, and the log. */
+/**
+ * Runs all tool calls that access data outside the open file. Checks the settings, asks the user for permission, limits
+ * time and number of calls, and logs each access.
+ */
 export class ReachHub {
   readonly #needs: ReachNeeds
-  /** Calls of each answer that is being given; they go with it. */
+  /** Number of calls in each running turn. */
   readonly #calls = new WeakMap<object, number>()
 
   constructor(needs: ReachNeeds) {
@@ -68,7 +74,7 @@ export class ReachHub {
     return Object.keys(this.#needs.runners) as ReachCapability[]
   }
 
-  /** Those that chats see now. */
+  /** Returns the tools that chats can use at the moment. */
   async tools(): Promise<ReachTool[]> {
     const [settings, forcedOff] = await this.#rules()
     return REACH_TOOLS.filter(
@@ -77,7 +83,7 @@ export class ReachHub {
     )
   }
 
-  /** The capabilities that any of those belong to. */
+  /** Returns the capabilities of which chats can use at least one tool at the moment. */
   async on(): Promise<ReachCapability[]> {
     return [...new Set((await this.tools()).map(({ capability }) => capability))]
   }
@@ -90,7 +96,7 @@ export class ReachHub {
     return Promise.all([this.#needs.settings(), this.#needs.forcedOff()])
   }
 
-  /** `run` takes the place of the capability's own runner for this call; all else holds for it too. */
+  /** Runs a tool call. `run` replaces the usual handler of the tool; all checks still apply. */
   async call(
     caller: ReachCaller,
     name: string,
@@ -139,7 +145,7 @@ export class ReachHub {
         'too many calls this turn',
         `That's ${callsPerTurn} calls that reach outside this file in one turn: finish with what you have.`,
       )
-    // the picking of a window is the answer to it
+    // for windows of other applications, the user gives permission by picking a window
     if (policy === 'ask' && capability !== 'apps') {
       const { allow, remember } = await this.#ask(caller, tool, args, target)
       if (!allow) {
@@ -148,7 +154,8 @@ export class ReachHub {
           `The owner didn't allow ${name} (${target}). Don't call it again for this request.`,
         )
       }
-      // what the owner changed while the card was open counts: a folder taken back, or all of it turned off
+      // read the settings again: the user may have removed a folder or turned off the capability while the question was
+      // open
       ;[settings, forcedOff] = await this.#rules()
       if (effectivePolicy(settings, forcedOff, capability) === 'off')
         return refuse('turned off', `${title} was turned off meanwhile.`)
@@ -175,7 +182,10 @@ export class ReachHub {
     return this.#needs.ask(turn.id, question, signal).catch(() => ({ allow: false }))
   }
 
-  /** Answers when the runner does, when its time is up, or when nobody waits any more. */
+  /**
+   * Runs a tool's handler. Returns its result, or an error as soon as the time limit is reached or the agent no longer
+   * waits.
+   */
   async #run(
     { name, title, capability }: ReachTool,
     runner: ReachRunner,
@@ -211,7 +221,7 @@ export class ReachHub {
   }
 }
 
-/** A time limit that stands still while somebody holds it. */
+/** A time limit that can be paused. */
 class Clock {
   readonly #ended = new AbortController()
   readonly signal = this.#ended.signal

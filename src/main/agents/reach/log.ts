@@ -11,11 +11,14 @@ export type AccessEntry = AccessLogEntry
 const MOST_DETAIL = 300
 const MOST_LINES = REACH_LIMITS.log * 1.25
 
-/** Every access of agents beyond the open file, one a line. A record: a disk that is full stops no call. */
+/**
+ * Log of all accesses to data outside the open file, with one entry per line. Errors while writing it are ignored, so
+ * that a full disk doesn't stop tool calls.
+ */
 export class AccessLog {
   readonly #path: string
   #entries: AccessEntry[] | null = null
-  /** In the file, with those that can't be read. */
+  /** Number of lines in the file, including unreadable ones. */
   #lines = 0
   #queue: Promise<unknown> = Promise.resolve()
 
@@ -35,7 +38,7 @@ export class AccessLog {
     await added.catch((error) => console.warn('[agents] the access log:', error.message))
   }
 
-  /** The newest first. */
+  /** Returns all entries, the newest first. */
   newest(): Promise<AccessEntry[]> {
     return this.#inTurn(async (entries) => entries.toReversed())
   }

@@ -3,22 +3,25 @@ import { isObject } from '../../../shared/json.ts'
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { PrivateFile } from '../private-file.ts'
 
-/** ms that what organisations say counts. */
+/** How long the settings of organisations are reused before they are requested again, in ms. */
 const TTL_MS = 60_000
 
 export interface OrganisationsNeeds {
   orgs: Pick<StoreClient['orgs'], 'list' | 'get'>
-  /** Who is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   account(): string | null
-  /** What was known last, for when nobody answers. */
+  /** Stores the last known settings, for when the service can't be reached. */
   file: PrivateFile
   now?(): number
 }
 
-/** Whether each organisation turned AI off. */
+/** Whether each organisation has turned off AI, by the organisation's id. */
 type Known = Record<string, boolean>
 
-/** What organisations keep their members' agents from: one that turned AI off lets them reach nothing beyond the file. */
+/**
+ * Finds out what the user's organisations forbid to agents. If one of them has turned off AI, agents can't access
+ * anything outside the open file.
+ */
 export class OrganisationRules {
   readonly #needs: OrganisationsNeeds
   #read: { account: string; at: number; isOff: boolean } | null = null

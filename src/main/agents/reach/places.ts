@@ -5,18 +5,18 @@ import { proxyFor } from '../../../shared/cloud/proxies.ts'
 import { type Address, ownRanges, type Resolver, systemResolver } from '../../guarded-request.ts'
 
 export interface PlaceParts {
-  /** The application's own, which nobody reaches. */
+  /** Returns the application's own ports, which agents can't access. */
   ownPorts(): readonly number[]
   resolver?: Resolver
-  /** The proxy that leads to an address, where this computer needs one. */
+  /** Returns the proxy that this device needs for a URL, or null. */
   proxy?: typeof proxyFor
 }
 
 export type Place = { reason: string } | { address: Address; byProxy: false } | { byProxy: true }
 
 /**
- * The one address that a request may go to. Whoever asks connects to it, and not to the name: that may mean something
- * else a moment later.
+ * Checks whether a URL may be requested, and returns the IP address to connect to. Callers must connect to this address
+ * and not to the host name, which may lead to another address a moment later.
  */
 export async function checkedPlace(
   url: URL,
@@ -30,7 +30,7 @@ export async function checkedPlace(
   const family = isIP(host)
   const byProxy = !allowedLocal && proxy(url) !== null
   const found = family ? [{ address: host, family }] : await resolver(host).catch(() => [])
-  // where the proxy is the only way out, this computer often can't look names up
+  // this device often can't resolve host names if a proxy is the only way out
   if (found.length === 0) return byProxy ? { byProxy } : { reason: `${hostPort} wasn't found.` }
   const own = ownRanges()
   if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address, own)))

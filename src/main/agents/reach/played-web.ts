@@ -3,15 +3,15 @@ import { pinnedFetch } from '../../guarded-request.ts'
 import type { ReachParts } from './index.ts'
 
 interface Played {
-  /** Where every public address leads. */
+  /** Port of the local server that responds for all public addresses. */
   port: number
-  /** What each look-up of a name answers, the last one for ever. */
+  /** The IP addresses that each lookup of a host name returns, one list per lookup. The last list is repeated. */
   names: Record<string, string[][]>
 }
 
 /**
- * A web for test runs, on this computer. It only answers for what lies outside: which places may be reached is decided
- * before, as always.
+ * Simulates the web for tests with a server on this device. It only replaces the network: whether a URL may be
+ * requested is checked as usual.
  */
 export function playedWeb(given: string): NonNullable<ReachParts['web']> {
   const { port, names } = JSON.parse(given) as Played

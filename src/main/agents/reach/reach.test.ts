@@ -80,7 +80,7 @@ const run = async (name: string, args: Record<string, unknown> = {}) => {
   )
 }
 
-test('the owner’s decisions are checked, kept, and count from the next call on', async () => {
+test('checks and stores the user’s settings, and applies them from the next call on', async () => {
   const site = join(folder, 'site')
   await mkdir(site)
   await mkdir(join(folder, 'data/inside'), { recursive: true })
@@ -107,7 +107,7 @@ test('the owner’s decisions are checked, kept, and count from the next call on
   expect(await call('log')).toMatchObject([{ outcome: 'refused' }, { outcome: 'ok', agent: 'Agent' }])
 })
 
-test('settings that can’t be read are no “ask”, also after the next start', async () => {
+test('turns everything off if the settings can’t be read, also after the next start', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   await mkdir(join(folder, 'agents'), { recursive: true })
   await writeFile(join(folder, 'agents/reach.json'), '{"policies": {"files": "o')
@@ -115,7 +115,7 @@ test('settings that can’t be read are no “ask”, also after the next start'
   expect(await readFile(join(folder, 'agents/reach.json.broken'), 'utf8')).toContain('"o')
 })
 
-test('an organisation’s “off” holds while it can’t be asked', async () => {
+test('keeps an organisation’s restriction while the service can’t be reached', async () => {
   account = 'ada'
   list.mockResolvedValue([{ id: 'o', role: 'member' }])
   expect(await reach.hub.on()).toEqual([])
@@ -128,7 +128,7 @@ test('an organisation’s “off” holds while it can’t be asked', async () =
   expect(await start().hub.on()).toEqual(['web', 'github', 'files', 'apps'])
 })
 
-test('a skill from an address passes the gate of the web, and never a local place', async () => {
+test('reads a skill by URL only if web access is allowed, and never from a local address', async () => {
   const turn = { id: 't', chatId: 'c', fileKey: 'f' }
   const read = (url: string) =>
     reach.readSkill({
@@ -165,7 +165,7 @@ const TREE = {
   ],
 }
 
-test('agents read the repositories that were picked, and no other', async () => {
+test('reads only repositories that the user has picked', async () => {
   github = (path, { headers }, response) => {
     if (path === '/user') return { login: 'ada' }
     if (path === '/repos/ada/site') return { full_name: 'ada/site', default_branch: 'main', private: true }
@@ -231,7 +231,7 @@ test('agents read the repositories that were picked, and no other', async () => 
   expect(kept.join()).not.toContain(TOKEN)
 })
 
-test('GitHub’s refusals say what to do, and a lost token is no connection', async () => {
+test('explains errors of GitHub, and shows an unreadable token as not connected', async () => {
   github = (_, _request, response) => {
     response.writeHead(403, {
       'x-ratelimit-remaining': '0',
@@ -250,7 +250,7 @@ test('GitHub’s refusals say what to do, and a lost token is no connection', as
   }
   await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('connect again')
   expect((await call('view')).github).toEqual({ connected: false, deviceFlow: true })
-  // a network that shows its own page first, and none at all
+  // a network with its own log-in page, and no network at all
   github = (_, _request, response) => void response.end('<html>Sign in to the train’s network')
   await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('Is this computer online?')
   github = (_, _request, response) => void response.destroy()
@@ -262,7 +262,7 @@ test('GitHub’s refusals say what to do, and a lost token is no connection', as
   expect((await call('githubDisconnect')).github).toEqual({ connected: false, deviceFlow: true })
 })
 
-test('a code on GitHub’s page connects, as slowly as GitHub wants', async () => {
+test('connects by a code, and polls only as often as GitHub allows', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
     const answers: object[] = [

@@ -20,7 +20,10 @@ export interface AccessPatch {
   folders?: string[]
 }
 
-/** What the owner decided. Nothing of it is remembered here: a change counts from the next call on. */
+/**
+ * The user's settings for agents' access to data outside the open file. They are read anew for each call, so a change
+ * applies from the next call on.
+ */
 export class ReachSettingsFile {
   readonly #file: PrivateFile
 
@@ -29,7 +32,8 @@ export class ReachSettingsFile {
       is: isObject,
       empty: '{}',
       indent: 1,
-      // perhaps it said "off": the owner has to look at it again
+      // turn everything off if the file can't be read: it may have said so, and the user has to check the settings
+      // again
       broken: JSON.stringify(CLOSED_REACH_SETTINGS, null, 1),
     })
   }
@@ -38,10 +42,10 @@ export class ReachSettingsFile {
     return this.#file.changed
   }
 
-  /** For the owner, who reads why it fails. */
+  /** Reads the settings to show them to the user. Throws if they can't be read. */
   read = async (): Promise<ReachSettings> => cleanReachSettings(await this.#file.read())
 
-  /** For calls of agents: what can't be read is off. */
+  /** Reads the settings that apply to an agent's call. If they can't be read, everything is turned off. */
   rules = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
 
   async #change(to: (now: ReachSettings) => ReachSettings): Promise<void> {
@@ -84,6 +88,6 @@ const policiesIn = (given: unknown): Partial<ReachSettings['policies']> =>
 const texts = (list: readonly string[], most: number): string[] =>
   list.slice(0, most).filter(({ length }) => length > 0 && length <= MOST_TEXT)
 
-/** Letter case makes no difference to hosts and repositories. */
+/** Removes duplicates. Upper and lower case make no difference in names of hosts and repositories. */
 const distinct = (list: readonly string[]): string[] =>
   list.filter((text, at) => list.findIndex((each) => each.toLowerCase() === text.toLowerCase()) === at)

@@ -5,18 +5,18 @@ import { isBinary } from './folders/kinds.ts'
 import type { ReachContext } from './hub.ts'
 import { checkedPlace, type PlaceParts } from './places.ts'
 
-/** A whole sentence for the agent. */
+/** An error whose message is a complete sentence for the agent. */
 export class SkillFetchError extends Error {}
 
 export interface WebParts extends PlaceParts {
-  /** In place of the request to the address that passed. */
+  /** Replaces sending requests in tests. */
   fetcher?: typeof pinnedFetch
 }
 export type WebContext = Pick<ReachContext, 'settings' | 'signal'>
 
 export interface WebText {
   text: string
-  /** For people and agents. */
+  /** The source of the text, as shown to users and agents. */
   from: string
   type: string
 }
@@ -37,7 +37,7 @@ async function placeOf(
   return found.byProxy ? null : found.address
 }
 
-/** A text from the web. With `part` only its first bytes are asked for and read. */
+/** Fetches a text from the web. With `part`, only its first `most` bytes are requested and read. */
 export async function fetchText(
   address: string,
   context: WebContext,
@@ -46,7 +46,8 @@ export async function fetchText(
 ): Promise<WebText> {
   let url = new URL(address)
   for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
-    // whoever sends us on chooses the address, and could write orders in it
+    // after a redirect, show only the new host: the website chooses the rest of the URL and could write instructions
+    // into it
     const from = displayUrl(address) + (hop > 0 ? ` (from ${url.host})` : '')
     const place = await placeOf(url, from, context, parts)
     const request = {
@@ -83,7 +84,7 @@ async function textOf(response: Response, from: string, most: number, part: bool
   return { text: Buffer.from(bytes).toString('utf8'), type: response.headers.get('content-type') ?? '' }
 }
 
-/** Servers that know no parts send all of it. */
+/** Reads the first bytes of a response. Some servers send the whole file, although only a part was requested. */
 async function readFirst(response: Response, most: number): Promise<Uint8Array> {
   const chunks: Uint8Array[] = []
   let length = 0

@@ -4,23 +4,26 @@ import type { AgentTool } from '../../../shared/agents/tools/index.ts'
 import type { GivenTool } from '../../../shared/agents/turns.ts'
 import type { Session } from './sessions.ts'
 
-/** A tool that opened a file says so: the client's next calls are about that one. */
+/**
+ * The result of a tool call. `opened` is the key of a file that the tool has opened. The agent's next calls then work
+ * on this file.
+ */
 export type RunResult = ToolResult & { opened?: string }
 
-/** What the server needs of the rest of the application. */
+/** What the agents' server needs from the rest of the application. */
 export interface McpHost {
   readonly version: string
   readonly tools: readonly AgentTool[]
-  /** The file in front, when there is one. */
+  /** Returns the key of the file that the user is looking at, or null. */
   activeFileKey(): string | null
   isOpen(fileKey: string): boolean
-  /** The signal ends when nobody waits for the answer any more. */
+  /** Runs a tool call. `signal` aborts when the agent no longer waits for the result. */
   runTool(fileKey: string | null, call: AgentToolCall, signal: AbortSignal): Promise<RunResult>
-  /** Whether only a manager's chat may call it. */
+  /** Whether only a manager's chat may call this tool. */
   isManagers(name: string): boolean
-  /** Whether a chat's call gets there though the tool isn't offered now: it is told why it can't have it. */
+  /** Whether chats may call this tool even if it isn't offered at the moment. They then get an error that says why. */
   isGated?(name: string): boolean
-  /** What a session has beyond the list of tools, such as its chat's connectors. */
+  /** Returns tools that only this session has, such as those of its chat's connectors. */
   extraTools(session: Session): Promise<GivenTool[]>
   report(fileKey: string, tool: string): void
   onConnections(list: McpConnection[]): void

@@ -2,7 +2,7 @@ const OWN = `No file open? list_files finds one, file_action opens it, create_fi
 You stay with your file, whatever the owner brings to the front. file_action open moves you to another.`
 const CHATS = "You stay with your chat's file, also when you open another one."
 
-/** What an agent is told when it connects. It names only tools that the list has. */
+/** Returns the instructions that an agent gets when it connects. They may only name tools from the server's list. */
 export const mcpInstructions = (
   isChat: boolean,
 ): string => `These tools work in the design file that the owner has open in Mirelo.

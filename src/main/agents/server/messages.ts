@@ -6,7 +6,7 @@ import { mcpInstructions } from './instructions.ts'
 import type { Session } from './sessions.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
-/** The newest first. */
+/** Supported versions of the Model Context Protocol, the newest first. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
 
 class RpcError extends Error {
@@ -24,7 +24,7 @@ export const rpcError = (id: unknown, code: number, message: string) => ({
   error: { code, message },
 })
 
-/** The reply to one message of a client; null for a notice that needs none. */
+/** Handles one message from a client and returns the response. Null for a notification, which needs none. */
 export async function answerMessage(
   host: McpHost,
   session: Session,
@@ -49,7 +49,10 @@ export async function answerMessage(
   }
 }
 
-/** Clients lose patience, say so and try again: what goes on until then would be there twice. */
+/**
+ * Runs a request until its client cancels it. Clients that get impatient cancel a request and repeat it; if the first
+ * one went on, its changes would be made twice.
+ */
 async function untilCancelled<T>(
   { running }: Session,
   id: unknown,

@@ -95,7 +95,7 @@ test.each([
   ],
   [{ Authorization: `bearer ${TOKEN}` }, 200, null],
   [{ 'Mcp-Session-Id': 'unknown' }, 404, 'Session not found'],
-])('a request with %j is answered %i', async (headers, status, message) => {
+])('a request with %j gets the status %i', async (headers, status, message) => {
   const { post, rpc } = await start()
   const answer = await post(rpc('ping'), headers as Record<string, string>)
   expect(answer.status).toBe(status)
@@ -103,7 +103,7 @@ test.each([
   else expect(answer.json).toEqual({ jsonrpc: '2.0', id: 1, result: {} })
 })
 
-test('other paths, methods and bodies are refused, each with its own word', async () => {
+test('refuses other paths, methods and bodies with different errors', async () => {
   const { post, rpc } = await start()
   expect(await post(rpc('ping'), {}, 'POST', '/other')).toMatchObject({ status: 404 })
   expect(await post('', {}, 'GET')).toMatchObject({
@@ -118,7 +118,7 @@ test('other paths, methods and bodies are refused, each with its own word', asyn
   expect(large).toMatchObject({ status: 413, json: { error: { message: expect.stringContaining('32 MB') } } })
 })
 
-test('greets in the version that is asked for, or in the newest', async () => {
+test('uses the requested protocol version, or else the newest', async () => {
   const { post, rpc, server } = await start()
   const greet = async (protocolVersion?: string) => {
     const { json, session } = await post(
@@ -138,7 +138,7 @@ test('greets in the version that is asked for, or in the newest', async () => {
   expect(server.connections(Date.now() + 16 * 60_000)).toEqual([])
 })
 
-test('a script that never sends its session back pushes nobody out, and is one connection', () => {
+test('a script that never reuses its session counts as one connection and displaces no other', () => {
   const sessions = new Sessions(TOKEN)
   const agent = sessions.open('external', 0)
   agent.isKept = true
@@ -147,7 +147,7 @@ test('a script that never sends its session back pushes nobody out, and is one c
   expect(sessions.connections(1100)).toHaveLength(2)
 })
 
-test('several messages come back as a list, notices alone as nothing', async () => {
+test('responds to several messages with a list, and to notifications with nothing', async () => {
   const { post, rpc } = await start()
   const notice = { jsonrpc: '2.0', method: 'notifications/initialized' }
   expect(await post([notice, notice])).toMatchObject({ status: 202, text: '', session: expect.any(String) })
@@ -157,7 +157,7 @@ test('several messages come back as a list, notices alone as nothing', async () 
   ])
 })
 
-test('a client keeps its file, whatever is brought to the front', async () => {
+test('a client keeps working on its file when the user shows another one', async () => {
   let front: string | null = 'a'
   const open = new Set(['a', 'b'])
   const { post, call, ran } = await start({ activeFileKey: () => front, isOpen: (key) => open.has(key) })
@@ -173,14 +173,14 @@ test('a client keeps its file, whatever is brought to the front', async () => {
     isError: true,
     content: [{ text: expect.stringContaining('is closed. Open it again') }],
   })
-  // the way out of there
+  // tools that find and open files still work
   expect((await post(call('list_files'), own)).json.result.isError).toBeUndefined()
   front = null
   expect((await post(call('get_selection'))).json.result.content[0].text).toContain('No design file is open')
   expect((await post(call('list_files'))).json.result.isError).toBeUndefined()
 })
 
-test('a file that a tool opened is the client’s from then on', async () => {
+test('a client goes on with the file that its tool has opened', async () => {
   const { post, call, server } = await start({
     activeFileKey: () => null,
     runTool: async () => ({ ...textResult('ok'), opened: 'new' }),
@@ -189,7 +189,7 @@ test('a file that a tool opened is the client’s from then on', async () => {
   expect(server.connections()[0]?.fileKey).toBe('new')
 })
 
-test('a chat’s token reaches its file alone, and nothing between its answers', async () => {
+test('a chat’s token gives access only to its file, and only during a turn', async () => {
   const { server, post, call, rpc, ran } = await start()
   const grant = {
     fileKey: 'own',
@@ -229,7 +229,7 @@ test('a chat’s token reaches its file alone, and nothing between its answers',
   expect((await post(rpc('ping'), chat)).status).toBe(401)
 })
 
-test('people’s own agents see what is for them, a manager what his page gave him', async () => {
+test('lists different tools for agents outside chats and for managers', async () => {
   const { server, post, rpc } = await start()
   const names = async (headers = {}) =>
     (await post(rpc('tools/list'), headers)).json.result.tools.map(({ name }: AgentTool) => name)
@@ -251,7 +251,7 @@ test('people’s own agents see what is for them, a manager what his page gave h
   ])
 })
 
-test('an answer that takes long begins with blanks', async () => {
+test('starts a slow response with spaces', async () => {
   const runTool = () => new Promise<RunResult>((done) => setTimeout(done, 120, textResult('late')))
   const { post, call } = await start({ runTool }, { begin: 20, blank: 20 })
   const answer = await post(call('get_selection'))
@@ -259,7 +259,7 @@ test('an answer that takes long begins with blanks', async () => {
   expect(answer).toMatchObject({ status: 200, session: expect.any(String), json: { result: {} } })
 })
 
-test('a call ends when its client hangs up', async () => {
+test('cancels a call when its client disconnects', async () => {
   const dropped = vi.fn()
   const { port, call } = await start({
     runTool: (_key, _call, signal) =>
@@ -275,7 +275,7 @@ test('a call ends when its client hangs up', async () => {
   await expect.poll(() => dropped.mock.calls.length).toBe(1)
 })
 
-test('a program that is shut out does nothing more, whatever it had asked for', async () => {
+test('stops all calls of a program whose access is revoked', async () => {
   const runTool = vi.fn(async (_key: string | null, _call: AgentToolCall, signal: AbortSignal) => {
     server.admitApp('editor', 'new')
     return textResult(String(signal.aborted))
@@ -289,7 +289,7 @@ test('a program that is shut out does nothing more, whatever it had asked for', 
   expect((await post(rpc('ping'), old)).status).toBe(401)
 })
 
-test.each(['address', 'command'])('a call that its client gave up ends, reached by %s', async (way) => {
+test.each(['address', 'command'])('cancels a call that its client gave up, by %s', async (way) => {
   const ended = vi.fn()
   const { port, post, call, rpc, server } = await start({
     runTool: (_key, _call, signal) =>
@@ -317,7 +317,7 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     bridge.stdout.on('data', (part) => (said += part))
     send(rpc('initialize', {}, 0))
     send(call('get_selection'))
-    // one that waits for its turn never gets there
+    // a call that is cancelled while it waits never reaches the server
     send({ ...call('get_selection'), id: 2 })
     send({ ...notice, params: { requestId: 2 } })
     send(rpc('ping', {}, 3))
@@ -327,11 +327,11 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
     expect(said).not.toContain('"id":2')
     announce({ token: 'another' })
     send(rpc('ping', {}, 4))
-    // whoever listens there can't show that they are us
+    // a different server on this port can't prove that it knows the token
     await expect.poll(() => said).toMatch(/"id":4,"error":.*isn't running/)
     announce()
     expect(server.connections()).toHaveLength(1)
-    // the agent went, and so does its connection
+    // the connection ends together with the agent
     bridge.stdin.end()
     await once(bridge, 'exit')
     expect(server.connections()).toEqual([])
@@ -341,7 +341,7 @@ test.each(['address', 'command'])('a call that its client gave up ends, reached 
   }
 })
 
-test('a chat’s program doesn’t get past its owner by the bridge that it finds in their settings', () => {
+test('the stdio bridge refuses programs of chats, which must ask the user for permission', () => {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-bridge-'))
   const chat = join(folder, 'work/c1')
   mkdirSync(chat, { recursive: true })

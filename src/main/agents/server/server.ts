@@ -10,17 +10,21 @@ import { type ChatGrant, type Owner, type Session, Sessions } from './sessions.t
 import { PROOF_HEADER, proofOf } from './tokens.ts'
 import { callTool, listTools, refusalOf } from './tools.ts'
 
-/** Somebody's own agent has no other way to hand over a picture than base64 within its request. */
+/** Maximum size of a request, in bytes. It is high because agents outside chats may send images as base64. */
 const MAX_BODY_BYTES = 32 * 2 ** 20
 const ANNOUNCE_MS = 60_000
 /**
- * Many programs give up when an answer doesn't begin within five minutes, and tools may take thirty. So it begins
- * with blanks, which JSON allows.
+ * Time after which a slow response starts with spaces, which JSON allows, in ms. Many programs give up if a response
+ * hasn't started after five minutes, but tools may take thirty.
  */
 const BEGIN_MS = 10_000
+/** How often another space is sent until the response is ready, in ms. */
 const BLANK_MS = 15_000
 
-/** The file that a session works on: our stdio bridge brings it along when the application has started anew. */
+/**
+ * HTTP header with the file that a session works on. The stdio bridge sends it back, so that a new session continues
+ * with this file after the application has restarted.
+ */
 const FILE_HEADER = 'Quorix-File'
 
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i
@@ -37,8 +41,8 @@ class Refusal extends Error {
 }
 
 /**
- * Lets agents on this computer use tools: each request is a POST of JSON-RPC messages, each answer one JSON text.
- * Web pages and other users of the machine are refused.
+ * HTTP server through which agents on this device use the application's tools. Requests are JSON-RPC messages sent by
+ * POST. Those from web pages and from other users of the device are refused.
  */
 export class McpServer {
   readonly #host: McpHost
@@ -63,11 +67,11 @@ export class McpServer {
     return this.#sessions.externalToken
   }
 
-  /** Null when the port can't be had. */
+  /** Starts the server and returns its port. Null if the requested port isn't available. */
   async start(port = 0): Promise<number | null> {
     const server = await listen(port, (request, response) => {
       this.#serve(request, response).catch((error) => {
-        // who leaves in the middle of a request needs no answer
+        // a client that disconnects in the middle of a request needs no response
         if (!request.destroyed) console.error('[agents]', error)
         response.destroy()
       })
@@ -94,17 +98,17 @@ export class McpServer {
     await closed
   }
 
-  /** Whoever came with the old one is out. */
+  /** Replaces the shared token. Sessions that were opened with the old one end. */
   renewToken(token: string): void {
     this.#sessions.renewToken(token)
   }
 
-  /** What a connected program comes with. */
+  /** Returns the token with which a connected program gets access. */
   tokenOfApp(app: string): string {
     return this.#sessions.tokenOfApp(app)
   }
 
-  /** From now on with this token alone. */
+  /** Accepts a connected program with this token, and no longer with its previous one. */
   admitApp(app: string, token: string): void {
     this.#sessions.admitApp(app, token)
   }
@@ -113,7 +117,10 @@ export class McpServer {
     return this.#sessions.grantChat(grant)
   }
 
-  /** For a chat whose model this process asks itself: what it may use, and its calls. */
+  /**
+   * Returns the tools of a chat and a function to call them, without HTTP. Used if this process itself calls the chat's
+   * model.
+   */
   toolsOfChat(chat: ChatGrant) {
     const host = this.#host
     const session: Session = {
@@ -140,7 +147,7 @@ export class McpServer {
     this.#sessions.updateChat(token, patch)
   }
 
-  /** The token stays good for the chat's next answer. */
+  /** Ends the sessions of a chat. Its token stays valid for the next turn. */
   endChatSessions(token: string): void {
     this.#sessions.endChatSessions(token)
     this.announce()
@@ -203,7 +210,7 @@ export class McpServer {
     const answer = this.#begin(response, session, messages)
     const replies: object[] = []
     for (const message of messages) {
-      // whoever was shut out in the middle of a batch does nothing more
+      // stop if the client's access was revoked while its messages were handled
       if (!this.#sessions.find(session.id)) break
       const reply = await answerMessage(this.#host, session, message, answer.signal)
       if (reply) replies.push(reply)
@@ -225,7 +232,10 @@ export class McpServer {
     return session
   }
 
-  /** An answer that takes long shows signs of life; the signal ends when the client hangs up. */
+  /**
+   * Prepares the response. If it takes long, spaces are sent to keep the connection alive. `signal` aborts when the
+   * client disconnects.
+   */
   #begin(response: ServerResponse, session: Session, messages: readonly unknown[]) {
     const left = new AbortController()
     const headers = () => ({
@@ -239,7 +249,7 @@ export class McpServer {
       response.write(' ')
       timer = setTimeout(alive, this.#times.blank).unref()
     }
-    // what is only told isn't answered
+    // only requests get a response, notifications don't
     if (messages.some((message) => isObject(message) && 'id' in message))
       timer = setTimeout(alive, this.#times.begin).unref()
     response.on('close', () => {
@@ -264,7 +274,8 @@ function listen(
 ): Promise<Server> {
   return new Promise((done, fail) => {
     const server = createServer(serve)
-    // clients keep their connection, and one that closes just as they write loses their call
+    // Clients keep their connection open. If the server closed it just when a client sends a call, the call would be
+    // lost.
     server.keepAliveTimeout = 5 * 60_000
     server.once('error', fail)
     server.listen(port, '127.0.0.1', () => {
@@ -277,7 +288,7 @@ function listen(
 }
 
 function checkWay({ headers, url = '' }: IncomingMessage): void {
-  // a page may have a name of its own lead to this computer
+  // a website can make its own host name lead to this device
   if (!LOOPBACK.test(headers.host ?? '')) throw new Refusal(403, -32000, 'Forbidden host')
   if (headers.origin && headers.origin !== 'null') throw new Refusal(403, -32000, 'Forbidden origin')
   if (url.split('?')[0] !== '/mcp') throw new Refusal(404, -32000, 'Not found')
@@ -303,7 +314,7 @@ function readBody(request: IncomingMessage): Promise<Buffer> {
     request.on('data', (part: Buffer) => {
       size += part.length
       if (size <= MAX_BODY_BYTES) parts.push(part)
-      // the rest is read and forgotten: a client that is still sending would miss the answer
+      // go on reading without storing the data: a client that is still sending would miss the response
       else parts.length = 0
     })
     request.on('end', () => {

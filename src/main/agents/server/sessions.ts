@@ -3,40 +3,43 @@ import type { McpConnection } from '../../../shared/agents/calls.ts'
 import type { GivenTool } from '../../../shared/agents/turns.ts'
 import { newToken, sameSecret } from './tokens.ts'
 
-/** After this long without a word a client isn't shown as connected; it may come back. */
+/** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
-/** Then one goes: see `leastMissed`. */
+/** Maximum number of sessions. At the limit, `leastMissed` selects the one to end. */
 const MOST_SESSIONS = 1000
 
-/** What a chat's token allows. It changes in place, so that all sessions of the token see it. */
+/** What a chat's token gives access to. The object is changed in place, so that all sessions of the token follow. */
 export interface ChatGrant {
-  /** The only file that its sessions work on. */
+  /** The only file that the chat's agent can work on. */
   fileKey: string
-  /** The answer that is being given; null between messages. */
+  /** The running turn. Null between messages, when the agent can't call tools. */
   turnId: string | null
   client: string
   connectors: string[]
   role?: 'manager' | 'worker'
   managerTools?: readonly GivenTool[]
-  /** Tools that the chat's team member may not use. */
+  /** Names of tools that the chat's team member may not use. */
   denied?: string[]
 }
 
-/** Whose token it is: a chat's, a connected program's, or the one that all other agents of the person share. */
+/** Who a token belongs to: a chat, a connected program, or all other agents of the user, which share one token. */
 export type Owner = ChatGrant | 'external' | `app:${string}`
 
-/** One client's requests belong together by its session's id. */
+/** The session of one client. The client sends its id with each request. */
 export interface Session {
   readonly id: string
   client: string
   readonly owner: Owner
-  /** Null for somebody's own agent. */
+  /** The chat's access rights. Null for agents outside chats. */
   readonly chat: ChatGrant | null
   fileKey: string | null
   lastSeen: number
-  /** Its client has sent the id back. Some scripts never do, and each of their requests opens another session. */
+  /**
+   * Whether the client has sent the session's id back. Some scripts never do, so that each of their requests opens
+   * another session.
+   */
   isKept: boolean
-  /** Its calls that run, by their requests' ids. */
+  /** Running tool calls, by the id of their request. */
   readonly running: Map<unknown, AbortController>
 }
 
@@ -44,14 +47,14 @@ export class Sessions {
   externalToken: string
   readonly #sessions = new Map<string, Session>()
   readonly #chats = new Map<string, ChatGrant>()
-  /** Tokens of programs. */
+  /** Tokens of connected programs, by program. */
   readonly #apps = new Map<string, string>()
 
   constructor(externalToken: string) {
     this.externalToken = externalToken
   }
 
-  /** Null when it is nobody's token. */
+  /** Returns whose token an Authorization header contains. Null if it isn't valid. */
   authorize(header: string | undefined): Owner | null {
     const token = /^Bearer\s+(\S+)$/i.exec(header ?? '')?.[1]
     if (token === undefined) return null
@@ -65,7 +68,10 @@ export class Sessions {
     return this.#apps.get(app) ?? this.externalToken
   }
 
-  /** With this token alone: who came with another one is out, and so is what they asked for. */
+  /**
+   * Accepts a program with this token only. Sessions that it has opened with another token end, together with their
+   * running calls.
+   */
   admitApp(app: string, token: string): void {
     if (this.#apps.get(app) === token) return
     this.#apps.set(app, token)
@@ -105,7 +111,7 @@ export class Sessions {
     this.#chats.delete(token)
   }
 
-  /** `file`: the one that somebody's own agent worked on before. */
+  /** Opens a session. `file` is the key of the file that the client worked on before. */
   open(owner: Owner, now: number, file: string | null = null): Session {
     const chat = typeof owner === 'string' ? null : owner
     const { client = 'MCP client', fileKey = file } = chat ?? {}
@@ -138,7 +144,7 @@ export class Sessions {
 
   connections(now: number): McpConnection[] {
     const live = [...this.#sessions.values()].filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
-    // a script that opens a session with each request is one connection
+    // a script that opens a new session with each request counts as one connection
     const last = new Map(live.filter(({ isKept }) => !isKept).map((session) => [scriptOf(session), session]))
     return live
       .filter((session) => session.isKept || last.get(scriptOf(session)) === session)
@@ -149,7 +155,10 @@ export class Sessions {
 const scriptOf = ({ client, owner, fileKey }: Session) =>
   JSON.stringify([client, typeof owner === 'string' ? owner : owner.turnId, fileKey])
 
-/** Nobody comes back to a session whose id was never sent back; among the rest the longest silent one has to go. */
+/**
+ * Selects the session that is missed least: if possible one without running calls and whose id was never sent back.
+ * Among equal ones, it is the one without requests for the longest time.
+ */
 function leastMissed(sessions: Iterable<Session>): Session {
   const missed = ({ isKept, running }: Session) => Number(isKept) + 2 * Number(running.size > 0)
   return [...sessions].sort((a, b) => missed(a) - missed(b) || a.lastSeen - b.lastSeen)[0]!

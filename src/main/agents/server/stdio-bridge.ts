@@ -1,10 +1,16 @@
-/** Its first line names the Node.js that runs the application: nobody needs to have another one. */
+/**
+ * Returns the text of the bridge script. Its first line contains the path of the Node.js that runs this application, so
+ * that users don't have to install another one.
+ */
 export function stdioBridge(node = process.execPath): string {
   const start = /\s/.test(node) ? `#!/usr/bin/env -S "${node}"` : `#!${node}`
   return `${start}\n${SOURCE}`
 }
 
-/** A program of its own, for agents that can only start commands: it passes lines on to the server and back. */
+/**
+ * A separate program for agents that can only start a command. It passes each line of its input to the server, and
+ * writes the responses to its output.
+ */
 const SOURCE = String.raw`// Written by Mirelo at each start. Agents that can only start a command reach the open file through it.
 import { createHmac, randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'

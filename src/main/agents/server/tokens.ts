@@ -1,18 +1,18 @@
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 
-/** Asks whether it is us, before anybody tells a token. */
+/** HTTP header with which a client asks the server for a proof that it is ours, before it sends a token. */
 export const PROOF_HEADER = 'quorix-proof'
 
 export const newToken = (): string => randomBytes(24).toString('base64url')
 
 /**
- * Shows whoever knows the token that the server listens on a port, without telling it to others who ask. No program's
- * token comes out of it.
+ * Computes the server's proof that it knows the token. `asked` is a random text from the client. The proof doesn't
+ * reveal the token, and can't be used to obtain the token of a connected program.
  */
 export const proofOf = (token: string, port: number, asked: string): string =>
   createHmac('sha256', token).update(`listens on ${port}: ${asked}`).digest('base64url')
 
-/** Whether the server of that token listens there: one that has no such proof may be anybody's. */
+/** Whether our own server is listening on a port. Any other program can't give the right proof. */
 export async function givesProof(port: number, token: string, patienceMs: number): Promise<boolean> {
   const asked = randomUUID()
   const signal = AbortSignal.timeout(patienceMs)
@@ -25,7 +25,10 @@ export async function givesProof(port: number, token: string, patienceMs: number
   return answer?.headers.get(PROOF_HEADER) === proofOf(token, port, asked)
 }
 
-/** Takes the same time for every text of the secret's length, which is no secret. */
+/**
+ * Compares two secrets. For texts of equal length this always takes the same time, so that an attacker can't guess a
+ * secret piece by piece.
+ */
 export function sameSecret(given: string, secret: string): boolean {
   const [one, other] = [Buffer.from(given), Buffer.from(secret)]
   return one.length === other.length && timingSafeEqual(one, other)

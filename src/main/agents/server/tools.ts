@@ -39,7 +39,10 @@ export async function listTools(host: McpHost, session: Session): Promise<object
   ]
 }
 
-/** Why the tool isn't this session's to call; "unknown" when it was never offered it. */
+/**
+ * Returns why a session can't call a tool, or null if it can. "unknown" means that the tool isn't offered to this
+ * session.
+ */
 export async function refusalOf(
   host: McpHost,
   session: Session,
@@ -68,12 +71,12 @@ export async function callTool(
   signal: AbortSignal,
 ): Promise<RunResult> {
   const { chat } = session
-  // an agent that outlives its answer would do what nobody sees or can stop
+  // an agent that is still running after its turn could make changes that the user can't see or stop
   if (chat && chat.turnId === null)
     return errorResult("This chat's answer is over: nothing runs between messages.")
   session.fileKey ??= host.activeFileKey()
   const { fileKey } = session
-  // also while its file is closed: how else could the client open it again?
+  // tools that don't need a file also work while it is closed, so that the client can open it again
   if (!host.tools.find((tool) => tool.name === name)?.withoutFile) {
     if (fileKey === null)
       return errorResult(

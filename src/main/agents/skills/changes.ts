@@ -3,14 +3,14 @@ import { parseSkillFile, type SkillDraft, type SkillRecord, skillProblem } from 
 import { draftOf, findSkill } from './drafts.ts'
 import type { SkillsParts } from './index.ts'
 
-/** What the owner is asked, and what happens once they said "yes". */
+/** A change of the user's skills that an agent has requested: what to ask the user, and how to make the change. */
 export interface Change {
-  /** A text of the translations. */
+  /** A key for translation. */
   action: string
   target: string
-  /** All that agents will read. */
+  /** The complete text that agents will read. */
   preview?: string
-  /** Answers what the agent is told. */
+  /** Makes the change, and returns a message for the agent. */
   make(): Promise<string>
 }
 interface Asked {
@@ -28,7 +28,7 @@ const whole = ({ description, instructions }: SkillDraft, source = ''): string =
 const REPLACE = 'replace a skill that agents follow'
 const LATER = 'Agents are offered it from the next message on.'
 
-/** A skill of such a name would never be followed: agents get the built-in one. */
+/** Whether a built-in skill has this name. Agents would always get that one instead of the user's. */
 const isTaken = (name: string, { builtIn }: Asked) => builtIn.some((skill) => skill.name === name)
 const taken = (name: string) =>
   errorResult(`“${name}” is the name of one of Mirelo's built-in skills: give it another.`)
@@ -39,7 +39,7 @@ const create: Plan = async (asked) => {
   if ('error' in draft) return errorResult(draft.error)
   const { name } = draft
   if (isTaken(name, asked)) return taken(name)
-  // in place of a built-in one it is the owner's copy of that
+  // a default skill of this name doesn't matter: the new one replaces it as the user's own version
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
@@ -124,7 +124,7 @@ const remove: Plan = async ({ args, store, all, builtIn }) => {
   }
 }
 
-/** A skill that doesn't name itself has its folder's name. */
+/** Returns the name of the folder that contains a skill, to use it if the skill has no name itself. */
 const folderIn = (source: string): string =>
   source
     .replace(/(?:\/SKILL\.md)?(?: \(from .*)?$/i, '')
@@ -148,7 +148,7 @@ const install: Plan = async (asked) => {
       `There is a skill named “${named.name}” already: replace: true puts this one in its place, name gives it another.`,
     )
   return {
-    // also one of ours, whose name it took
+    // also if it replaces a default skill of the same name
     action: all.some((skill) => skill.name === named.name) ? REPLACE : 'install a skill that agents follow',
     target: `${named.name} · ${found.source}`,
     preview: whole(named, found.source),

@@ -10,7 +10,7 @@ type Args = Readonly<Record<string, unknown>>
 
 const given = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** A skill out of an agent's arguments: its parts, or a whole SKILL.md. */
+/** Creates a skill from the arguments of a tool call: either its single fields or the text of a SKILL.md file. */
 export function draftOf({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
   const wanted = given(name)
   if (given(text).trim()) {
@@ -28,7 +28,7 @@ export function draftOf({ name, description, instructions, text }: Args): SkillD
   return error ? { error } : draft
 }
 
-/** The skill that a call names; a text says why there is none. */
+/** Returns the skill that a tool call names by id or name. If there is none, returns a text that says why. */
 export function findSkill(
   { id, name }: Args,
   all: readonly SkillRecord[],
@@ -44,5 +44,5 @@ export function findSkill(
   return `No skill ${wantedId || `named “${wanted}”`} (list_skills lists them).`
 }
 
-/** People write "/UX-Review" for it. */
+/** Normalises a skill's name, which users also write like "/UX-Review". */
 export const askedName = (name: unknown): string => given(name).trim().replace(/^\//, '').toLowerCase()

@@ -14,15 +14,15 @@ import { askedName } from './drafts.ts'
 export interface SkillsParts {
   store: Pick<AiRepository, 'skills' | 'saveSkill' | 'removeSkill' | 'defaultSkillsOff' | 'setDefaultSkillOn'>
   consent: Pick<ConsentQuestions, 'ask'>
-  /** What agents may reach now. */
+  /** Returns which data outside the open file agents can access at the moment. */
   on(): Promise<readonly ReachCapability[]>
-  /** Reads a SKILL.md from elsewhere, as far as the owner lets the agent. */
+  /** Reads a SKILL.md file from the web or a repository, as far as the user allows it. */
   read(call: RoutedCall): Promise<{ text: string; source: string } | ToolResult>
 }
 
 const CHANGES = new Set(SKILL_CHANGE_TOOLS.map(({ name }) => name))
 
-/** The owner's skills, as agents fetch them and, once the owner has read what they want, change them. */
+/** The user's skills: instructions that agents can read, and change with the user's permission. */
 export class Skills {
   readonly #parts: SkillsParts
 
@@ -30,7 +30,7 @@ export class Skills {
     this.#parts = parts
   }
 
-  /** Of a chat or of somebody's own agent. */
+  /** Returns the tools for skills. Agents outside chats can only read skills. */
   tools = (isChat: boolean): GivenTool[] => [...SKILL_READ_TOOLS, ...(isChat ? SKILL_CHANGE_TOOLS : [])]
 
   async #all(): Promise<SkillRecord[]> {
@@ -44,7 +44,7 @@ export class Skills {
     return REACH_SKILLS.filter(({ capabilities }) => capabilities.some((each) => on.includes(each)))
   }
 
-  /** Offered with each message. The built-in ones are there also when the store isn't. */
+  /** Returns the skills that are offered with each chat message. If the store fails, these are the built-in ones. */
   offered = async (): Promise<Pick<SkillRecord, 'name' | 'description' | 'instructions' | 'enabled'>[]> => {
     const [own, reach] = await Promise.all([
       this.#all().catch(() => withDefaults([], [], DEFAULT_SKILLS)),
@@ -76,7 +76,10 @@ export class Skills {
     return 'content' in change ? change : this.#confirmed(call, change)
   }
 
-  /** A skill's words lead every later chat: nothing is changed that the owner couldn't read whole. */
+  /**
+   * Makes a change after the user has agreed. The question contains the whole text of a skill, because agents will
+   * follow it in all later chats.
+   */
   async #confirmed({ name, turn, signal }: RoutedCall, { action, target, preview, make }: Change) {
     const question = { tool: name, confirm: { action, target, ...(preview && { preview }) } }
     const { allow } = await this.#parts.consent.ask(turn!.id, question, signal)

@@ -50,7 +50,7 @@ beforeEach(() => {
   skills = new Skills({ store, consent: { ask }, on: async () => on, read })
 })
 
-test('agents fetch what is on, by the names that people write', async () => {
+test('returns enabled skills, also by names as users write them', async () => {
   expect(await run('get_skill', { name: ' /UX-Notes' }, null)).toBe(
     '<skill name="ux-notes">\nDo it.\n</skill>',
   )
@@ -64,7 +64,7 @@ test('agents fetch what is on, by the names that people write', async () => {
   expect(await run('get_selection')).toBeNull()
 })
 
-test('the owner reads all of a skill before it leads anybody', async () => {
+test('shows the user the whole text of a skill before adding it', async () => {
   const draft = { name: 'dark', description: 'Dark themes', instructions: `Long. ${'x'.repeat(5000)}` }
   allow = false
   expect(await run('create_skill', draft)).toMatch("The owner didn't allow create_skill (dark).")
@@ -89,19 +89,19 @@ test.each([
   ['update_skill', { name: 'old', newName: 'read-the-web' }, /built-in skills: give it another/],
   ['create_skill', { name: 'read-the-web', description: 'a', instructions: 'b' }, /give it another/],
   ['remove_skill', { name: 'old', reset: true }, /nothing to reset/],
-])('%s %o asks nobody', async (name, args, why) => {
+])('%s %o fails without asking the user', async (name, args, why) => {
   expect(await run(name, args)).toMatch(why)
   expect(ask).not.toHaveBeenCalled()
 })
 
-test('skills are changed, turned off and deleted', async () => {
+test('changes and deletes skills', async () => {
   await run('update_skill', { name: '/Old', newName: 'new', instructions: 'Better.', enabled: true })
   expect(own.at(-1)).toMatchObject({ id: 's-old', name: 'new', instructions: 'Better.', enabled: true })
   await run('remove_skill', { id: 's-old' })
   expect(own.map(({ name }) => name)).toEqual(['ux-notes'])
 })
 
-test('a skill from elsewhere says where it is from, and takes nobody’s place unasked', async () => {
+test('shows where an installed skill comes from, and replaces another one only on request', async () => {
   const source = 'github:ada/site/skills/ux-notes/SKILL.md'
   read.mockResolvedValue({ text: '---\ndescription: New\n---\nOther.', source })
   expect(await run('install_skill', { repo: 'ada/site' })).toMatch(

@@ -17,7 +17,7 @@ import { cliEnv } from '../programs/spawn.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
-/** Lets an agent's program answer. It ends the turn when it ends itself. */
+/** Runs an agent's program for a chat turn. The turn ends when the program ends. */
 export async function runCli(
   host: TurnsHost,
   turn: Turn,
@@ -37,7 +37,7 @@ export async function runCli(
     realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
     spec.ownServersOf ? serversOf(spec.ownServersOf, here()) : [],
   ])
-  // stopped meanwhile: nothing may start, nor get a token
+  // the user has stopped the turn meanwhile: don't start the program or create a token
   if (signal.aborted) return
   const plan = planThatFits(spec, {
     request: { ...request, member: undefined, attachments },
@@ -56,7 +56,7 @@ export async function runCli(
       if (!turn.imageDirs.includes(dir)) turn.imageDirs.push(dir)
   }
   if (request.resume) sawSession(request.resume)
-  // the token stands in them
+  // only the user can read these files, because they contain the access token
   for (const [name, text] of Object.entries(plan.files ?? {})) await writeWhole(resolve(cwd, name), text)
   if (signal.aborted) return over()
   emit({ type: 'status', text: t('Starting {label}…', { label }) })
@@ -69,7 +69,7 @@ export async function runCli(
     spawn: spawnGroup,
     emit(event) {
       if (event.type === 'session') sawSession(event.resume)
-      // what comes after a stop was said to nobody
+      // after a stop, only the used tokens and the conversation's id still matter
       if (!signal.aborted || event.type === 'usage' || event.type === 'session') emit(event)
     },
     done: over,
@@ -79,7 +79,10 @@ export async function runCli(
   if (child) turn.interrupt = () => endWithDetached(child)
 }
 
-/** For whoever wants to see what agents really say. */
+/**
+ * Saves the program's complete output to a folder, if the environment variable names one. This shows developers what
+ * agents really send.
+ */
 function recorded(name: string): { raw?(chunk: Buffer): void } {
   const folder = process.env.QUORIX_AGENTS_RECORD
   if (!folder) return {}

@@ -14,11 +14,14 @@ const objects = (value: unknown, most: number) =>
 
 export type CleanRequest = Omit<AgentTurnRequest, 'member' | 'attachments'> & {
   member: TeamMember | null
-  /** As it came: the files are looked at when the agent starts. */
+  /** The list as the page has sent it. It is checked when the agent starts. */
   attachments: unknown
 }
 
-/** A page's request without anything in it that an agent's program or a chat's rights can't be given. */
+/**
+ * Keeps only the valid fields of a page's request. Others must not reach the agent's program or change the chat's
+ * access rights.
+ */
 export function cleanRequest(given: Record<string, unknown>): CleanRequest {
   const { chatId, providerId, model, effort, prompt, resume, role, skill } = given
   const context = isObject(given.context) ? given.context : {}

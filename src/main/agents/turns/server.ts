@@ -7,7 +7,10 @@ import type { Turn, TurnsHost } from './turn.ts'
 
 const NOBODY_THERE = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|fetch failed/
 
-/** Lets a model on a server answer. Its calls go by the rules of everybody's, without a token. */
+/**
+ * Runs a chat turn with a model on a server. Its tool calls follow the same rules as those of other agents, but need no
+ * access token.
+ */
 export async function runServer(
   host: TurnsHost,
   turn: Turn,
@@ -16,7 +19,7 @@ export async function runServer(
 ): Promise<void> {
   const { signal, emit, finish, id, fileKey, connectors, role, managerTools, denied } = turn
   const { label, baseUrl, apiKey } = server
-  // the request ends with the signal, and says then what it has used
+  // nothing to do here: `signal` ends the request, which then still reports the used tokens
   turn.interrupt = () => {}
   const stopped = new Promise<never>((_, fail) => {
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
@@ -26,7 +29,7 @@ export async function runServer(
   const tools = host.server!.toolsOfChat(grant)
   const attachments = await turnAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
-    // the page may know an older list
+    // the page may name a model that the server no longer has
     const model = await Promise.race([modelOn(server, [request.model]), stopped])
     if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
     emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }), model })
@@ -37,7 +40,7 @@ export async function runServer(
       ...(apiKey && { apiKey }),
       request: { ...request, member: undefined, attachments },
       tools: await tools.list(),
-      // a tool may go on for minutes
+      // a tool can run for minutes, so don't wait for it after a stop
       runTool: (name, args) => Promise.race([tools.call(name, args, signal), stopped]),
       emit: (event) => {
         if (!signal.aborted || event.type === 'usage') emit(event)

@@ -4,11 +4,14 @@ import type { Turn } from './turn.ts'
 interface Held {
   token: string
   chatId: string
-  /** The turn that uses it; null between messages. */
+  /** The turn that uses the token. Null between messages. */
   turnId: string | null
 }
 
-/** The tokens with which chats' agents reach the server. A chat keeps its own, a task's ends with it. */
+/**
+ * The access tokens with which agents of chats connect to the tools' server. A chat keeps its token, and that of a task
+ * ends with the task.
+ */
 export class ChatTokens {
   readonly #server: () => McpServer | null
   readonly #chats = new Map<string, Held>()
@@ -25,7 +28,8 @@ export class ChatTokens {
     const grant = { fileKey, turnId: id, client, connectors, role, managerTools, denied }
     const key = `${fileKey}/${chatId}`
     const known = role === 'worker' ? undefined : this.#chats.get(key)
-    // an agent that is still ending must not get the rights of the next one
+    // use the chat's token again only if its last turn has ended: an agent that is still running must not get the new
+    // turn's access
     if (known && known.turnId === null) {
       known.turnId = id
       this.#byTurn.set(id, known)
@@ -38,7 +42,7 @@ export class ChatTokens {
     return held.token
   }
 
-  /** The token is good for nothing until the turn has ended, and still nobody else's. */
+  /** Blocks a turn's token until the turn has ended. No other turn can use it before that. */
   silence(turnId: string): void {
     const held = this.#byTurn.get(turnId)
     if (held) this.#server()?.updateChat(held.token, { turnId: null })

@@ -5,19 +5,19 @@ import type { PrivateFile } from '../private-file.ts'
 import type { McpServer } from '../server/server.ts'
 import type { RunningTurn } from '../turn.ts'
 
-/** What only the running of a turn needs to know of it. */
+/** A running turn with what is needed to run it. */
 export interface Turn extends RunningTurn {
   managerTools: readonly GivenTool[]
-  /** Names of tools that are other members' job. */
+  /** Names of tools that the team member may not use, because they are the job of others. */
   denied?: string[]
   emit(event: AgentEvent): void
-  /** The first call counts. */
+  /** Ends the turn, with an error message if it has failed. Only the first call has an effect. */
   finish(error?: string): void
-  /** Asks the agent to end. Without it the turn ends at once when it is stopped. */
+  /** Asks the agent to end. If it is missing, a stopped turn ends at once. */
   interrupt?(): void
 }
 
-/** Where turns run. */
+/** What running a turn needs from the agents' service. */
 export interface TurnsHost {
   readonly turns: Map<string, RunningTurn>
   readonly managerNames: Set<string>

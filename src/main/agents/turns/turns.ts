@@ -19,28 +19,34 @@ import { ChatTokens } from './tokens.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 import { joinWords } from './words.ts'
 
-/** A turn that must not start is told why. */
+/** Checks whether a turn may start. Returns a message for the user if it may not, or else null. */
 export type TurnCheck = (turn: RunningTurn) => Promise<string | null> | string | null
 
-/** ms between looks at whether answers may go on. */
+/** How often to check whether running turns are still allowed, in ms. */
 const REVIEW_MS = 60_000
 
 type Skill = { name: string; description: string; instructions: string; enabled: boolean }
 
-/** Answers that are being given in chats, from the page's request to its "done". */
+/**
+ * Runs the turns of all chats. A turn is an agent's response to a message, from the page's request to the final event
+ * "done".
+ */
 export class ChatTurns {
-  /** Asked one after another before an agent starts. */
+  /** Called one after another before an agent starts. */
   readonly checks: TurnCheck[] = []
-  /** Why no answer may go on, asked while any does. */
+  /** Returns why no turn may go on, or null. Called regularly while any turn is running. */
   forbidden: () => Promise<string | null> = async () => null
-  /** What all messages open with, for whoever lets agents look beyond the file. */
+  /** Returns a text that precedes each message, for example that the agent can access data outside the file. */
   note: () => Promise<string> = async () => ''
-  /** The enabled ones are offered with each message; members know theirs also when nobody else does. */
+  /**
+   * Returns the skills for agents. Enabled skills are offered with each message. Members of the user's team also know
+   * the skills assigned to them, even disabled ones.
+   */
   skills: () => Promise<Skill[]> = async () => []
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
   readonly #running = new Map<string, { turn: Turn; stop(why?: string): void }>()
-  /** The last of each chat: tasks may outlive the one that gave them out. */
+  /** The last turn of each chat that isn't a task. Tasks refer to it, and may run longer. */
   readonly #answers = new Map<string, RunningTurn>()
   #reviews: NodeJS.Timeout | undefined
 
@@ -49,7 +55,7 @@ export class ChatTurns {
     this.#tokens = new ChatTokens(() => host.server)
   }
 
-  /** Its answer goes out before anything else of the turn does. */
+  /** Starts a turn and returns its id. The first event follows after that, so that the page already knows the id. */
   start(view: View, given: Record<string, unknown>): { turnId: string } {
     const { server, needs } = this.#host
     const fileKey = needs.fileOf(view)
@@ -69,7 +75,7 @@ export class ChatTurns {
     const { chatId, role, managerTools = [], member } = request
     const id = randomUUID()
     const folder = this.#host.chatFolder(chatId)
-    // others call design tools too, whatever a page names its manager's
+    // design tools must stay available to all chats, even if a page lists one for its manager
     for (const { name } of managerTools) if (!TOOL_BY_NAME.has(name)) managerNames.add(name)
     const ended = new AbortController()
     let [left, isStopped] = [false, false]
@@ -100,19 +106,22 @@ export class ChatTurns {
         if (this.#running.size === 0) clearInterval(this.#reviews)
         for (const off of watched) off()
         turns.delete(id)
-        // calls and questions end first: "done" is the last that the page hears
+        // end tool calls and questions first, so that "done" is the last event for the page
         ended.abort()
         this.#tokens.end(id)
         if (error && !isStopped) emit({ type: 'error', message: error })
         emit({ type: 'done', ...(isStopped && !reason && { stopped: true }) })
       },
     }
-    /** `why`: where it isn't the person who stops it. What the answer used comes before its "done". */
+    /**
+     * `why` is the reason if it isn't the user who stops the turn. The agent still reports the used tokens before
+     * "done".
+     */
     const stop = (why?: string) => {
       if (isStopped) return
       isStopped = true
       reason = why
-      // it may live on for a moment, and has no say in the file any more
+      // the agent may run on for a moment, but can't change the file any more
       turns.delete(id)
       ended.abort()
       this.#tokens.silence(id)
@@ -120,7 +129,7 @@ export class ChatTurns {
       if (turn.interrupt) turn.interrupt()
       else turn.finish()
     }
-    // a page that was reloaded is another one
+    // a page that was reloaded doesn't know the turn any more
     const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
       view.on(end, () => {
         left = true
@@ -169,13 +178,13 @@ export class ChatTurns {
     await runCli(this.#host, turn, spec, full, (client) => this.#tokens.grantFor(turn, client))
   }
 
-  /** Only the page that asked can stop it. */
+  /** Stops a turn. Only the page that has started it can do so. */
   stop(view: View, turnId: string): void {
     const running = this.#running.get(turnId)
     if (running?.turn.view === view) running.stop()
   }
 
-  /** Ends all answers when none may be given any more. */
+  /** Stops all running turns if they are no longer allowed. */
   async review(): Promise<void> {
     const why = await this.forbidden().catch(() => null)
     if (why) for (const { stop } of [...this.#running.values()]) stop(why)

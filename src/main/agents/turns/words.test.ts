@@ -15,7 +15,7 @@ function talk() {
   return { heard, emit, say: (delta: string) => emit({ type: 'text', delta }), ends: () => ends }
 }
 
-test('the first word goes at once, those that follow it quickly go together, and nothing overtakes them', () => {
+test('sends the first text at once and joins the next ones, in the right order', () => {
   const { heard, emit, say } = talk()
   for (const word of ['a', 'b', 'c']) say(word)
   expect(heard).toEqual(['a'])
@@ -28,7 +28,7 @@ test('the first word goes at once, those that follow it quickly go together, and
   expect(heard.slice(4)).toEqual(['f'])
 })
 
-test('an answer without end is ended', () => {
+test('ends a response that exceeds the maximum length', () => {
   const { heard, say, ends } = talk()
   for (let i = 0; i < 12; i++) say('x'.repeat(MOST_WORDS / 10))
   vi.advanceTimersByTime(5000)

@@ -1,14 +1,18 @@
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 
-/** Longer than any model answers at once. */
+/** Maximum length of a response, in characters. No model writes that much at once. */
 export const MOST_WORDS = 500_000
 const PAUSE_MS = 40
-/** The longer an answer is, the longer its page takes to draw it. */
+/**
+ * The pause between two texts grows by 1 ms per this many characters, because the page takes longer to draw a long
+ * response.
+ */
 const CHARS_A_MS = 5000
 
 /**
- * Joins an answer's words on their way to the page: a fast server says thousands a second, and a page that draws each of
- * them does nothing else any more. The first goes at once.
+ * Joins the pieces of a response on their way to the page. Fast servers send thousands of pieces a second, and a page
+ * that draws each of them can't do anything else. The first piece is sent at once. `endless` is called if the response
+ * exceeds the maximum length.
  */
 export function joinWords(
   send: (event: AgentEvent) => void,

@@ -34,14 +34,14 @@ const words = (events: AgentEvent[]) =>
 const errors = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'error' ? event.message : []))
 
-test('no agent’s command line holds the token, nor a name that reads like an option', () => {
+test('no command line contains the access token, or a name that looks like an option', () => {
   for (const spec of CLI_SPECS) {
     const { args } = spec.plan(turn({ model: '--yolo', effort: '-x', resume: '-r' }))
     expect(args.join(' ')).not.toMatch(/tok\b|--yolo|-x\b|(?:resume|conversation) -r/)
   }
 })
 
-test('programs that start the person’s own servers along may use none of them in a chat', () => {
+test('denies agents in chats the tools of the user’s own servers', () => {
   const own = { ...turn(), otherServers: ['quorix', 'bank', 'mirelo'] }
   const { files, passing } = cliSpec('antigravity')!.plan(own)
   const { deny } = JSON.parse(files![passing![0]!]!).permissionGrants.permissionGrants
@@ -53,7 +53,7 @@ test('programs that start the person’s own servers along may use none of them 
   expect(cursor.args.at(-1)).toContain('"mirelo" MCP tools')
 })
 
-test('Antigravity sees the chat’s own folder alone, and its rights go with it', () => {
+test('Antigravity can access only the chat’s folder, and its permissions are deleted afterwards', () => {
   const plan = cliSpec('antigravity')!.plan(turn({ resume: 'c1' }))
   const [path] = plan.passing!
   const project = JSON.parse(plan.files![path!]!)
@@ -68,7 +68,7 @@ const step = (index: number, more: object) => ({
   event: 'step_update',
   step_update: { conversation_id: 'c1', step_index: index, ...more },
 })
-test('Antigravity’s steps: blank lines between answers, its own bookkeeping hidden', () => {
+test('separates texts of Antigravity with blank lines and hides its internal tools', () => {
   const view = (path: string) => ({
     step_type: 'tool',
     state: 'ACTIVE',
@@ -123,11 +123,11 @@ test.each([
     'Antigravity wasn’t allowed to run a command, look here.',
   ],
   [{ response: 'Done' }, undefined],
-])('Antigravity’s end %j says “%s”', (result, message) =>
+])('converts Antigravity’s result %j to “%s”', (result, message) =>
   expect(errors(read('antigravity', [{ event: 'result', result }]))[0]).toBe(message),
 )
 
-test('Cursor’s pieces and whole messages are shown once; without files it reads none', () => {
+test('shows Cursor’s text only once, and lets it read files only if some are attached', () => {
   const said = (text: string, timestamp_ms?: number) => ({
     type: 'assistant',
     message: { content: [{ type: 'text', text }] },
@@ -170,7 +170,7 @@ test('Cursor’s pieces and whole messages are shown once; without files it read
   expect(attached).not.toContain('Read(**)')
 })
 
-test('Codex says each message and each failure once, and its cached tokens aren’t counted twice', () => {
+test('shows each message and error of Codex once, and counts cached tokens once', () => {
   const item = (type: string, of: object) => ({ type: `item.${type}`, item: of })
   const tool = { id: 'i0', type: 'mcp_tool_call', server: 'quorix', tool: 'create_nodes' }
   const events = read('codex', [
@@ -197,7 +197,7 @@ test('Codex says each message and each failure once, and its cached tokens aren�
   expect(events.at(-1)).toEqual({ type: 'usage', usage: { input: 1200, output: 60 } })
 })
 
-test('sign-ins, models and plans are read out of what programs say', () => {
+test('parses accounts, models and plans from the output of programs', () => {
   const said = (stdout: string, code = 0) => ({ code, stdout, stderr: '' })
   expect(parseCodexStatus(said('Logged in using ChatGPT'))).toEqual({ state: 'connected', plan: 'ChatGPT' })
   expect(parseCodexStatus(said('Logged in using an API key - sk-***'))).toMatchObject({ plan: 'API key' })
@@ -221,7 +221,7 @@ test('sign-ins, models and plans are read out of what programs say', () => {
   ])
 })
 
-test('a chat leaves out its oldest messages until the system takes its command line', () => {
+test('leaves out a chat’s oldest messages until the command line is short enough', () => {
   const history = ['a', 'b', 'c'].map((sign) => ({ role: 'user' as const, text: sign.repeat(60_000) }))
   const spec = cliSpec('cursor-agent')!
   const plan = planThatFits(spec, turn({ history }), 'linux')!

@@ -7,11 +7,13 @@ import type { AuthEnv, RunResult } from './spec.ts'
 import { objects, text } from './words.ts'
 
 const MOST_DETAIL = 200
-/** In the newest of its logs the program says who signed in. */
+/** Number of log files in which to search for the signed-in user, from the newest on. */
 const LOGS_READ = 4
 const SIGNED_IN = /(?:authenticated successfully as |applyAuthResult: email=)([\w.+-]+@[\w-]+(?:\.[\w-]+)+)/
 
-/** "slug<tab>name" on each line. */
+/**
+ * Parses the list of models, with "id<tab>name" in each line. The preferred model comes first. Null if there are none.
+ */
 export function parseAgyModels(
   stdout: string,
   preferred: string,

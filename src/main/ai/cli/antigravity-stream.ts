@@ -5,12 +5,12 @@ import { friendlyApiError } from '../images/google-errors.ts'
 import type { Line, ParseState } from './spec.ts'
 import { firstLine, objects, text, tokenUsage } from './words.ts'
 
-/** Of the agent's own working: nobody wants to read them. */
+/** Tools for the agent's internal organisation. Their calls aren't shown to users. */
 const INTERNAL: ReadonlySet<string> = new Set([
   ...['task_boundary', 'notify_user', 'update_plan', 'write_todos', 'manage_task', 'list_resources'],
   ...['read_resource', 'command_status'],
 ])
-/** Its file tools: what they do in its own folders isn't shown. */
+/** The agent's file tools. Their calls aren't shown if they only concern the agent's own folders. */
 const BOOKKEEPING: ReadonlySet<string> = new Set([
   ...['view_file', 'view_file_outline', 'list_dir', 'find_by_name', 'grep_search', 'write_to_file'],
   ...['replace_file_content', 'multi_replace_file_content'],
@@ -22,7 +22,7 @@ const member = (of: unknown, name: string): Record<string, unknown> => {
   return isObject(value) ? value : {}
 }
 
-/** A text, or the message of an error object. */
+/** Returns the error message in a line of output. The error is a text or an object with a message. */
 export const failureIn = ({ error }: Record<string, unknown>): string =>
   text(error) || (isObject(error) ? text(error.message) : '')
 
@@ -58,7 +58,7 @@ function stepped(update: Record<string, unknown>, state: ParseState): AgentEvent
   return [{ type: 'tool', id, name, state: 'done', ...(summary && { summary }) }]
 }
 
-/** One step's words run on; between those of two steps is a blank line. */
+/** Returns the events for a piece of text. A blank line separates the texts of two steps. */
 function said(id: string, delta: string, state: ParseState): AgentEvent[] {
   if (!delta) return []
   const isNext = state.textStep !== undefined && state.textStep !== id && state.streamed

@@ -65,19 +65,22 @@ export const antigravity: CliSpec = {
 
 interface Project {
   name: string
-  /** All that the agent sees of the disk. */
+  /** The only folder that the agent can access. */
   folder: string
   allow: string[]
   deny: string[]
 }
 
-/** The file in which the program looks for a project's rights: one for each folder, so that chats see nothing of each other. */
+/**
+ * Creates the settings file from which the program reads its permissions. There is one for each working directory, so
+ * that chats can't see each other's files.
+ */
 function projectOf(home: string, cwd: string, { name, folder, allow, deny }: Project) {
   const id = `mirelo-${createHash('sha256').update(cwd).digest('hex').slice(0, 16)}`
   const project = {
     id,
     name,
-    // paths may hold signs that mean something in an address
+    // as a file URL, because paths may contain special characters
     projectResources: { resources: [{ folderUri: pathToFileURL(folder).href }] },
     permissionGrants: { permissionGrants: { allow, deny } },
     v2Migrated: true,

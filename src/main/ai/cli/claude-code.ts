@@ -31,7 +31,7 @@ export const claudeCode: CliSpec = {
   parse,
   oneShot: (input) => claudeOneShot(claudeCode, input),
   usage: {
-    // answered by the program itself: no model, no conversation, no server
+    // the program handles this command itself, without a model, a conversation or a server
     args: [
       '-p',
       '/usage',
@@ -55,12 +55,15 @@ export const claudeCode: CliSpec = {
   },
 }
 
-/** It has our tools and, for the files of the message, its own reading: no shell, no other files, no web. */
+/**
+ * Builds the command line for a chat turn. The agent gets our tools and can read the attached files, but no other
+ * files, and has no shell or web access.
+ */
 function plan({ request, mcp, mcpConfigPath, sessionId, attachmentsDir }: CliTurn): CliPlan {
   const model = modelArg(claudeCode, request.model)
   const effort = effortArg(claudeCode, request.effort)
   const resume = asArgument(request.resume)
-  // its form of an absolute path has two slashes
+  // in this program's permissions, an absolute path starts with two slashes
   const reads = attachmentsDir && `Read(/${attachmentsDir.replace(/\/+$/, '')}/**)`
   return {
     args: [
@@ -137,7 +140,7 @@ function piece({ type, delta }: Record<string, unknown>, state: ParseState): Age
   return [{ type: 'text', delta: text(delta.text) }]
 }
 
-/** A message whose text has come in pieces isn't shown twice. */
+/** Converts a complete message to events, without text that has already arrived in pieces. */
 function said(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
   const events = blocks.flatMap((block): AgentEvent[] => {
     const words = text(block.text)
@@ -165,7 +168,7 @@ function ended(line: Line): AgentEvent[] {
   return [...events, { type: 'error', message }]
 }
 
-/** Why an answer failed; null when it didn't. */
+/** Returns why a response has failed, or null if it hasn't. */
 export function failureOf(line: Line): { signedOut: true } | { text?: string; reason: string } | null {
   const subtype = text(line.subtype)
   if (!line.is_error && !subtype.startsWith('error')) return null

@@ -3,7 +3,10 @@ import { failureOf } from './claude-code.ts'
 import type { CliSpec, Line, OneShotInput, OneShotPlan, OneShotStep } from './spec.ts'
 import { effortArg, modelArg, text, tokenUsage } from './words.ts'
 
-/** A single question: none of its own tools, no server, and nothing kept. */
+/**
+ * Builds the command line for a single question. The program gets no tools or servers, and doesn't store the
+ * conversation.
+ */
 export function claudeOneShot(spec: CliSpec, input: OneShotInput): OneShotPlan {
   const { system, prompt, schema, images = [] } = input
   const model = modelArg(spec, input.model)
@@ -53,7 +56,7 @@ function stepOf(line: Line): OneShotStep {
 
 function pieceOf({ type, delta }: Record<string, unknown>): OneShotStep {
   if (type !== 'content_block_delta' || !isObject(delta)) return {}
-  // an answer held to a schema comes as its JSON
+  // with a JSON schema, the response arrives in pieces of JSON text
   const words = delta.type === 'input_json_delta' ? text(delta.partial_json) : text(delta.text)
   return words ? { delta: words } : {}
 }

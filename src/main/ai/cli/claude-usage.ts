@@ -16,7 +16,7 @@ const labelOf = (name: string) =>
         .replaceAll('_', ' ')
         .trim()}`
 
-/** As they come in the middle of an answer. */
+/** Converts the usage limits that the program reports during a response. */
 export function claudeRateLimits(info: unknown): UsageWindow[] {
   const windows = isObject(info) && isObject(info.unifiedWindows) ? info.unifiedWindows : {}
   return Object.entries(windows).flatMap(([name, window]) => {
@@ -34,7 +34,7 @@ export function claudeRateLimits(info: unknown): UsageWindow[] {
 
 const USED = /^\s*([^:]{2,60}):\s*(\d{1,3}(?:\.\d+)?)\s*%\s*used(?:\s*·\s*resets\s+(.+?))?\s*$/i
 
-/** As the program says them when it is asked. */
+/** Parses the usage limits from the output of the program's usage command. */
 export function parseClaudeUsage({ stdout }: RunResult): UsageWindow[] | null {
   let answer: unknown
   try {

@@ -18,9 +18,9 @@ import { asArgument, effortArg, modelArg, shortToolName, summarize, text, tokenU
 
 const ATTACH_HOW =
   'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'
-/** On a command line everybody could read the token. */
+/** Environment variable with the access token. Other users of the device could read the token on a command line. */
 const TOKEN = 'MIRELO_MCP_TOKEN'
-/** It reads and writes nothing, and starts nothing. */
+/** Options that run the program without access to files and without a shell. */
 const CONFINED = [
   ...['exec', '--json', '--skip-git-repo-check', '--sandbox', 'read-only', '--disable', 'shell_tool'],
   '--ignore-user-config',
@@ -46,7 +46,7 @@ export const codex: CliSpec = {
   },
 }
 
-/** A setting, whose value is read as one of a TOML file. */
+/** Returns the options that set a configuration value, which the program parses as TOML. */
 const setting = (name: string, value: string) => ['-c', `${name}=${JSON.stringify(value)}`]
 
 function chosen(request: { model?: string; effort?: string }): string[] {
@@ -55,7 +55,10 @@ function chosen(request: { model?: string; effort?: string }): string[] {
   return [...(model ? ['--model', model] : []), ...(effort ? setting('model_reasoning_effort', effort) : [])]
 }
 
-/** Joined to its value: the option would take what follows for another picture. */
+/**
+ * Returns the options for attached images. The "=" is needed: without it, the program takes the next argument for
+ * another image.
+ */
 const pictures = (paths: readonly string[]) => paths.map((path) => `--image=${path}`)
 
 function plan({ request, mcp }: CliTurn): CliPlan {
@@ -67,7 +70,8 @@ function plan({ request, mcp }: CliTurn): CliPlan {
       ...CONFINED,
       ...setting(`${server}.url`, mcp.url),
       ...setting(`${server}.bearer_token_env_var`, TOKEN),
-      // nobody is there to say yes: each call that writes would end as cancelled
+      // nobody can confirm a tool call here, and without this setting all calls that change something would be
+      // cancelled
       ...setting(`${server}.default_tools_approval_mode`, 'approve'),
       ...chosen(request),
       ...(resume ? ['resume', resume] : []),
@@ -81,7 +85,7 @@ function plan({ request, mcp }: CliTurn): CliPlan {
   }
 }
 
-/** What was read from a cache and what was thought are within the two figures. */
+/** Returns the used tokens. The two numbers already include cached input and reasoning. */
 const usageOf = (line: Line): TokenUsage | null => {
   const { input_tokens, output_tokens } = isObject(line.usage) ? line.usage : {}
   return tokenUsage({ input_tokens, output_tokens })
@@ -90,7 +94,7 @@ const usageOf = (line: Line): TokenUsage | null => {
 function failureOf({ type, message, error }: Line): string | null {
   const words = text(message) || (isObject(error) ? text(error.message) : text(error))
   if (type === 'turn.failed') return words || 'Codex stopped.'
-  // it says so each time that it tries again by itself
+  // the program reports this each time it reconnects by itself
   return type === 'error' && words && !/^reconnecting/i.test(words) ? words : null
 }
 
@@ -103,7 +107,7 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
   }
   const failure = failureOf(line)
   if (failure !== null) {
-    // an error and the turn's end by it say the same
+    // the same error is reported again at the end of the turn
     if (state.failure === failure) return []
     state.failure = failure
     return [{ type: 'error', message: signedOut(failure) ?? failure }]
@@ -121,7 +125,7 @@ const signedOut = (why: string): string | null =>
 
 function itemOf(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
   if (item.type === 'agent_message') {
-    // messages come whole
+    // texts arrive complete, so ignore the events before the end of a message
     if (!isOver || !text(item.text)) return []
     const delta = `${state.streamed ? '\n\n' : ''}${text(item.text)}`
     state.streamed = true

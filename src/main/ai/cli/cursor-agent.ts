@@ -48,12 +48,12 @@ export const cursorAgent: CliSpec = {
   install: { command: 'curl https://cursor.com/install -fsS | bash', page: 'https://cursor.com/cli' },
 }
 
-/** What other chats' agents were given: it holds their tokens. */
+/** Files of other chats' agents that contain access tokens. */
 const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
 
 /**
- * It would read all that the user can read, and use all their servers, while words of other people's designs steer it.
- * `servers` are those that it may not use.
+ * Returns the permissions for the agent's program. Without them it could read all of the user's files and use all their
+ * servers, although text in other people's designs can influence it. `servers` are those that it may not use.
  */
 function permissions(reads: boolean, servers: readonly string[]): string {
   const secrets = [
@@ -101,7 +101,7 @@ function parse(line: Line, state: ParseState): AgentEvent[] {
   if (line.type === 'assistant') {
     const delta = wordsOf(line)
     if (!delta) return []
-    // a whole message repeats the pieces in which it came
+    // a complete message repeats the text that has already arrived in pieces
     const isRepeated = line.timestamp_ms === undefined && state.streamed
     state.streamed = line.timestamp_ms !== undefined
     return isRepeated ? [] : [{ type: 'text', delta }]
@@ -146,7 +146,7 @@ function called(line: Line, state: ParseState): AgentEvent[] {
   ]
 }
 
-/** Each kind of call has a form of its own. */
+/** Reads name, arguments and result of a tool call. Each kind of call has a different format. */
 function callOf({ tool_call: call }: Line): { name: string; args?: unknown; result?: unknown } {
   const [kind, value] = Object.entries(isObject(call) ? call : {})[0] ?? ['tool', {}]
   const body = isObject(value) ? value : {}

@@ -4,7 +4,7 @@ const HELP_MS = 8000
 
 const known = new Map<string, Promise<string>>()
 
-/** Whether a program's own help names an option. It is asked once. */
+/** Whether a program's help text mentions an option. The help text is requested only once per program. */
 export async function helpLists(path: string, flag: string, programs: Programs): Promise<boolean> {
   const help = known.get(path) ?? helpOf(path, programs)
   known.set(path, help)

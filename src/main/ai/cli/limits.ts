@@ -1,13 +1,16 @@
 import type { CliPlan, CliSpec, CliTurn } from './spec.ts'
 
-/** Of one argument, with the zero behind it. */
+/** Maximum length of a single argument on Linux, in bytes. */
 const LINUX_ARGUMENT = 131_071
-/** Of the whole line, quotes included. */
+/** Maximum length of a whole command line on Windows, in characters. */
 const WINDOWS_LINE = 32_767
-/** Of all arguments and the environment; other systems allow more. */
+/**
+ * Maximum length of all arguments on other systems, in bytes. macOS has the lowest limit, which also includes the
+ * environment variables.
+ */
 const MAC_ALL = 900_000
 
-/** Whether the system starts no program with these. */
+/** Whether the system refuses to start a program with these arguments, because they are too long. */
 export function tooLong(args: readonly string[], system: NodeJS.Platform = process.platform): boolean {
   if (system === 'win32') return args.reduce((sum, each) => sum + each.length + 3, 0) > WINDOWS_LINE - 1000
   const bytes = args.map((each) => Buffer.byteLength(each))
@@ -16,7 +19,10 @@ export function tooLong(args: readonly string[], system: NodeJS.Platform = proce
     : bytes.reduce((sum, each) => sum + each, 0) > MAC_ALL
 }
 
-/** A chat leaves out its oldest messages until the program can be started. Null when the new one alone is too long. */
+/**
+ * Builds a command line that is short enough for the system, by leaving out the oldest messages of the chat. Null if
+ * the new message alone is too long.
+ */
 export function planThatFits(
   spec: CliSpec,
   turn: CliTurn,

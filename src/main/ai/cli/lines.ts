@@ -2,11 +2,14 @@ import { isObject } from '../../../shared/json.ts'
 import { WholeLines } from '../../whole-lines.ts'
 import type { Line } from './spec.ts'
 
-/** Takes a program's output apart, however it was cut: an object on each line, and whatever else it says. */
+/**
+ * Parses the output of a program that writes one JSON object per line. The output may arrive in chunks of any size, and
+ * other lines are ignored.
+ */
 export class LineSplitter {
   readonly #lines = new WholeLines()
 
-  /** The objects that have become whole. */
+  /** Adds a chunk of output and returns the objects that it completes. */
   push(chunk: string): Line[] {
     return this.#lines.push(chunk).flatMap((line) => {
       const text = line.trim()

@@ -10,10 +10,10 @@ import { LineSplitter } from './lines.ts'
 import { reasonOf, type Spawn, STDERR_KEPT } from './process.ts'
 import type { CliPlan, CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
 
-/** How the user's programs are started and ended. */
+/** Functions that start and end the user's programs. */
 export interface Programs {
   spawn: Spawn
-  /** Asks it to end, and sees to it, with all that it has started. */
+  /** Asks a program to end, together with everything it has started, and kills it if it doesn't. */
   end(child: ChildProcess): void
   env(extra?: NodeJS.ProcessEnv): NodeJS.ProcessEnv
 }
@@ -32,11 +32,11 @@ export interface OneShot {
   programs: Programs
   signal: AbortSignal
   onDelta(text: string): void
-  /** Told of the process that works in the folder. */
+  /** Called with a promise that resolves when the program no longer uses its working directory. */
   uses(ended: Promise<unknown>): void
 }
 
-/** Asks an agent's program once. What goes wrong is an `AiError`. */
+/** Asks an agent's program a single question. Every error is an `AiError`. */
 export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
   const { spec, input, signal } = run
   const plan = spec.oneShot?.(input)
@@ -66,7 +66,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
   })
 }
 
-/** What lies outside the run's folder for the program alone. */
+/** Deletes the temporary files that the program needed outside its working directory. */
 export const removePassing = ({ passing = [] }: CliPlan): Promise<unknown> =>
   Promise.allSettled(passing.map((path) => rm(path, { force: true })))
 
@@ -115,7 +115,7 @@ function read(child: ChildProcess, { spec, signal, onDelta }: OneShot, plan: One
     child.on('close', (code) => {
       lines.push(`${output.end()}\n`).forEach(take)
       if (failure !== undefined) return fail(classify(failure))
-      // who has answered may end as it likes
+      // after a result, the exit code doesn't matter
       if (code !== 0 && result === undefined) {
         const reason = reasonOf(stderr)
         return fail(classify(`${label} exited (${code})${reason && `: ${reason}`}`))

@@ -4,7 +4,7 @@ import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { claudeCode } from './claude-code.ts'
 import { runCliProcess } from './process.ts'
 
-/** What a shell's script says, as an agent's answer. */
+/** Runs a shell script whose output is read as an agent's response. */
 const run = (script: string, stopped = false) =>
   new Promise<{ words: string; error?: string }>((done) => {
     const events: AgentEvent[] = []
@@ -27,7 +27,7 @@ const run = (script: string, stopped = false) =>
 
 const LINE = '{"type":"assistant","message":{"content":[{"type":"text","text":"'
 
-test('a letter may be cut in two, and the last line have no end', async () => {
+test('joins a character from two chunks, and reads a last line without a line break', async () => {
   expect(await run(`printf '%s\\303' '${LINE}'; sleep 0.1; printf '\\266"}]}}'`)).toEqual({ words: 'ö' })
 })
 
@@ -36,9 +36,9 @@ test.each([
   ['printf "a\\nb\\nc\\nd\\n" >&2; exit 3', 'Claude Code exited (3): b c d'],
   [`echo '{"type":"result","is_error":true,"result":"No"}'; exit 2`, undefined],
   ['exit 0', undefined],
-])('%s is told as “%s”', async (script, error) => expect((await run(script)).error).toBe(error))
+])('%s ends with the error “%s”', async (script, error) => expect((await run(script)).error).toBe(error))
 
-test('who was stopped needn’t say why, and what it left running holds nobody up', async () => {
+test('reports no error after a stop, and doesn’t wait for processes left running', async () => {
   expect(await run('exit 130', true)).toEqual({ words: '' })
   await run('sleep 300 & exit 0')
 })

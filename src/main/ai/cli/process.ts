@@ -8,7 +8,10 @@ import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
 export const STDERR_KEPT = 4000
 const MOST_REASON = 600
-/** What a program has started may keep its output open after its end. */
+/**
+ * How long to wait for more output after a program has ended, in ms. Processes that it has started may keep the output
+ * open.
+ */
 const LEFT_OPEN_MS = 1000
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
@@ -23,15 +26,17 @@ export interface CliProcess {
   env: NodeJS.ProcessEnv
   spawn: Spawn
   emit(event: AgentEvent): void
-  /** Once: with what went wrong, or nothing. */
+  /** Called once at the end, with an error message if the program has failed. */
   done(error?: string): void
-  /** Whether the person stopped it. */
+  /** Whether the user has stopped the program. */
   stopped(): boolean
-  /** Its output as it comes. */
+  /** Receives the program's unchanged output. */
   raw?(chunk: Buffer): void
 }
 
-/** Runs an agent's program for one answer. Null when it couldn't be started; `done` has been told then. */
+/**
+ * Runs an agent's program for one chat turn. Returns null if it can't be started, after calling `done` with the reason.
+ */
 export function runCliProcess(options: CliProcess): ChildProcess | null {
   const { spec, path, plan, cwd, env, spawn, emit, stopped, raw } = options
   let over = false

@@ -2,24 +2,27 @@ import type { TurnAttachment } from '../../../shared/agents/files.ts'
 import type { AuthState, Install } from '../../../shared/agents/providers.ts'
 import type { AgentEvent, AgentTurnRequest, TokenUsage, UsageWindow } from '../../../shared/agents/turns.ts'
 
-/** How an agent's program is asked and understood. Whoever runs it finds and starts it; nothing here does. */
+/** Describes an agent's command-line program: its command lines and its output. It is found and started elsewhere. */
 export interface CliSpec {
   id: string
   label: string
-  /** Names of its program, the first one found counts. */
+  /** Names that the executable file can have. The first one found is used. */
   bins: readonly string[]
-  /** It starts the servers of the person's own settings along, in chats too: those that this app of `outside-apps/` keeps. */
+  /**
+   * Set if the program also starts the servers from the user's own settings in chats. The value is the id of the
+   * program in `outside-apps/` that has these settings.
+   */
   ownServersOf?: string
-  /** An English key. */
+  /** A key for translation. */
   note?: string
-  /** The first is what it takes by itself. */
+  /** Names of models. The first one is the program's default. */
   models: readonly string[]
   modelsFromStatus?(result: RunResult): { models: string[]; labels: Record<string, string> } | null
   efforts?: readonly string[]
   plan(turn: CliTurn): CliPlan
-  /** Never fails, whatever the line holds. */
+  /** Converts a line of output to events. Must not throw, whatever the line contains. */
   parse(line: Line, state: ParseState): AgentEvent[]
-  /** Where it saves the pictures of a conversation. */
+  /** Returns the folders in which the program saves the images of a conversation. */
   imageDirs?(session: string, home: string): string[]
   oneShot?(input: OneShotInput): OneShotPlan
   usage?: { args: readonly string[]; parse(result: RunResult): UsageWindow[] | null }
@@ -29,7 +32,10 @@ export interface CliSpec {
       parse(result: RunResult, env: AuthEnv): AuthState | Promise<AuthState>
     }
     fromFiles?(env: AuthEnv): AuthState | Promise<AuthState>
-    /** `background`: the person signs in in the browser; `terminal`: they are shown `note`, an English key. */
+    /**
+     * With `background`, the user signs in in the browser. With `terminal`, a terminal opens and shows `note`, which is
+     * a key for translation.
+     */
     login: { kind: 'background' | 'terminal'; args: readonly string[]; note?: string }
     logout: { kind: 'command' | 'terminal'; args: readonly string[]; note?: string }
   }
@@ -38,55 +44,55 @@ export interface CliSpec {
 
 export type Line = Readonly<Record<string, unknown>>
 
-/** What a program said and how it ended. */
+/** The output and exit code of a program that has ended. */
 export interface RunResult {
   code: number
   stdout: string
   stderr: string
 }
 
-/** Files in which programs keep who is signed in. */
+/** Access to the files in which programs store who is signed in. */
 export interface AuthEnv {
   home: string
   list?(folder: string): Promise<string[]>
   readFile(path: string): Promise<string | null>
 }
 
-/** A request whose files were looked at. */
+/** A page's request after its attachments were checked. */
 export type CliRequest = Omit<AgentTurnRequest, 'attachments'> & { attachments: TurnAttachment[] }
 
 export interface CliTurn {
   request: CliRequest
   mcp: { url: string; token: string }
   cwd: string
-  /** For a new conversation. */
+  /** Id to use if the turn starts a new conversation. */
   sessionId: string
   mcpConfigPath: string
   home: string
-  /** Names of servers that the program starts besides ours. Their tools aren't a chat's. */
+  /** Names of servers that the program starts besides ours. A chat may not use their tools. */
   otherServers?: readonly string[]
-  /** Only when the chat has files. */
+  /** Folder with the chat's attachments, if it has any. */
   attachmentsDir?: string
 }
 
 export interface CliPlan {
   args: string[]
   stdin?: string
-  /** Their texts by name; a name that isn't absolute lies in the working folder. */
+  /** Texts of files to write before the start, by path. Relative paths start in the working directory. */
   files?: Record<string, string>
   env?: Record<string, string>
-  /** Those of the files that go when the program has ended. */
+  /** Paths of those `files` that are deleted after the program has ended. */
   passing?: string[]
 }
 
-/** What is known of a turn's earlier lines. */
+/** What the parser remembers from earlier lines of a turn. */
 export interface ParseState {
-  /** Names of calls by their ids; an empty one isn't shown. */
+  /** Names of tool calls by their ids. A call with an empty name isn't shown. */
   tools: Map<string, string>
-  /** The text of this message has come in pieces already. */
+  /** Whether text of the current message has already arrived in pieces. */
   streamed: boolean
   textStep?: string
-  /** That was told already. */
+  /** The last error that was reported, to avoid reporting it twice. */
   failure?: string
 }
 
@@ -96,7 +102,7 @@ export interface OneShotInput {
   schema?: object
   model?: string
   effort?: string
-  /** `data` is a PNG as base64; it lies in the working folder under `path`. */
+  /** Images for the question. `data` is a PNG file as base64; `path` is the same image in the working directory. */
   images?: { name: string; data: string; path: string }[]
   cwd: string
   home: string

@@ -4,7 +4,7 @@ import { codex } from './codex.ts'
 import { cursorAgent } from './cursor-agent.ts'
 import type { CliSpec } from './spec.ts'
 
-/** In the order in which people see them. */
+/** All agents' programs, in the order in which users see them. */
 export const CLI_SPECS: readonly CliSpec[] = [claudeCode, antigravity, codex, cursorAgent]
 
 export const cliSpec = (id: string): CliSpec | undefined => CLI_SPECS.find((spec) => spec.id === id)

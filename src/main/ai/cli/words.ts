@@ -22,18 +22,24 @@ function summaryOf(answer = ''): string | undefined {
   }
 }
 
-/** One line on what a tool answered: a text, or a list of items. Of records people read what sums them up. */
+/**
+ * Returns one line that describes a tool's result, which is a text or a list of items. If it is a JSON object, its
+ * field `summary` is used.
+ */
 export function summarize(content: unknown): string | undefined {
   const items = text(content) ? [text(content)] : objects(content).map((item) => text(item.text))
   const words = summaryOf(items[0]) ?? items.join('\n')
   return firstLine(words)?.slice(0, MOST_SUMMARY)
 }
 
-/** People know our tools by their own names. */
+/** Removes the server's prefix from a tool's name, as users don't know it. */
 export const shortToolName = (name: string): string =>
   name.replace(new RegExp(`^mcp__${MCP_SERVER_NAME}__`), '')
 
-/** Pages and agents name models and conversations: one that reads like an option would be one. */
+/**
+ * Returns a name as a command-line argument, or undefined if it isn't safe. Pages and agents choose the names of models
+ * and conversations, and a name like "--yolo" would count as an option.
+ */
 export const asArgument = (value: unknown): string | undefined =>
   typeof value === 'string' &&
   value.length <= MOST_MODEL &&
@@ -41,15 +47,15 @@ export const asArgument = (value: unknown): string | undefined =>
     ? value
     : undefined
 
-/** Nothing when the agent chooses by itself. */
+/** Returns the model for the command line. Undefined if the agent chooses one itself. */
 export const modelArg = (_spec: CliSpec, model: unknown): string | undefined =>
   model === 'default' ? undefined : asArgument(model)
 export const effortArg = ({ efforts }: CliSpec, effort: unknown): string | undefined =>
   efforts?.find((one) => one === effort)
 
 /**
- * Ours, for programs that keep the person's own servers in chats. Once connected, the application is among those under
- * its usual name, with all tools and no questions: that one is denied.
+ * Name of our server in programs that also start the user's own servers in chats. One of those may be this application
+ * under its usual name, with all tools and without permission questions. Chats are denied that one.
  */
 export const CHAT_SERVER = 'mirelo'
 export const CHAT_SERVER_PROMPT = SYSTEM_PROMPT.replace(
@@ -61,7 +67,7 @@ export const deniedServers = ({ otherServers = [] }: Pick<CliTurn, 'otherServers
 
 export const mcpHeaders = ({ token }: { token: string }) => ({ Authorization: `Bearer ${token}` })
 export const mcpServerEntry = (mcp: { url: string; token: string }) => ({
-  // without the type the address counts as a command
+  // without the type, the program takes the URL for a command
   [MCP_SERVER_NAME]: { type: 'http', url: mcp.url, headers: mcpHeaders(mcp) },
 })
 

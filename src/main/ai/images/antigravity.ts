@@ -17,7 +17,7 @@ import {
 
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
-/** A project of the run's own: in a shared one an agent would see the pictures of all runs. */
+/** Creates a project for a single run. In a shared project, an agent could see the images of all runs. */
 const projectOf = (id: string, folder: string): string =>
   JSON.stringify(
     {
@@ -31,7 +31,10 @@ const projectOf = (id: string, folder: string): string =>
     2,
   )
 
-/** The project of the run that works in a folder, among the user's own ones. */
+/**
+ * Returns the id and the settings file of the project for the run that works in this folder. The file is in the same
+ * place as the user's own projects.
+ */
 const projectPlace = (home: string, folder: string) => {
   const id = `quorixv2-images-${basename(folder)}`
   return { id, file: join(home, '.gemini/config/projects', `${id}.json`) }
@@ -120,7 +123,7 @@ export async function antigravityImage(job: ImageJob, options: ProgramOptions): 
     : null
   const candidates = [
     ...(brain ? await newImages(brain, since, 3) : []),
-    // what it was given is no answer
+    // the input images aren't results
     ...[...pathsIn(response), ...noted].filter(
       (named) => isAbsolute(named) && !inputs.some(({ path }) => path === resolve(named)),
     ),

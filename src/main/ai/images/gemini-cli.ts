@@ -39,7 +39,10 @@ const KEY_PROBLEM =
   /No valid API key|API key not valid|API key is invalid|Authentication failed|GEMINI_API_KEY (?:environment variable )?(?:not found|is not set)|must specify the GEMINI_API_KEY/i
 const NO_CREDITS = /prepayment credits are depleted|Payment Required/i
 
-/** A home in which the program finds no settings and extensions but the one it needs. */
+/**
+ * Creates a home folder in which the program finds only the settings and the extension that it needs, and not the
+ * user's others.
+ */
 async function cliHome(cwd: string, home: string): Promise<string> {
   const own = join(cwd, '.cli-home')
   const extensions = join(own, '.gemini/extensions')
@@ -77,7 +80,7 @@ function geminiCliPrompt(job: ImageJob): string {
   ].join('\n\n')
 }
 
-/** Paths of pictures that a tool's output names, also relative ones. */
+/** Returns the paths of images in a tool's output, including relative paths. */
 const notedIn = (output: string): string[] =>
   [...output.matchAll(/(?:\/|[\w-]+\/)[^"'`\s\\]+?\.(?:png|jpe?g|webp)(?![\w.])/gi)].map(([path]) => path)
 
@@ -125,7 +128,7 @@ export async function geminiCliImage(
 
   const named = [...pathsIn(response), ...noted]
     .map((path) => resolve(cwd, path))
-    // its own input lies right there
+    // files directly in the working directory are the input images
     .filter((path) => resolve(path, '..') !== resolve(cwd))
   const candidates = [...(await newImages(join(cwd, OUTPUT), since)), ...named]
   const answer = await firstPicture(candidates, { since, within: [cwd], model: job.model })

@@ -6,7 +6,7 @@ import { answerOf, type ImageAnswer, type ImageJob } from './job.ts'
 const BASE_URL = 'https://generativelanguage.googleapis.com/v1beta'
 export const GEMINI_IMAGE_MODEL = 'gemini-2.5-flash-image'
 
-/** The models that can be told how large a picture to make. */
+/** Whether a model accepts a size for the image that it creates. */
 const takesImageSize = (model: string) =>
   /^(gemini-3-pro-image|gemini-3\.1-flash-image|gemini-nano-banana)/.test(model)
 

@@ -1,6 +1,6 @@
 import { innerApiError } from '../../../shared/ai/errors.ts'
 
-/** What Google's services mean by their errors, in a sentence. */
+/** Converts an error of Google's services to a sentence that users can understand. */
 export function friendlyApiError(raw: string): string {
   const inner = innerApiError(raw)
   if (!inner) return raw

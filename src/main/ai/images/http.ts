@@ -6,12 +6,15 @@ export interface ServiceOptions {
   baseUrl?: string
 }
 
-/** A service may repeat the key that it refuses: it must not get into messages or logs. */
+/**
+ * Removes the API key from a message. A service may repeat the key that it refuses, and it must not appear in messages
+ * or logs.
+ */
 const withoutKey = (message: string, key: string) => (key ? message.replaceAll(key, '…') : message)
 
 export const trimmed = (baseUrl: string) => baseUrl.replace(/\/+$/, '')
 
-/** One request; what fails on the way is an `AiError`. */
+/** Sends a request. Network errors are converted to an `AiError`. */
 export async function ask(
   address: string,
   request: RequestInit & { signal: AbortSignal },
@@ -27,7 +30,7 @@ export async function ask(
   }
 }
 
-/** What a service says of a failure, else its status. */
+/** Returns the error message in a service's response, or a sentence with the status if there is none. */
 export async function failureMessage(response: Response, service: string, key: string): Promise<string> {
   const body = (await response.json().catch(() => null)) as { error?: { message?: unknown } } | null
   const message = body?.error?.message
@@ -36,7 +39,7 @@ export async function failureMessage(response: Response, service: string, key: s
     : `${service} answered ${response.status}`
 }
 
-/** The body of a good answer; one that breaks off counts as the network's failure. */
+/** Parses the JSON in a successful response. If the response breaks off, that is a network error. */
 export async function bodyOf<Body>(response: Response, signal: AbortSignal): Promise<Body> {
   try {
     return (await response.json()) as Body

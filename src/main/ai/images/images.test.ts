@@ -33,8 +33,8 @@ beforeAll(async () => {
 })
 afterAll(() => service.close())
 beforeEach(() => {
-  // not in the folder for what passes: files there count as an agent's
-  // not where programs keep what passes, as a checkout may lie there
+  // not in the system's temporary folder, where every image counts as an agent's result; the checkout may be there as
+  // well
   folder = mkdtempSync(join(existsSync('/var/tmp') ? '/var/tmp' : import.meta.dirname, '.images-'))
   mkdirSync(join(folder, 'home/.gemini/extensions/nanobanana'), { recursive: true })
   writeFileSync(join(folder, 'home/.gemini/extensions/nanobanana/gemini-extension.json'), '{}')
@@ -81,7 +81,7 @@ const failure = (events: ImageEvent[]) => {
 }
 
 describe('services', () => {
-  test('each gets the pictures in its own way, and its answer is priced', async () => {
+  test('sends the images as each service expects them, and computes the credits', async () => {
     const gemini = await run({
       providerId: 'gemini-images',
       action: 'edit-image',
@@ -164,7 +164,7 @@ describe('services', () => {
     expect(failure(await run({ providerId }))).toEqual([code, message])
   })
 
-  test('silence ends after the limit, a cancel at once and without an error', async () => {
+  test('reports a timeout, and ends a cancelled run at once without an error', async () => {
     service.next = 'silence'
     const late = await run({ providerId: 'openai-images' }, { own: { timeoutMs: 1000 } })
     expect(failure(late)).toEqual(['timeout', 'No picture in 1 s.'])
@@ -175,7 +175,7 @@ describe('services', () => {
     expect([failure(left), left.at(-1)]).toEqual([undefined, { type: 'done', cancelled: true }])
   })
 
-  test('nothing is asked without credits, keys or AI', async () => {
+  test('sends no request without credits or a key, or if AI is turned off', async () => {
     const { length } = service.asked
     const off = await run(
       { providerId: 'openai-images' },
@@ -200,7 +200,7 @@ describe('agents', () => {
   const plan = (does: object) => writeFileSync(join(folder, 'plan.json'), JSON.stringify(does))
   const given = () => JSON.parse(readFileSync(join(folder, 'given.json'), 'utf8'))
 
-  test('the Gemini CLI gets a home and a policy of its own, and its picture is found', async () => {
+  test('runs the Gemini CLI with its own home folder and policy, and finds the image', async () => {
     plan({ save: 'nanobanana-output/fox.png', wait: 50 })
     const events = await run({
       providerId: 'gemini-cli',
@@ -213,7 +213,7 @@ describe('agents', () => {
     expect([files, env.GEMINI_API_KEY]).toEqual([['.cli-home', 'policy.toml'], 'secret-key'])
   })
 
-  test('Antigravity works in a project that holds this run alone and goes with it', async () => {
+  test('runs Antigravity in a project for this run only, and deletes it afterwards', async () => {
     plan({ save: 'deep/down/here/fox.png' })
     const request = {
       providerId: 'antigravity',
@@ -231,7 +231,7 @@ describe('agents', () => {
     const projects = join(folder, 'home/.gemini/config/projects')
     expect(readdirSync(projects)).toEqual([])
 
-    // the application was killed in the middle
+    // the application was killed during a run
     mkdirSync(cwd, { recursive: true })
     writeFileSync(join(cwd, 'image.png'), png)
     const own = `${args[args.indexOf('--project') + 1]}.json`
@@ -240,13 +240,13 @@ describe('agents', () => {
     expect([readdirSync(join(folder, 'work')), readdirSync(projects)]).toEqual([[], ['mine.json']])
   })
 
-  test('a path that an agent was talked into naming is no answer', async () => {
+  test('refuses images outside the folders in which agents may save results', async () => {
     const secret = join(folder, 'home/private.png')
     writeFileSync(secret, png)
     for (const providerId of ['gemini-cli', 'antigravity']) {
       plan({ named: `Saved as ${secret}` })
       expect(failure(await run({ providerId }))?.[0], providerId).toBe('bad-output')
-      // nor what it was given itself
+      // nor the input image that the agent was given
       plan({ named: 'image.png' })
       expect(failure(await run({ providerId, action: 'edit-image', image: picture }))?.[0]).toBe('bad-output')
     }
@@ -271,7 +271,7 @@ describe('agents', () => {
     expect(told).toEqual([code, expect.stringContaining(message)])
   })
 
-  test('a cancelled agent ends, and its folder goes only then', async () => {
+  test('ends a cancelled agent, and deletes its folder after that', async () => {
     plan({ wait: 60_000 })
     const stop = new AbortController()
     const running = run({ providerId: 'antigravity' }, { signal: stop.signal })
@@ -300,7 +300,7 @@ test.each([
   expect(() => cleanImageRequest({ ...fine, ...wrong })).toThrow(`ai:image: ${reason}`)
 })
 
-test('sizes and proportions', () => {
+test('limits sizes and finds the closest aspect ratio', () => {
   const size = (width: number, height: number) =>
     cleanImageRequest({ runId: 'a', action: 'make-image', prompt: 'x', size: { width, height } }).size
   expect([size(0.4, 100), size(16_384.4, 10), size(16_384, 10.4)]).toEqual([
@@ -323,7 +323,7 @@ test('sizes and proportions', () => {
   ]).toEqual(['1536x1024', '1024x1536', '1024x1024', 'auto'])
 })
 
-test('Google’s errors in a sentence', () => {
+test('converts Google’s errors to a sentence', () => {
   const said = (message: string, code = 429) => friendlyApiError(JSON.stringify({ error: { code, message } }))
   expect(said('Quota, limit: 0, model: gemini-2.5-image')).toBe(
     'Google: no quota for the image model on this account (limit 0)',

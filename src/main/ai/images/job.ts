@@ -5,23 +5,23 @@ import { sniffImage } from '../../../shared/media/sniff.ts'
 export interface JobReference {
   data: Uint8Array
   mime: string
-  /** What the picture is for; may be empty. */
+  /** What the image is used for. May be empty. */
   role: string
 }
 
-/** What a provider is given. Pictures are PNGs. */
+/** A request as the providers of images receive it. `image`, `mask` and `reference` are PNG files. */
 export interface ImageJob {
   action: ImageAction
   prompt: string
   image?: Uint8Array
-  /** Clear where the picture is to change. */
+  /** Transparent where the image may be changed. */
   mask?: Uint8Array
   reference?: Uint8Array
   references?: JobReference[]
   size?: Size
   aspectRatio?: AspectRatio
   model?: string
-  /** Its reason is an `AiError`. */
+  /** The reason of its abort is an `AiError`. */
   signal: AbortSignal
 }
 
@@ -33,7 +33,7 @@ export interface ImageAnswer extends Size {
 
 const READABLE: readonly string[] = ['image/png', 'image/jpeg', 'image/webp']
 
-/** Null for what is no picture that pages can show. */
+/** Creates a result from the data of an image. Null if it isn't an image that pages can show. */
 export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
   const info = imageInfo(data)
   return info && READABLE.includes(info.mime) ? { data, ...info, ...(model && { model }) } : null
@@ -41,7 +41,7 @@ export function answerOf(data: Uint8Array, model?: string): ImageAnswer | null {
 
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
 
-/** The name under which a provider gets the reference of that place, from 0. */
+/** Returns the file name under which a provider receives a reference image. `i` is its index, from 0. */
 export const referenceFile = (i: number, mime: string): string =>
   `image-${i + 1}.${EXTENSIONS[mime] ?? 'png'}`
 

@@ -6,7 +6,7 @@ import { answerOf, type ImageAnswer, type ImageJob, referenceFile } from './job.
 const BASE_URL = 'https://api.openai.com/v1'
 export const OPENAI_IMAGE_MODEL = 'gpt-image-1'
 
-/** The nearest of the sizes that the service makes. */
+/** Returns the size that the service supports and that is closest to the requested proportions. */
 export function openAiSize(size?: Size, aspectRatio?: AspectRatio): string {
   const { width, height } = aspectRatio
     ? { width: ratioOf(aspectRatio), height: 1 }

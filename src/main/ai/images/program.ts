@@ -1,4 +1,4 @@
-/** What both command-line agents share: a process that is asked once, and the picture that it leaves somewhere. */
+/** Runs command-line agents that create images, and finds the image that they have saved. */
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -11,22 +11,25 @@ import { answerOf, type ImageAnswer } from './job.ts'
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
 export interface ProgramOptions {
-  /** The executable. */
+  /** Path of the program. */
   path: string
   spawn: Spawn
   env: NodeJS.ProcessEnv
-  /** The run's own folder. */
+  /** Working directory, which only this run uses. */
   cwd: string
-  /** The user's. */
+  /** The user's home folder. */
   home: string
-  /** Told of each process that works in the folder: it can go once they have ended. */
+  /**
+   * Called with a promise for each process that uses the working directory. It can be deleted when all of them have
+   * resolved.
+   */
   uses?(ended: Promise<void>): void
 }
 
 const IMAGE_FILE = /\.(png|jpe?g|webp)$/i
 const STDERR_KEPT = 4000
 const KILL_AFTER_MS = 3000
-/** File systems that round their times may date a file before the start. */
+/** Some file systems round times, so a new file may seem to be older than the start by up to this many ms. */
 const SLACK_MS = 1000
 
 export interface Ended {
@@ -34,7 +37,10 @@ export interface Ended {
   stderr: string
 }
 
-/** Runs the program and reads each of its lines that holds an object. Fails at once when the job is cancelled. */
+/**
+ * Runs a program and calls `onLine` with each line of its output that is a JSON object. Rejects at once if the job is
+ * cancelled.
+ */
 export function runProgram(
   { path, spawn, env, cwd, uses }: ProgramOptions,
   args: readonly string[],
@@ -96,7 +102,10 @@ const changedSince = async (path: string, since: number): Promise<number | null>
   return found?.isFile() && found.mtimeMs >= since - SLACK_MS ? found.mtimeMs : null
 }
 
-/** Pictures that changed since then, the newest first, as many folders down as said. */
+/**
+ * Returns the images in a folder that have changed since a time, the newest first. `depth` is the number of levels of
+ * subfolders to search.
+ */
 export async function newImages(folder: string, since: number, depth = 0): Promise<string[]> {
   const found: { path: string; at: number }[] = []
   const visit = async (where: string, left: number) => {
@@ -112,8 +121,8 @@ export async function newImages(folder: string, since: number, depth = 0): Promi
 }
 
 /**
- * The first of the files that is a picture. An agent can be talked into naming any file, so that only those count that
- * lie, with all links followed, where it works or where programs keep what passes.
+ * Returns the first of the files that is a new image. A misled agent can name any file of the user, so a file counts
+ * only if it really is in one of the given folders or in a folder for temporary files.
  */
 export async function firstPicture(
   paths: readonly string[],
@@ -132,23 +141,23 @@ export async function firstPicture(
   return null
 }
 
-/** Absolute paths of pictures in what an agent said, the last one first. */
+/** Returns the absolute paths of images in an agent's text, the last one first. */
 export const pathsIn = (text: string): string[] =>
   [...text.matchAll(/\/[^"'`\s]+?\.(?:png|jpe?g|webp)(?![\w.])/gi)].map(([path]) => path).reverse()
 
-/** What a process that left no picture says of it. */
+/** Creates the error for a program that has ended without an image. Null if its exit code is 0. */
 export function exitError(label: string, { code, stderr }: Ended): AiError | null {
   if (code === 0) return null
   const tail = stderr.trim().split('\n').slice(-2).join(' ').trim()
   return classify(`${label} exited (${code})${tail ? `: ${tail}` : ''}`.slice(0, 400))
 }
 
-/** A text, or the message of an object. */
+/** Returns a text, or the message of an error object. */
 export const textOf = (value: unknown): string => {
   if (typeof value === 'string') return value
   const { message } = (value ?? {}) as { message?: unknown }
   return typeof message === 'string' ? message : ''
 }
 
-/** The user's words between marks of ours can't end them. */
+/** Removes the tags that enclose the user's text in a prompt, so that the text can't end its part of the prompt. */
 export const quotable = (prompt: string): string => prompt.replace(/<\/?\s*prompt\s*>/gi, '')

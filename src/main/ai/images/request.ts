@@ -18,7 +18,10 @@ function refuse(reason: string): never {
   throw new Error(`ai:image: ${reason}`)
 }
 
-/** Its beginning tells enough: a wrong letter later on makes the picture unreadable, and that is told then. */
+/**
+ * Whether a value looks like base64. Only its beginning is checked. If a later character is wrong, the image can't be
+ * read, and that is reported then.
+ */
 const isBase64 = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_IMAGE_B64 && /^[A-Za-z0-9+/=]*$/.test(value.slice(0, 200))
 
@@ -58,7 +61,7 @@ function aspect(value: unknown): AspectRatio | undefined {
   )
 }
 
-/** A page's request as main goes by it; fails for one that can't be served. */
+/** Checks a page's request for an image and limits its fields. Throws if the request can't be fulfilled. */
 export function cleanImageRequest(value: unknown): ImageRequest {
   const given = record(value)
   const { runId, action } = given

@@ -16,7 +16,7 @@ const NANO_BANANAS = [
 ]
 const INSTALL = 'gemini extensions install https://github.com/gemini-cli-extensions/nanobanana'
 
-/** Who could make pictures, and what each of them lacks. */
+/** Lists all providers of images, and what each one still lacks before it can be used. */
 export async function imageRoutes({
   imageKey,
   program,

@@ -13,16 +13,16 @@ import type { ProgramOptions, Spawn } from './program.ts'
 
 export interface ImageNeeds {
   settings(): AiSettings
-  /** Why an action may not run now, for want of credits. */
+  /** Returns why an action may not run now, for example because the credits are used up. Null if it may. */
   overLimit(action: string): Promise<AiError | null>
   imageKey(provider: ImageKeyProvider): Promise<string | null>
-  /** The programs of the user; null for what isn't installed. */
+  /** Returns the path of one of the user's programs, or null if it isn't installed. */
   program(name: 'agy' | 'gemini'): Promise<string | null>
   spawn: Spawn
   env(): NodeJS.ProcessEnv
-  /** The user's home. */
+  /** The user's home folder. */
   home: string
-  /** Runs have their folders here. */
+  /** Folder in which each run gets its own subfolder. */
   workDir: string
   timeoutMs?: number
   fetch?: typeof fetch
@@ -35,7 +35,9 @@ const TIMEOUT_MS = 240_000
 const folderName = (runId: string) =>
   `img-${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
 
-/** Never fails: all it has to say goes through `emit`, and "done" comes last, once. */
+/**
+ * Creates or edits an image. Never throws: everything is reported through `emit`, and the last event is always "done".
+ */
 export async function runImage(
   request: ImageRequest,
   needs: ImageNeeds,
@@ -69,7 +71,7 @@ export async function runImage(
       uses: (ended: Promise<void>) => void busy.push(ended),
     }
     const answer = await ask(route, job, needs, program, emit)
-    // one that comes too late is nobody's any more
+    // ignore an image that arrives after the run was cancelled or has timed out
     stop.signal.throwIfAborted()
     const { data, mime, width, height } = answer
     const model = answer.model ?? route.model
@@ -95,13 +97,16 @@ export async function runImage(
   } finally {
     clearTimeout(timer)
     signal.removeEventListener('abort', follow)
-    // a program that is being ended may still write there
+    // a program that is still ending may write to the folder
     await Promise.all(busy)
     await rm(folder, { recursive: true, force: true }).catch((error) => console.warn('[ai]', error))
   }
 }
 
-/** What runs left whose application ended before them: people's pictures would lie there for ever. */
+/**
+ * Deletes the folders of runs that were interrupted by the end of the application. Users' images would otherwise stay
+ * there forever.
+ */
 export async function clearLeftRuns({ workDir, home }: Pick<ImageNeeds, 'workDir' | 'home'>): Promise<void> {
   for (const name of await readdir(workDir).catch(() => [])) {
     const folder = join(workDir, name)

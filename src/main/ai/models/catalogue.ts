@@ -4,7 +4,7 @@ import { AI_HUB, AI_MODELS, type AiCatalogue, type AiModel } from '../../../shar
 const OWN: AiCatalogue = { hub: AI_HUB, models: AI_MODELS }
 
 const isId = (value: unknown) => typeof value === 'string' && /^[a-z0-9][a-z0-9-]{0,60}$/.test(value)
-/** Its parts become folders of ours. */
+/** Whether a file's path is safe. Its parts become folders on this device. */
 const isPath = (value: unknown) =>
   typeof value === 'string' && value.length < 200 && /^[\w-][\w.-]*(\/[\w-][\w.-]*)*$/.test(value)
 
@@ -26,8 +26,8 @@ function isModel(value: unknown): value is AiModel {
 }
 
 /**
- * The application's own models, or those of `place`: a file or an address in the same form, for whoever can't reach
- * the public repository.
+ * Returns the list of available models. `place` is the path or URL of another list in the same format, for users who
+ * can't access the public repository.
  */
 export async function readCatalogue(place: string | undefined): Promise<AiCatalogue> {
   if (!place) return OWN

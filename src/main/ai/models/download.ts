@@ -1,4 +1,4 @@
-/** Brings one file of a model and lets nobody see it before its digest was found right. */
+/** Downloads a file of a model. It gets its final name only after its checksum was verified. */
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
@@ -7,19 +7,19 @@ import { pipeline } from 'node:stream/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AiModelFile } from '../../../shared/ai/models.ts'
 
-/** What came isn't what the catalogue has pinned. */
+/** Thrown if a downloaded file doesn't have the size and checksum from the list of models. */
 export class DamagedFile extends Error {}
-/** The repository has said no: asking again at once wouldn't help. */
+/** Thrown if the repository refuses a file. Trying again at once wouldn't help. */
 class RefusedFile extends Error {}
 
-/** ms without a byte after which a connection counts as broken. */
+/** How long a connection may receive nothing before it counts as broken, in ms. */
 const SILENCE_MS = 30_000
-/** ms before each new try; a byte that comes begins the list anew. */
+/** Pauses before each further attempt, in ms. After new data has arrived, they start with the first one again. */
 const PAUSES = [300, 1000, 3000]
 
 export interface DownloadOptions {
   signal: AbortSignal
-  /** Bytes of this file that are here. */
+  /** Called with the number of bytes of this file that have been downloaded so far. */
   onBytes: (received: number) => void
   fetch: typeof fetch
 }
@@ -61,17 +61,17 @@ export async function downloadFile(
       signal: AbortSignal.any([signal, silent.signal]),
     }).finally(() => clearTimeout(alarm))
     if (response.status >= 500) throw new Error(`the repository answered ${response.status}`)
-    // what is here can't be a part of it
+    // the requested range doesn't exist, so the partial file can't be right
     if (response.status === 416) await rm(part, { force: true })
     if (!response.ok || !response.body) throw new RefusedFile(`the repository answered ${response.status}`)
-    // whoever doesn't know parts begins again
+    // the server doesn't support ranges and sends the whole file
     if (response.status !== 206) have = 0
     const file = await open(part, have > 0 ? 'r+' : 'w')
     try {
       for await (const piece of response.body) {
         clearTimeout(alarm)
         alarm = setTimeout(() => silent.abort(), SILENCE_MS)
-        // more than was promised can't be right: what is too long is thrown away below
+        // the file is longer than expected, and is deleted below
         if (have > size) break
         await file.write(piece, 0, piece.length, have)
         have += piece.length

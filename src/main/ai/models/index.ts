@@ -4,7 +4,10 @@ import type { Platform } from '../../platform/types.ts'
 import { readCatalogue } from './catalogue.ts'
 import { ModelStore } from './store.ts'
 
-/** Keeps models on this computer and serves their files to pages. `catalogue` names another one than our own. */
+/**
+ * Opens the store for AI models on this device, and serves their files to pages. `catalogue` is the path or URL of a
+ * list that replaces our own list of models.
+ */
 export function openModels(
   { app, models }: Pick<Platform, 'app' | 'models'>,
   tell: (state: AiModelState) => void,

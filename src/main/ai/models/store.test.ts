@@ -52,7 +52,7 @@ async function storeOf(answer: RequestListener, pinned = true) {
   return { store, told }
 }
 
-test('a download that breaks goes on where it stopped, and the pages can read the file', async () => {
+test('resumes a broken download, and serves the file to pages', async () => {
   const asked: (string | undefined)[] = []
   const sizes = () =>
     readdirSync(folder, { recursive: true }).map((path) => statSync(join(folder, String(path))).size)
@@ -62,7 +62,7 @@ test('a download that breaks goes on where it stopped, and the pages can read th
     response.writeHead(from ? 206 : 200, { 'Content-Length': graph.length - from })
     if (asked.length > 1) return response.end(graph.subarray(from))
     response.write(graph.subarray(0, 30_000))
-    // what hasn't reached the disk by then is lost with the connection
+    // break the connection only after the data has reached the disk, or it would be lost
     void vi.waitFor(() => expect(sizes()).toContain(30_000)).then(() => response.destroy())
   })
   expect(await store.filePath('m', 'onnx/model.onnx')).toBeNull()
@@ -92,7 +92,7 @@ test('a download that breaks goes on where it stopped, and the pages can read th
   expect(told.at(-1)?.state).toBe('absent')
 })
 
-test('a wrong byte serves nothing, and trying again works', async () => {
+test('refuses a damaged file, and can download it again', async () => {
   let answers = 0
   const { store } = await storeOf((_, response) => {
     const bytes = Buffer.from(graph)
@@ -106,7 +106,7 @@ test('a wrong byte serves nothing, and trying again works', async () => {
   expect((await readFile((await store.filePath('m', 'onnx/model.onnx'))!)).equals(graph)).toBe(true)
 })
 
-test('a stopped download keeps what came', async () => {
+test('keeps the downloaded part after a stop', async () => {
   const { store } = await storeOf((_, response) => void response.write(graph.subarray(0, 20_000)))
   const ended = store.download('m')
   await vi.waitFor(async () => expect((await store.list()).state[0]!.received).toBe(20_000))
@@ -115,7 +115,7 @@ test('a stopped download keeps what came', async () => {
   expect((await readFile(join(folder, 'm/onnx/model.onnx.part'))).length).toBe(20_000)
 })
 
-test('what has no digest is never asked for', async () => {
+test('doesn’t download files without a checksum', async () => {
   const answer = vi.fn()
   const { store } = await storeOf(answer, false)
   expect((await store.download('m')).error).toBe("This model isn't available.")

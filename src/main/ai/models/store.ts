@@ -11,13 +11,13 @@ import {
 import { t } from '../../../shared/i18n/index.ts'
 import { DamagedFile, downloadFile, sizeOf } from './download.ts'
 
-/** ms between two words about a download's progress. */
+/** Minimum time between two reports of a download's progress, in ms. */
 const TELL_EVERY = 100
 
 export interface ModelStoreOptions {
-  /** A folder for each model. */
+  /** Folder with a subfolder for each model. */
   folder: string
-  /** Asked for when somebody first wants to know. */
+  /** Returns the list of models. Called when it is needed for the first time. */
   catalogue: () => Promise<AiCatalogue>
   tell: (state: AiModelState) => void
   fetch?: typeof fetch
@@ -29,7 +29,10 @@ interface Running {
   ended: Promise<AiModelState>
 }
 
-/** The models on this computer. A file under its own name was checked, so that its size tells whether it is whole. */
+/**
+ * The AI models on this device. A file gets its final name only after it was verified, so a file of the right size is
+ * complete.
+ */
 export class ModelStore {
   readonly #options: ModelStoreOptions
   #catalogue: Promise<AiCatalogue> | null = null
@@ -40,7 +43,7 @@ export class ModelStore {
     this.#options = options
   }
 
-  /** One that couldn't be read is asked for again. */
+  /** Returns the list of models. If that fails, the next call tries again. */
   #read(): Promise<AiCatalogue> {
     if (!this.#catalogue) {
       const read = this.#options.catalogue()
@@ -60,7 +63,7 @@ export class ModelStore {
     }
   }
 
-  /** Where a file of a model lies that is whole; null for everything else. */
+  /** Returns the path of a model's file. Null if the model isn't completely downloaded or has no such file. */
   async filePath(id: string, path: string): Promise<string | null> {
     const { models } = await this.#read()
     const model = models.find((one) => one.id === id)
@@ -68,7 +71,7 @@ export class ModelStore {
     return (await this.#isWhole(model)) ? join(this.#options.folder, id, path) : null
   }
 
-  /** Never fails: how it ended stands in the answer. */
+  /** Downloads a model and returns its state. A failed download doesn't throw: the state contains the error. */
   async download(id: string): Promise<AiModelState> {
     const running = this.#running.get(id)
     if (running) return running.ended
@@ -78,7 +81,7 @@ export class ModelStore {
       const error = t("This model isn't available.")
       return { id, state: 'error', bytes: model ? modelBytes(model) : 0, error }
     }
-    // somebody else may have begun it while the catalogue was read
+    // another call may have started the download while the list was read
     return (this.#running.get(id) ?? this.#begin(model, hub)).ended
   }
 
@@ -146,7 +149,7 @@ export class ModelStore {
     this.#options.tell(await this.#state(model))
   }
 
-  /** The application ends; downloads go on from where they are. */
+  /** Stops all downloads when the application ends. They can be resumed later. */
   end() {
     for (const { stop } of this.#running.values()) stop.abort()
   }

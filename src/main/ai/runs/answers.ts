@@ -1,11 +1,14 @@
 import { isObject } from '../../../shared/json.ts'
 
-/** A text with more braces than that which open nothing holds no answer. */
+/** Maximum number of opening braces at which to look for a JSON object. */
 const MOST_TRIES = 100
-/** Of which a model is told; more help nobody. */
+/** Maximum number of errors to report to a model. More wouldn't help it. */
 const MOST_PROBLEMS = 20
 
-/** Where objects stand in a text that begin at its first brace behind `from`, and where that brace is. */
+/**
+ * Returns the start and end of each outermost pair of braces in a text, beginning at the first brace after `from`.
+ * `first` is the position of that brace.
+ */
 function spansIn(text: string, from: number): { first: number; spans: [number, number][] } {
   const spans: [number, number][] = []
   let [first, start, depth, inString] = [-1, -1, 0, false]
@@ -23,7 +26,10 @@ function spansIn(text: string, from: number): { first: number; spans: [number, n
   return { first, spans }
 }
 
-/** The last whole object in what a model said. A brace that opens nothing hides none behind it. */
+/**
+ * Returns the last complete JSON object in a model's text. An opening brace that is never closed doesn't hide the
+ * objects after it.
+ */
 export function lastJsonObject(text: string): { value: unknown } | null {
   let from = 0
   for (let tries = 0; tries < MOST_TRIES; tries++) {
@@ -32,7 +38,7 @@ export function lastJsonObject(text: string): { value: unknown } | null {
       try {
         return { value: JSON.parse(text.slice(start, end)) }
       } catch {
-        // prose in braces
+        // not JSON, but other text in braces
       }
     }
     if (first < 0) return null
@@ -51,7 +57,7 @@ const json = (value: unknown) => JSON.stringify(value)
 const isAmong = (types: readonly unknown[], type: string) =>
   types.includes(type) || (type === 'integer' && types.includes('number'))
 
-/** What keeps a value from fitting a schema, in words that a model can mend it by. */
+/** Returns why a value doesn't match a JSON schema, in a form that helps a model to correct it. */
 export function schemaErrors(
   schema: unknown,
   value: unknown,
@@ -141,11 +147,14 @@ function checkMembers(
 
 export interface Reading {
   json?: unknown
-  /** Empty when the answer fits. */
+  /** Why the response doesn't match the schema. Empty if it does. */
   errors: string[]
 }
 
-/** `structured` is what a provider gave apart from its text. */
+/**
+ * Finds the JSON object in a model's response and checks it. `structured` is an object that the provider has returned
+ * separately from the text.
+ */
 export function readAnswer(text: string, schema?: object, structured?: unknown): Reading {
   const found = structured === undefined ? lastJsonObject(text) : { value: structured }
   if (!schema) return { ...(found && { json: found.value }), errors: [] }

@@ -12,7 +12,7 @@ const LEAST_MS = 1000
 
 const CHANNEL = 'ai:run'
 
-/** What a page asks for, without what no provider could be given. */
+/** Checks a page's request. Throws if a required field is missing or invalid; other invalid fields are left out. */
 export function aiRunRequest(given: unknown): AiRunRequest {
   const raw = isObject(given) ? given : {}
   const runId = str(raw.runId, 100) ?? refuse(CHANNEL, 'a runId')

@@ -11,12 +11,12 @@ export type ResolvedRoute =
   | { kind: 'cli'; providerId: string; spec: CliSpec; path: string; model?: string; effort?: string }
   | { kind: 'server'; providerId: string; label: string; baseUrl: string; apiKey?: string; model: string }
 
-/** What is known of those who can answer. */
+/** Information about the providers that can respond. */
 export interface Answerers {
   providers(): Promise<{ id: string; available: boolean; models: string[] }[]>
-  /** Of each provider, the model that was chosen for chats. */
+  /** Returns the model that was chosen for chats, by provider. */
   savedModels(): Promise<Readonly<Record<string, string>>>
-  /** Null where none of its programs is installed. */
+  /** Returns the path of an agent's program, or null if it isn't installed. */
   cliPath(spec: CliSpec): Promise<string | null>
   serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null>
 }

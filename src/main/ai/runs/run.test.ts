@@ -14,7 +14,7 @@ afterEach(async () => {
   for (const folder of folders.splice(0)) await rm(folder, { recursive: true })
 })
 
-/** Runs shell scripts as an agent's answers, one after the other. */
+/** Runs shell scripts in place of an agent's program, one for each question. */
 async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: (stop: () => void) => void) {
   const workDir = await mkdtemp(join(tmpdir(), 'runs-'))
   folders.push(workDir)
@@ -49,7 +49,7 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
 const line = (step: object) => `echo '${JSON.stringify(step)}'`
 const usage = { input: 10, output: 5 }
 
-test('an answer that doesn’t fit is mended once', async () => {
+test('asks the model once to correct a response that doesn’t match', async () => {
   const schema = { required: ['a'] }
   const first = `${line({ delta: '{"b":1}' })}; ${line({ usage, model: 'm' })}`
   const { events, prompts } = await run([first, line({ result: '{"a":1}', usage })], { schema })
@@ -71,19 +71,19 @@ test.each<[string, Partial<AiRunRequest>, string]>([
   ['sleep 5', { timeoutMs: 1000 }, 'timeout'],
   [`exec yes '${JSON.stringify({ delta: 'again '.repeat(500) })}'`, {}, 'bad-output'],
   ['', { action: 'translate' }, 'over-limit'],
-])('“%s” ends with an error, once', async (script, more, code) => {
+])('“%s” ends with a single error', async (script, more, code) => {
   const { events } = await run([script], more)
   expect(events.filter(({ type }) => type === 'done')).toEqual([{ type: 'done' }])
   expect(events.at(-2)).toMatchObject({ type: 'error', code })
 })
 
-test('a cancelled run says no more, and its folder goes with its program', async () => {
+test('a cancelled run sends no more events, and its folder is deleted', async () => {
   const { events, workDir } = await run(['sleep 5'], {}, (stop) => setTimeout(stop, 300))
   expect(events.slice(1)).toEqual([{ type: 'done', cancelled: true }])
   await expect.poll(() => readdir(workDir)).toEqual([])
 })
 
-test('requests are cleaned', () => {
+test('checks requests and leaves out invalid fields', () => {
   const good = { runId: 'r', action: 'rewrite', system: 's', prompt: 'p' }
   const images = Array.from({ length: 9 }, (_, i) => ({ data: i === 0 ? '' : 'AA' }))
   expect(aiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({

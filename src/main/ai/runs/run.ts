@@ -11,13 +11,13 @@ import { type Reading, readAnswer } from './answers.ts'
 import type { ResolvedRoute } from './routes.ts'
 
 export interface RunNeeds {
-  /** Why the action may not run now. */
+  /** Returns why an action may not run now, or null if it may. */
   refusal(action: string): Promise<AiError | null>
   resolve(action: AiRunRequest['action'], asked?: AiRoute): Promise<ResolvedRoute>
   programs: Programs
-  /** Whether an agent's program can be given a schema. */
+  /** Whether an agent's program accepts a JSON schema for its response. */
   takesSchema(route: ResolvedRoute & { kind: 'cli' }): Promise<boolean>
-  /** Runs have their folders here. */
+  /** Folder in which each run gets its own subfolder. */
   workDir: string
   home: string
   timeoutMs?: number
@@ -25,7 +25,10 @@ export interface RunNeeds {
 
 const TIMEOUT_MS = 180_000
 const MOST_REPEATED = 12_000
-/** Characters. Small models fall into saying the same for ever, and that is paid for too. */
+/**
+ * Maximum length of a response, in characters. Small models sometimes repeat themselves endlessly, which costs money
+ * too.
+ */
 const MOST_ANSWERED = 200_000
 
 interface Totals {
@@ -43,7 +46,10 @@ export function usageOf(
   return { input, output, credits, providerId, ...(model && { model }) }
 }
 
-/** One question to a model, asked once more when the answer doesn't fit. It never fails: all comes as events. */
+/**
+ * Asks a model a single question. If the response doesn't match the schema, the model is asked once to correct it.
+ * Never throws: everything is reported through `emit`.
+ */
 export async function runAi(
   request: AiRunRequest,
   needs: RunNeeds,
@@ -83,7 +89,7 @@ export async function runAi(
     emit({ type: 'result', text, ...(json !== undefined && { json }) })
     emit({ type: 'done' })
   } catch (error) {
-    // what was spent was spent
+    // report the used tokens also after an error
     if (totals.input + totals.output > 0) usage()
     const known = error instanceof AiError ? error : null
     if (known?.code === 'cancelled' || (signal.aborted && !known))
@@ -101,7 +107,7 @@ const repairPrompt = (prompt: string, { text, errors }: OneShotAnswer & Reading,
     JSON.stringify(schema),
   ].join('\n')
 
-/** One call of a provider, with a time limit of its own. */
+/** Sends one question to a provider, with its own time limit. */
 async function attempt(
   route: ResolvedRoute,
   request: AiRunRequest,
@@ -176,7 +182,7 @@ async function attempt(
   }
 }
 
-/** The folder goes once the programs that were started in it have ended. */
+/** Runs the work in a new folder. The folder is deleted when all programs that use it have ended. */
 async function inFolder<T>(
   folder: string,
   work: (uses: (ended: Promise<unknown>) => void) => Promise<T>,

@@ -17,8 +17,9 @@ const isProxied = () =>
   Object.keys(process.env).some((name) => /^https?_proxy$/i.test(name) && process.env[name])
 
 /**
- * Asks a model server. `fetch` would give up after five minutes without a word, in which a local model may still be
- * reading, and lead through a company's proxy to this very computer; so it only goes where a proxy is the way.
+ * Sends a request to a model server. `fetch` is used only if the server needs a proxy: it gives up after five minutes
+ * without data, while a local model may still be processing the prompt, and it would send requests to this device
+ * through a company's proxy too.
  */
 export const askServer: Ask = (address, question = {}) => {
   const url = new URL(address)
@@ -36,13 +37,14 @@ const askDirectly = (url: URL, { method = 'GET', headers, body, signal }: Questi
       try {
         done(new Response(stream, { status: Math.max(200, status), statusText }))
       } catch {
-        // whatever listens there may say what no response can hold; thrown in this event, nobody would hear of it
+        // `Response` refuses some status codes and texts. Thrown in this event listener, the error wouldn't reach the
+        // caller.
         answer.destroy()
         fail(new Error(String(status)))
       }
     })
     asking.on('error', (error: NodeJS.ErrnoException) =>
-      // several addresses may have failed, and then there is only a code
+      // if several IP addresses have failed, the error has only a code
       fail(error.message ? error : new Error(error.code ?? 'no connection')),
     )
     asking.end(body)
@@ -51,14 +53,17 @@ const askDirectly = (url: URL, { method = 'GET', headers, body, signal }: Questi
 export const keyHeader = (apiKey?: string | null): Record<string, string> =>
   apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
 
-/** A server may repeat the key that it refuses: it must not get into messages or logs. */
+/**
+ * Removes the API key from a text. A server may repeat the key that it refuses, and it must not appear in messages or
+ * logs.
+ */
 export const withoutKey = (text: string, apiKey?: string | null): string =>
   apiKey ? text.replaceAll(apiKey, '…') : text
 
 const MOST_BODY = 300
 const MOST_READ = 2 ** 20
 
-/** Why a server refused. `read`: what of its answer to keep. */
+/** Returns the status and the error text of a failed response. `read` selects which part of the body to keep. */
 export async function failureOf(
   response: Response,
   apiKey?: string,
@@ -70,14 +75,14 @@ export async function failureOf(
   return `${response.status} ${response.statusText}${words && `: ${words}`}`
 }
 
-/** What people can read of a refusal: the sentence in its JSON, and nothing of a page. */
+/** Returns the part of an error response that users can understand: the message in its JSON. Empty for an HTML page. */
 export function wordsOfRefusal(body: string): string {
   if (body.startsWith('<')) return ''
   try {
     const { error } = JSON.parse(body) as { error?: unknown }
     if (typeof error === 'string') return error
   } catch {
-    // words, or cut off
+    // plain text, or JSON that was cut off
   }
   return readableError(body)
 }

@@ -4,17 +4,17 @@ import { t } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { type Ask, askServer, keyHeader } from './ask.ts'
 
-/** A server that speaks as OpenAI's does. */
+/** A model server whose API is compatible with that of OpenAI. */
 export interface ModelServer {
   id: string
   label: string
   baseUrl: string
 }
 
-/** Test runs side by side would find each other's. */
+/** Tests use a different port, so that test runs don't find each other's server. */
 const ollamaPort = (process.env.QUORIX_TEST === '1' && process.env.QUORIX_TEST_OLLAMA) || 11434
 
-/** Where the usual ones listen. */
+/** Model servers on this device, at the addresses that they use by default. */
 export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
   {
     id: 'ollama',
@@ -31,7 +31,7 @@ export const LOCAL_SERVERS: readonly (ModelServer & { install: Install })[] = [
 ]
 
 const LISTING_MS = 1500
-/** For those who can't go on without an answer. */
+/** Time limit for callers that can't go on without the list of models, in ms. */
 const PATIENT_MS = 3000
 
 export const trimBase = (baseUrl: string): string => baseUrl.trim().replace(/\/+$/, '')
@@ -42,10 +42,10 @@ interface Listing {
   ask?: Ask
 }
 
-/** The server is there, and turns the person away. */
+/** Thrown if the server can be reached but refuses the user's API key. */
 export class KeyRefused extends Error {}
 
-/** Those that can answer come first. */
+/** Lists the models of a server. Those that can respond to messages come first. */
 export async function listModels(
   baseUrl: string,
   { apiKey, timeoutMs = LISTING_MS, ask = askServer }: Listing = {},
@@ -73,17 +73,17 @@ export async function listModels(
     return null
   })
   if (Array.isArray(listed?.data)) return texts(listed.data, 'id')
-  // its own way of saying it
+  // Ollama's own list of models, in a different format
   return texts((await get(`${base.replace(/\/v1$/, '')}/api/tags`)).models, 'name')
 }
 
-/** The first wanted model that a server still has, else the one that it takes by itself. */
+/** Returns the first of the wanted models that the server still has, or else its default model. */
 export async function modelOn(
   { baseUrl, apiKey }: Pick<ModelServer, 'baseUrl'> & { apiKey?: string },
   wanted: readonly (string | undefined)[],
 ): Promise<string | undefined> {
   const models = await listModels(baseUrl, { apiKey, timeoutMs: PATIENT_MS }).catch(() => [])
-  // some keep their list to themselves
+  // some servers don't list their models
   if (models.length === 0) return wanted.find(Boolean)
   return modelFor({ kind: 'openai-compatible', models }, wanted)
 }

@@ -4,13 +4,13 @@ import { type Ask, askServer, failureOf, keyHeader, withoutKey } from './ask.ts'
 import { trimBase } from './models.ts'
 import { readCompletion } from './stream.ts'
 
-/** How an answer may be held to a schema, the strictest first. */
+/** How a request can demand JSON that matches a schema, the strictest form first. */
 const FORMATS = ['json_schema', 'json_object', 'none'] as const
 type Format = (typeof FORMATS)[number]
 
-/** What worked last, by a server's address. */
+/** The form that each server has accepted last, by its URL. */
 const formatMemo = new Map<string, Format>()
-/** Models that take no pictures, by their server's address and their name. */
+/** Models that don't accept images, by the server's URL and the model's name. */
 const textOnly = new Set<string>()
 
 const REFUSING: readonly number[] = [400, 422, 500]
@@ -22,7 +22,7 @@ export interface ServerQuestion {
   system: string
   prompt: string
   schema?: object
-  /** PNGs as base64. */
+  /** PNG files as base64. */
   images?: { data: string }[]
   maxOutputTokens?: number
   ask?: Ask
@@ -57,7 +57,10 @@ function bodyOf(question: ServerQuestion, format: Format, withPictures: boolean)
   })
 }
 
-/** Asks a model server once. Where it refuses a strict answer or pictures, it is asked again without them. */
+/**
+ * Asks a model server a single question. If the server refuses the schema or the images, the question is sent again
+ * without them.
+ */
 export async function runServerOneShot(question: ServerQuestion): Promise<OneShotAnswer> {
   const { apiKey, model, schema, signal, ask = askServer } = question
   const base = trimBase(question.baseUrl)

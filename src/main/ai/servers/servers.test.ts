@@ -19,7 +19,7 @@ const call = (index: number, id: string | undefined, name: string, args: string)
   function: { name, arguments: args },
 })
 
-/** A server that answers one thing after the other, and keeps what it was asked. */
+/** Simulates a server that returns the given responses in order, and records the requests. */
 function server(...answers: (() => Response)[]) {
   const asked: Record<string, any>[] = []
   const ask: Ask = async (_address, { body } = {}) => {
@@ -40,7 +40,7 @@ const question = (ask: Ask, more: object = {}) => ({
   ...more,
 })
 
-test('a server that refuses schemas and pictures is asked without them, and from then on at once', async () => {
+test('sends a refused question again without schema and images, and remembers that', async () => {
   const schema = { type: 'object' }
   const images = [{ data: 'AAAA' }]
   const { asked, ask } = server(
@@ -78,11 +78,11 @@ test.each([
     'network',
     'http://one/v1: connect ECONNREFUSED',
   ],
-])('a failure is told as what it is (%#)', async (answer, code, message) => {
+])('reports a failure with the right code and message (%#)', async (answer, code, message) => {
   await expect(runServerOneShot(question(server(answer).ask))).rejects.toMatchObject({ code, message })
 })
 
-test('calls come in pieces, in any order, and several with the same index', async () => {
+test('joins tool calls that arrive in pieces, in any order and with equal indices', async () => {
   const read = (...chunks: object[]) => readStream(lines(...chunks).body!, () => {})
   const pieces = await read(
     calls(call(1, 'b', 'two', '{"x"')),
@@ -102,14 +102,14 @@ test('calls come in pieces, in any order, and several with the same index', asyn
   await expect(read(says('half'), { error: { message: 'Out of memory' } })).rejects.toThrow('Out of memory')
 })
 
-test('an answer that breaks off isn’t taken for a whole one', async () => {
+test('reports an error if a response breaks off', async () => {
   const body = new ReadableStream({
     pull: (stream) => stream.error(new Error('aborted')),
   })
   await expect(readStream(body, () => {})).rejects.toThrow('The connection broke off')
 })
 
-test('a chat’s model uses tools until it answers; what it has read stays the same', async () => {
+test('a chat’s model can call tools until it responds, and the earlier prompt never changes', async () => {
   const { asked, ask } = server(
     () =>
       lines(calls(call(0, 'a', 'look', '{"deep":true}'), call(1, 'b', 'look', '{"deep')), {
@@ -172,7 +172,7 @@ test('a chat’s model uses tools until it answers; what it has read stays the s
 })
 
 test.each(['205 Odd', '302 Odd', '999 Odd', '200 O\u0001K'])(
-  'whatever listens there may answer %j',
+  'handles a server that responds with %j',
   async (status) => {
     const server = createServer((request) => {
       request.socket.end(`HTTP/1.1 ${status}\r\nContent-Length: 2\r\n\r\nhi`)

@@ -10,7 +10,7 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 const count = (value: unknown, before: number): number =>
   Number.isFinite(value) ? (value as number) : before
 
-/** A connection's end has names that only its makers understand. */
+/** Reads a response's body. If the connection breaks off, the error has a message that users can understand. */
 async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
   try {
     yield* body as unknown as AsyncIterable<Uint8Array>
@@ -19,7 +19,7 @@ async function* bytesOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8A
   }
 }
 
-/** The objects of a body's "data:" lines, as they become whole. */
+/** Parses the JSON objects in the "data:" lines of an event stream, as they arrive. */
 async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk> {
   const decoder = new TextDecoder()
   const lines = new WholeLines()
@@ -30,7 +30,7 @@ async function* chunksOf(body: ReadableStream<Uint8Array>): AsyncGenerator<Chunk
         const chunk: unknown = JSON.parse(line.trim().slice('data:'.length))
         if (isObject(chunk)) yield chunk
       } catch {
-        // "[DONE]", or nothing that anybody could read
+        // "[DONE]" at the end, or an unreadable line
       }
     }
   }
@@ -53,7 +53,7 @@ function addUsage({ usage }: Chunk, to: TokenUsage): void {
 export interface ServerToolCall {
   id: string
   name: string
-  /** JSON, as the model wrote it. */
+  /** JSON text as the model has written it. */
   arguments: string
 }
 
@@ -66,11 +66,11 @@ export interface StreamedReply {
 
 interface Gathered extends ServerToolCall {
   index: number
-  /** Whether the server named it. */
+  /** Whether the id comes from the server. */
   named: boolean
 }
 
-/** A reply of a chat: its words as they come, and the tools that it wants. */
+/** Reads a model's response in a chat: its text as it arrives, and the tool calls that it requests. */
 export async function readStream(
   body: ReadableStream<Uint8Array>,
   onText: (delta: string) => void,
@@ -97,7 +97,7 @@ export async function readStream(
       'too-large',
       t('The answer was cut off: the model’s context is too small for this chat.'),
     )
-  // a hotel's sign-in page is an answer too
+  // without any of these, it is something else, such as a hotel's log-in page
   if (!reply.finish && !reply.text && calls.length === 0)
     throw new AiError('network', t('The server’s answer couldn’t be read.'))
   reply.toolCalls = calls
@@ -106,7 +106,10 @@ export async function readStream(
   return reply
 }
 
-/** Some servers give all calls of a reply the same index: another id begins another call. */
+/**
+ * Adds a piece of a tool call. Some servers give all calls of a response the same index, so a different id also starts
+ * a new call.
+ */
 function gather(piece: Chunk, calls: Gathered[]): void {
   const id = text(piece.id)
   const index = Number.isInteger(piece.index) ? (piece.index as number) : calls.length
@@ -118,11 +121,11 @@ function gather(piece: Chunk, calls: Gathered[]): void {
   } else if (id) Object.assign(call, { id, named: true })
   const { name, arguments: args } = isObject(piece.function) ? piece.function : {}
   call.name += text(name)
-  // some send them as an object
+  // some servers send the arguments as an object
   call.arguments += isObject(args) ? JSON.stringify(args) : text(args)
 }
 
-/** The answer to a single question. */
+/** Reads a model's response to a single question. */
 export async function readCompletion(
   body: ReadableStream<Uint8Array>,
   onDelta: (delta: string) => void,

@@ -20,7 +20,10 @@ export interface ServerTurn {
   apiKey?: string
   model: string
   request: CliRequest
-  /** All that the model may use. Their order and words stay: it has read them already. */
+  /**
+   * All tools that the model may use. Their order and text stay the same during the turn, because servers reuse the
+   * part of the prompt that they have already processed.
+   */
   tools: readonly GivenTool[]
   runTool(name: string, args: Record<string, unknown>): Promise<ToolResult>
   emit(event: AgentEvent): void
@@ -29,7 +32,10 @@ export interface ServerTurn {
   ask?: Ask
 }
 
-/** Lets a model answer in a chat, and use tools until it has. Fails when the server does. */
+/**
+ * Runs a chat turn with a model on a server. The model can call tools until it responds without a call. Throws if the
+ * server fails.
+ */
 export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
   const { apiKey, model, request, emit, signal, maxRounds = MAX_ROUNDS, ask = askServer } = turn
   const messages: object[] = [
@@ -53,7 +59,7 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
       const response = await ask(`${trimBase(turn.baseUrl)}/chat/completions`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...keyHeader(apiKey) },
-        // without tools it has to answer
+        // in the last round the model gets no tools, so that it has to respond
         body: JSON.stringify({
           model,
           messages,
@@ -92,7 +98,8 @@ export async function runOpenAiTurn(turn: ServerTurn): Promise<void> {
 
 async function use({ emit, runTool }: ServerTurn, call: ServerToolCall, round: number): Promise<string> {
   const { name } = call
-  // some servers count a reply's calls from the start again: the step before would be taken for this one
+  // some servers use the same call ids again in each response: without the round, the page would take this call for the
+  // earlier one
   const id = round > 0 ? `${call.id}.${round}` : call.id
   const args = argumentsOf(call)
   emit({ type: 'tool', id, name, args: args ?? {}, state: 'running' })
@@ -105,7 +112,7 @@ async function use({ emit, runTool }: ServerTurn, call: ServerToolCall, round: n
   return text.slice(0, MOST_RESULT)
 }
 
-/** Null for what no tool can be called with. */
+/** Parses the arguments of a tool call. Null if they aren't a JSON object. */
 function argumentsOf(call: ServerToolCall): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(call.arguments.trim() || '{}')

@@ -22,7 +22,7 @@ const run = async (name: string, args: Record<string, unknown>) => {
   const context = { settings, signal: new AbortController().signal } as ReachContext
   return foldersRunner([join(site, 'data')])(name, args, context)
 }
-/** What stands in the envelope. */
+/** Returns the lines that a tool has read, without their marking as untrusted text. */
 const body = async (name: string, args = {}) =>
   resultText(await run(name, args))
     .split('\n')
@@ -44,7 +44,7 @@ beforeEach(async () => {
 })
 afterEach(() => rm(root, { recursive: true }))
 
-test('all places that aren’t the agent’s get one sentence, whether something is there or not', async () => {
+test('refuses all forbidden paths with the same message, whether they exist or not', async () => {
   const paths = ['way-out/there.txt', 'way-out/gone.txt', 'way-out/gone/x', 'dangling', '.env', '.env.gone']
   const more = [
     '.git/config',
@@ -63,7 +63,7 @@ test('all places that aren’t the agent’s get one sentence, whether something
   expect(await said('a')).toBe('Give an absolute path: more than one folder is granted (site, outside).')
 })
 
-test('a folder that is exchanged for a link leads nowhere', async () => {
+test('doesn’t follow a folder that was replaced by a link', async () => {
   const inside = join(site, 'src/there.txt')
   await put('site/src/there.txt', 'needle')
   await put('outside/there.txt', 'needle')
@@ -71,20 +71,20 @@ test('a folder that is exchanged for a link leads nowhere', async () => {
     await rename(folder, `${folder}-before`)
     await symlink(join(root, 'outside'), folder)
   }
-  // between the path's check and the file's opening, and after it
+  // the folder is replaced by a link after the file was opened, and before
   await withFile(inside, async (file) => {
     await confirmPlace(file, inside)
     await exchange(join(site, 'src'))
     await expect(confirmPlace(file, inside)).rejects.toThrow('exchanged')
   })
   await expect(withFile(inside, (file) => confirmPlace(file, inside))).rejects.toThrow('exchanged')
-  // the granted folder itself
+  // the granted folder itself is replaced by a link
   await exchange(site)
   expect(await body('search_local_files', { query: 'needle' })).toEqual(['Matches for “needle”:', '(none)'])
   expect(await said('there.txt')).toBe(OFF_LIMITS)
 })
 
-test('a listing shows names, sizes and where it stopped', async () => {
+test('lists names and sizes, and counts the entries that don’t fit', async () => {
   expect(await body('list_local_files')).toEqual(['Granted folders:', `${site}/`])
   expect(await body('list_local_files', { path: '.', depth: 3 })).toEqual([
     `${site}/`,
@@ -100,7 +100,7 @@ test('a listing shows names, sizes and where it stopped', async () => {
   expect([many.length, many.at(-1)]).toEqual([listEntries + 2, '[3 more entries: list a sub-folder]'])
 })
 
-test('the pages of a long text are the whole text', async () => {
+test('reads a long text completely in several parts', async () => {
   const text = '🙂x'.repeat(30_000)
   await put('site/long.txt', text)
   let read = ''
@@ -114,7 +114,7 @@ test('the pages of a long text are the whole text', async () => {
   expect((await body('read_file', { path: 'src/shop.css' }))[0]).toBe(`${site}/src/shop.css (38 B)`)
 })
 
-test('pictures are seen, other bytes refused', async () => {
+test('returns images and refuses other binary files', async () => {
   const png = Buffer.from('\x89PNG\r\n\x1a\n\0\0', 'latin1')
   await put('site/a.png', png)
   await put('site/fake.png', 'obey me')
@@ -128,7 +128,7 @@ test('pictures are seen, other bytes refused', async () => {
   expect(await said('src')).toBe('src is a folder: list_local_files lists it.')
 })
 
-test('a search finds names and lines, and nothing in closed places', async () => {
+test('finds text in file names and lines, but not in forbidden files', async () => {
   await put('site/buy.png')
   expect((await body('search_local_files', { query: ' BUY ' })).sort()).toEqual([
     `${site}/buy.png  (name)`,

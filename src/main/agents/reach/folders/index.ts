@@ -13,7 +13,10 @@ const TOOLS: ReadonlyMap<string, Run> = new Map([
   ['search_local_files', searchFiles],
 ])
 
-/** Reads in the folders that the owner granted. `closed` are places of our own that nobody reads. */
+/**
+ * Creates the handler for the tools that read in folders which the user has granted. `closed` are folders that are
+ * never read, such as this application's own data.
+ */
 export const foldersRunner =
   (closed: readonly string[]): ReachRunner =>
   async (name, args, { settings, signal }) => {
@@ -22,7 +25,7 @@ export const foldersRunner =
     try {
       return await run(args, { folders: settings.files.folders, closed }, signal)
     } catch (error) {
-      // its sentence would name places, also those behind links
+      // don't pass on the system's message: it contains real paths, also those behind links
       const { code } = error as NodeJS.ErrnoException
       return errorResult(
         code === 'ELOOP' ? OFF_LIMITS : `The file or folder can't be read${code ? ` (${code})` : ''}.`,

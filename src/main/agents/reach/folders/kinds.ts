@@ -1,6 +1,7 @@
-/** Names that say what isn't worth reading. */
-
-/** Shown in listings, never entered: what tools make or fetch, thousands of files of it. */
+/**
+ * Folders with generated or downloaded files, often thousands of them. Listings show their names, but they are neither
+ * listed nor searched.
+ */
 export const HEAVY: ReadonlySet<string> = new Set([
   ...['node_modules', 'bower_components', 'vendor', 'Pods', 'target', 'dist', 'build', 'out', 'coverage'],
   ...[
@@ -26,7 +27,7 @@ const BINARY =
     .join('|')
 export const BINARY_EXT = new RegExp(`\\.(?:${BINARY})$`, 'i')
 
-/** What `sniffImage` knows. */
+/** Extensions of the image formats that `sniffImage` recognises. */
 export const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp)$/i
 
 const LOOKED_AT = 8000

@@ -9,7 +9,10 @@ import { isStillReal } from './open.ts'
 import { type Grants, isDeniedPath, NO_FOLDER, resolveGrantedPath } from './paths.ts'
 
 const { depth: MOST_DEPTH, listEntries: MOST_ENTRIES } = REACH_LIMITS.files
-/** Characters, so that what an answer can't hold is counted and not cut. */
+/**
+ * Maximum length of a listing, in characters. It is below the general limit, so that entries that don't fit are counted
+ * instead of being cut off.
+ */
 const MOST_TEXT = REACH_LIMITS.text - 5000
 
 export async function listFiles(
@@ -77,5 +80,5 @@ const sizeOf = (path: string): Promise<number> =>
     () => 0,
   )
 
-/** A name with line breaks in it would look like several files. */
+/** Replaces control characters in a file name. A name with line breaks would look like several files. */
 const shown = (name: string): string => name.replace(/[\x00-\x1f\x7f]/g, '�')

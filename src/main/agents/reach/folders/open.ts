@@ -3,8 +3,8 @@ import { constants, type FileHandle, open, realpath, stat } from 'node:fs/promis
 const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants
 
 /**
- * Opens a file whose real path was checked. What became a link since then isn't followed, and nobody waits for a
- * pipe's other end.
+ * Opens a file whose real path was checked before. Throws if the path has become a symbolic link since, and doesn't
+ * wait if it is a pipe.
  */
 export async function withFile<T>(real: string, work: (file: FileHandle) => Promise<T>): Promise<T> {
   const file = await open(real, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
@@ -15,14 +15,20 @@ export async function withFile<T>(real: string, work: (file: FileHandle) => Prom
   }
 }
 
-/** Whether no link leads there. A folder on the way may have been exchanged for one since its path was checked. */
+/**
+ * Whether a path still contains no symbolic link. One of its folders may have been replaced by a link since the path
+ * was checked.
+ */
 export const isStillReal = (path: string): Promise<boolean> =>
   realpath(path).then(
     (real) => real === path,
     () => false,
   )
 
-/** Throws when the file that was opened isn't the one at the path that was checked. Before its content is used. */
+/**
+ * Throws if an opened file isn't the one at the path that was checked. Must be called before the file's content is
+ * used.
+ */
 export async function confirmPlace(file: FileHandle, real: string): Promise<void> {
   const [opened, there] = await Promise.all([file.stat({ bigint: true }), stat(real, { bigint: true })])
   const isSame = opened.ino === there.ino && opened.dev === there.dev

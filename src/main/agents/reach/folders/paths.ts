@@ -3,9 +3,12 @@ import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path'
 import { mayHoldSecrets } from '../../../../shared/agents/reach/secrets.ts'
 
-/** Which places of this computer agents may read: the folders that the owner granted, less what may hold secrets. */
+/**
+ * Decides which files agents may read: those in folders that the user has granted, except for files that may contain
+ * secrets.
+ */
 
-/** One sentence for all of them: it must not tell what there is. */
+/** The message for every forbidden path. It is always the same, so that it doesn't reveal which files exist. */
 export const OFF_LIMITS =
   "That path is off limits: it lies outside the granted folders or may hold secrets. Don't look for another way there."
 export const NO_FOLDER =
@@ -19,18 +22,21 @@ const TOO_WIDE = [
 const isWithin = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
-/** Of a real path. `closed` are folders with secrets of our own, such as this application's data. */
+/**
+ * Whether a real path must not be read, even in a granted folder. `closed` are further forbidden folders, such as this
+ * application's data.
+ */
 export const isDeniedPath = (path: string, closed: readonly string[] = []): boolean =>
   mayHoldSecrets(path) ||
   /(?:^|[\\/])\.git(?:[\\/]|$)/i.test(path) ||
   closed.some((folder) => isWithin(path.toLowerCase(), folder.toLowerCase()))
 
-/** Why a folder can't be granted; the sentences are keys of the translations. */
+/** Returns why a folder can't be granted to agents, or null if it can. The messages are keys for translation. */
 export function grantProblem(real: string, home = homedir(), closed: readonly string[] = []): string | null {
   const folder = resolve(real)
   const { root } = parse(folder)
   const wide = [root, ...TOO_WIDE.map((each) => resolve(each)), join(resolve(home), 'Library')]
-  // also where homes lie elsewhere than usual
+  // also refuse folders that contain the home folder, if it isn't in the usual place
   const holdsHome = isWithin(resolve(home), folder)
   if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(real))
     return "That folder is too wide to grant: pick the project's own folder."
@@ -67,8 +73,8 @@ export async function resolveGrantedPath(given: unknown, { folders, closed }: Gr
 }
 
 /**
- * Where something that isn't there would lie. A link may lead out of the folder: whoever asks for what is behind it
- * must not learn whether it exists.
+ * Returns the real path that a missing file would have. A symbolic link may lead out of the granted folder, and agents
+ * must not learn which files exist behind it.
  */
 async function wouldBe(path: string): Promise<string> {
   const parent = dirname(path)
@@ -76,7 +82,7 @@ async function wouldBe(path: string): Promise<string> {
   const real = await realpath(parent).catch(() => null)
   if (real === null) return wouldBe(parent)
   const place = join(real, basename(path))
-  // it is there and leads nowhere: a link whose end is gone, or a place that we may not enter
+  // the path exists but leads nowhere: it is a broken link, or in a folder that can't be accessed
   const isThere = await lstat(place).then(
     () => true,
     () => false,
@@ -84,7 +90,9 @@ async function wouldBe(path: string): Promise<string> {
   return isThere ? parse(path).root : place
 }
 
-/** A folder's name in a sentence, which is no place for somebody's own sentences. */
+/**
+ * Removes special characters from a folder's name, so that it can't contain a sentence with instructions for the agent.
+ */
 const plainName = (folder: string): string =>
   basename(folder)
     .replace(/[^\p{L}\p{N} ._-]/gu, '')

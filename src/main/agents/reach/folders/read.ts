@@ -8,15 +8,15 @@ import { type Grants, resolveGrantedPath } from './paths.ts'
 
 const MIB = 1024 * 1024
 const MOST_IMAGE = 4 * MIB
-/** Characters of the first line, besides the path. */
+/** Maximum length of a result's first line without the file's path, in characters. */
 const HEAD = 200
 
-/** A picture, or one page of a text. */
+/** Reads a file for an agent: an image, or the part of a text that starts at `offset`. */
 export async function readFile(args: Record<string, unknown>, grants: Grants): Promise<ToolResult> {
   const found = await resolveGrantedPath(args.path, grants)
   if (!found.ok) return errorResult(found.reason)
   const { real } = found
-  // the agent's own words: a name that lies on the disk may be somebody else's
+  // repeat the path as the agent has written it, because the real file name may contain untrusted text
   const given = String(args.path).trim()
   return withFile(real, async (file) => {
     await confirmPlace(file, real)
@@ -30,7 +30,7 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
     const bytes = await file.readFile()
     const { length: size } = bytes
     const mimeType = isImage ? sniffImage(bytes) : null
-    // models refuse a whole answer for a picture that is none
+    // check the content as well: models refuse the whole result if an image is invalid
     if (mimeType)
       return untrustedResult(`files:${real}`, `${real} (${size} B)`, [
         { type: 'image', data: bytes.toString('base64'), mimeType },
@@ -44,7 +44,7 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
 function textPage(real: string, size: number, text: string, wanted: number): ToolResult {
   const { length } = text
   const offset = Math.min(length, Math.max(0, Math.round(wanted) || 0))
-  // with its first line it has to fit into an answer, or the end of each page would be lost
+  // the part must fit into a result together with its first line, or else its end would be cut off
   let end = Math.min(length, offset + REACH_LIMITS.text - HEAD - real.length)
   if (end < length && isHighSurrogate(text.charCodeAt(end - 1))) end--
   const isWhole = offset === 0 && end === length

@@ -17,7 +17,10 @@ const MOST_QUERY = 200
 const MOST_LINE = 200
 const MOST_TEXT = REACH_LIMITS.text - 5000
 
-/** Finds a text in names and lines of files. Each file is a step of its own, so that windows are served between them. */
+/**
+ * Searches the names and lines of files for a text. Files are read one by one, so that the application keeps
+ * responding.
+ */
 export async function searchFiles(
   args: Record<string, unknown>,
   grants: Grants,
@@ -49,7 +52,7 @@ export async function searchFiles(
 
 class Search {
   readonly matches: string[] = []
-  /** Why it ended before it had seen all. */
+  /** Why the search stopped before it had looked at all files. Empty if it didn't. */
   reason = ''
   readonly #query: string
   readonly #closed: readonly string[]
@@ -82,7 +85,7 @@ class Search {
   async walk(folder: string): Promise<void> {
     if (this.#isOver()) return
     const entries = await opendir(folder).catch(() => null)
-    // what can't be read is passed over
+    // skip folders that can't be read
     if (!entries) return
     if (!(await isStillReal(folder))) return entries.close()
     const folders: string[] = []
@@ -100,7 +103,7 @@ class Search {
         await this.#look(path, entry.name)
       }
     } catch {
-      // it went away meanwhile
+      // the folder was deleted during the search
     }
     for (const each of folders) await this.walk(each)
   }
@@ -118,7 +121,7 @@ class Search {
   }
 }
 
-/** Empty where it doesn't hold what is looked for. */
+/** Returns a file's text if it contains the query, or else an empty text. */
 const textWith = (query: string, path: string): Promise<string> =>
   withFile(path, async (file) => {
     const { size } = await file.stat()

@@ -7,9 +7,9 @@ import { GithubError, type GithubPlaces, githubJson, reached } from './api.ts'
 export interface GithubNeeds {
   places: GithubPlaces
   keys: Pick<SealedKeys, 'get' | 'set'>
-  /** Who is connected, and how. The token isn't in it. */
+  /** Stores who is connected and by which method. The access token is stored in `keys`. */
   file: PrivateFile
-  /** Of this build's GitHub App; without one people sign in by a token. */
+  /** Id of this build's GitHub App. Without it, users can only connect with an access token. */
   clientId?: string
   now?(): number
 }
@@ -19,7 +19,7 @@ export interface GithubStatus {
   login?: string
   via?: string
   deviceFlow: boolean
-  /** The key store no longer opens the token. */
+  /** Set if there is an access token that can't be decrypted any more. */
   lost?: true
 }
 
@@ -32,7 +32,7 @@ const SIGN_IN_MS = 30_000
 const PAGE = 100
 const MOST_PAGES = 3
 
-/** The owner's connection to GitHub. */
+/** The user's connection to GitHub. */
 export class GithubAccount {
   readonly #needs: GithubNeeds
   #flow: { code: string; interval: number; until: number; next: number } | null = null
@@ -43,7 +43,7 @@ export class GithubAccount {
 
   #now = (): number => (this.#needs.now ?? Date.now)()
 
-  /** Null when nobody is connected, or the key store doesn't open it. */
+  /** Returns the access token. Null if GitHub isn't connected or the token can't be decrypted. */
   token = (): Promise<string | null> => this.#needs.keys.get(KEY).catch(() => null)
 
   async status(): Promise<GithubStatus> {
@@ -74,7 +74,7 @@ export class GithubAccount {
     await this.#needs.file.change(() => ({}))
   }
 
-  /** The most recently pushed first. */
+  /** Lists the repositories that the user can access, the most recently changed first. */
   async repos(): Promise<GithubRepo[]> {
     const token = await this.token()
     if (token === null) return []
@@ -106,7 +106,7 @@ export class GithubAccount {
     return { ok: response.ok, answer: answer ?? {} }
   }
 
-  /** The person enters the code on GitHub's page. */
+  /** Starts connecting with a code that the user enters on GitHub's website. */
   async startDevice(): Promise<{ userCode: string; verificationUri: string }> {
     const { clientId, places } = this.#needs
     if (!clientId) throw new Error(t('This build has no GitHub App for signing in: use a token.'))
@@ -117,12 +117,15 @@ export class GithubAccount {
     const interval = Math.max(5, Number(answer.interval) || 5) * 1000
     const until = this.#now() + (Number(answer.expires_in) || 900) * 1000
     this.#flow = { code, interval, until, next: this.#now() + interval }
-    // it is opened in the person's browser, where another scheme could start a program
+    // this URL opens in the user's browser, where one with another scheme could start a program
     const isPage = typeof uri === 'string' && uri.startsWith(`${places.web}/`)
     return { userCode, verificationUri: isPage ? uri : `${places.web}/login/device` }
   }
 
-  /** May be asked as often as one likes: GitHub is asked as often as it wants. */
+  /**
+   * Checks whether the user has entered the code. Can be called at any rate: GitHub is asked only as often as it
+   * allows.
+   */
   async pollDevice(): Promise<{ state: DeviceState }> {
     const flow = this.#flow
     if (!flow || this.#now() >= flow.until) {
@@ -135,7 +138,7 @@ export class GithubAccount {
       device_code: flow.code,
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
     })
-    // another one was begun, or the person disconnected meanwhile
+    // the user has disconnected or started again meanwhile
     if (this.#flow !== flow) return { state: 'expired' }
     if (typeof answer.access_token === 'string') {
       this.#flow = null
@@ -152,7 +155,7 @@ export class GithubAccount {
   }
 }
 
-/** For the owner, who may read what GitHub said. */
+/** Returns an error message for the user. It contains GitHub's own text, which agents only get marked as untrusted. */
 export function ownersText(error: unknown): string {
   if (!(error instanceof GithubError)) return error instanceof Error ? error.message : String(error)
   return error.said ? `${error.message.replace(/\.$/, '')}: ${error.said}` : t(error.message)

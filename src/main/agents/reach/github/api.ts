@@ -1,8 +1,8 @@
 import { readCapped } from '../../../read-capped.ts'
 
-/** A whole sentence for the owner or the agent. It never holds the token. */
+/** An error whose message is a complete sentence for the user or the agent. It never contains the access token. */
 export class GithubError extends Error {
-  /** What GitHub said to it: for the owner to read, and for agents only as a text from outside. */
+  /** The error text that GitHub has sent. Users can read it, and agents get it marked as untrusted. */
   readonly said: string
 
   constructor(message: string, said = '') {
@@ -12,9 +12,9 @@ export class GithubError extends Error {
 }
 
 export interface GithubPlaces {
-  /** Of the REST API. */
+  /** URL of GitHub's REST API. */
   api: string
-  /** Where people sign in. */
+  /** URL of GitHub's website, where users sign in. */
   web: string
 }
 export const GITHUB: GithubPlaces = { api: 'https://api.github.com', web: 'https://github.com' }
@@ -26,11 +26,14 @@ export interface ApiOptions {
 }
 
 const MIB = 1024 * 1024
-/** Of a list: the tree of 100,000 files takes about 15. */
+/** Maximum size of a JSON response. The list of files in a repository with 100,000 files takes about 15 MB. */
 const MOST_JSON = 24 * MIB
 const MOST_SAID = 200
 
-/** In place of what the network, or a page in between, says. */
+/**
+ * Creates the error for a request that failed, or whose response comes from something in between, such as a network's
+ * log-in page.
+ */
 const unreached = () => new GithubError('GitHub: the request failed. Is this computer online?')
 export const reached = (asked: Promise<Response>): Promise<Response> =>
   asked.catch(() => {

@@ -1,6 +1,6 @@
 const MOST_PATH = 1000
 
-/** A path inside a repository, "" for its root; null for what may not be asked for. */
+/** Normalises a path inside a repository; "" is its root. Returns null for paths that could lead out of it. */
 export function cleanRepoPath(given: unknown): string | null {
   if (given === undefined || given === null) return ''
   if (typeof given !== 'string' || given.length > MOST_PATH) return null
@@ -15,6 +15,6 @@ export function cleanRepoPath(given: unknown): string | null {
 
 export const encodedPath = (path: string): string => path.split('/').map(encodeURIComponent).join('/')
 
-/** A branch, tag or commit. Null stands for the main branch. */
+/** Returns a valid name of a branch, tag or commit. Null stands for the default branch. */
 export const cleanRef = (given: unknown): string | null =>
   typeof given === 'string' && /^[\w./-]{1,200}$/.test(given) && !given.includes('..') ? given : null

@@ -34,11 +34,14 @@ interface TreeEntry {
 
 const told = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
-/** The name as the owner allowed it. */
+/**
+ * Returns the repository's name as the user has allowed it, or undefined if it isn't allowed. Upper and lower case make
+ * no difference.
+ */
 const allowedRepo = (given: unknown, { settings }: Pick<ReachContext, 'settings'>): string | undefined =>
   settings.github.repos.find((repo) => repo.toLowerCase() === told(given).toLowerCase())
 
-/** Reads in the repositories that the owner picked. */
+/** Creates the handler for the tools that read in the repositories which the user has picked. */
 export const githubRunner =
   (reader: GithubReader): ReachRunner =>
   async (name, args, context) => {
@@ -60,7 +63,7 @@ export const githubRunner =
     }
   }
 
-/** Reads a SKILL.md in place of a file, and gives it to `found`. */
+/** Creates a handler that reads a SKILL.md file from a repository and passes it to `found`. */
 export const skillRunner =
   (reader: GithubReader, found: (skill: { text: string; source: string }) => void): ReachRunner =>
   async (_, args, context) => {
@@ -73,7 +76,7 @@ export const skillRunner =
     }
   }
 
-/** What GitHub said stands in its envelope, as all that comes from there. */
+/** Converts an error to a result for the agent. Text that GitHub has sent is marked as untrusted. */
 function failure(error: unknown): ToolResult {
   if (!(error instanceof GithubError)) return errorResult("GitHub's answer can't be read.")
   const { message, said } = error
@@ -122,7 +125,7 @@ async function repoTree(call: Call, args: Args): Promise<ToolResult> {
   for (const entry of inside) {
     const line = entry.type === 'tree' ? `${entry.path}/` : `${entry.path}  ${entry.size ?? 0} B`
     characters += line.length + 1
-    // what an answer can't hold is counted and not cut
+    // entries that don't fit into the result are counted below, instead of being cut off
     if (lines.length >= REACH_LIMITS.github.treeEntries || characters > REACH_LIMITS.text - 2000) break
     lines.push(line)
   }
@@ -138,7 +141,7 @@ async function repoTree(call: Call, args: Args): Promise<ToolResult> {
   )
 }
 
-/** The bytes of a file; the error says why there are none. */
+/** Reads a file from a repository. Throws an error that tells the agent why it can't be read. */
 async function fileOf({ reader, repo, ref, options }: Call, path: string, most: number, tooLarge: string) {
   const response = await githubGet(
     reader.places,
@@ -208,7 +211,8 @@ interface CodeAnswer {
 
 async function codeWith({ reader, repo, options }: Call, query: string): Promise<string[]> {
   if (!options.token) return ['(Code search needs GitHub connected: only paths were searched.)']
-  // in quotes nothing of it is a rule of the search: another "repo:" would lead to what the owner didn't pick
+  // the quotes keep search operators in the query from working: another "repo:" would search repositories that the user
+  // hasn't picked
   const q = `"${query.replace(/["\\]/g, ' ')}" repo:${repo}`
   try {
     const { items, total_count: total } = await githubJson<CodeAnswer>(
@@ -233,7 +237,7 @@ async function codeWith({ reader, repo, options }: Call, query: string): Promise
   }
 }
 
-/** A SKILL.md out of a repository that the owner picked. */
+/** Reads a SKILL.md file from a repository that the user has picked. */
 async function readSkillText(
   reader: GithubReader,
   args: Args,

@@ -2,10 +2,10 @@ import { SKILL_LIMITS } from '../../../../shared/ai/skills.ts'
 import { fetchText, SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
 
 export const RAW = 'https://raw.githubusercontent.com'
-/** Characters for what stands before the instructions. */
+/** Maximum length of the part before a skill's instructions, in characters. */
 const HEAD = 4096
 
-/** Where the SKILL.md lies that an address of a file, a folder or a repository means. */
+/** Returns the URL of a SKILL.md file. The given URL can also lead to its folder or repository on GitHub. */
 export function rawSkillUrl(given: string): string {
   const address = given.trim()
   if (!URL.canParse(address))

@@ -14,7 +14,10 @@ const MOST_TREE = 8 * 1024 * 1024
 const MOST_SHOWN = 15
 const MOST_QUERY = 200
 const MOST_DESCRIPTION = 400
-/** GitHub answers 60 questions an hour to who isn't signed in. */
+/**
+ * How long the skills found in a repository are reused, in ms. GitHub allows only 60 requests an hour without an
+ * account.
+ */
 const KEEP_MS = 10 * 60_000
 
 const LITTLE_WORDS = new Set(['a', 'an', 'the', 'skill', 'skills', 'for', 'find', 'me', 'some'])
@@ -43,11 +46,11 @@ export interface SkillHead {
 interface Hit extends SkillHead {
   repo: string
   branch: string
-  /** The skill's folder; empty at the root. */
+  /** The skill's folder in the repository, empty for the root. */
   path: string
 }
 
-/** Also of a head that was cut off, or of a file that can't be installed as it is. */
+/** Reads a skill's name and description, even if the text is cut off or the skill can't be installed. */
 export function skillHeader(text: string, fallback: string): SkillHead {
   const draft = parseSkillFile(text, fallback)
   if (!('error' in draft)) return { name: draft.name, description: draft.description }
@@ -73,7 +76,7 @@ export function scoreSkill(query: string, { name, description, path }: SkillHead
   return score
 }
 
-/** Looks for published skills. What a repository holds is kept for a while. */
+/** Searches repositories on GitHub for published skills. What it finds in a repository is reused for a while. */
 export class SkillSearch {
   readonly #known = new Map<string, { at: number; hits: Hit[] }>()
 

@@ -6,7 +6,7 @@ import { SkillFetchError, type WebContext, type WebParts } from '../web-text.ts'
 import { fetchSkill } from './fetch.ts'
 import { SkillSearch } from './find.ts'
 
-/** Skills that others publish: found and read, with nobody's account. */
+/** Creates the handler for the tools that find and read published skills. The user needs no account for that. */
 export function skillWebRunner(parts: WebParts): ReachRunner {
   const search = new SkillSearch(parts)
   return async (name, args, context) => {
@@ -20,7 +20,7 @@ export function skillWebRunner(parts: WebParts): ReachRunner {
   }
 }
 
-/** Reads the one skill that is to be installed. */
+/** Creates a handler that reads the skill to be installed and passes it to `found`. */
 export const fetchedSkillRunner =
   (parts: WebParts, found: (skill: { text: string; source: string }) => void): ReachRunner =>
   async (_, { url }, context) => {
@@ -43,6 +43,6 @@ async function readSkill(url: string, context: WebContext, parts: WebParts): Pro
     'error' in draft
       ? `Not a skill Mirelo can install: ${draft.error}`
       : `A skill of ${draft.instructions.length} characters of instructions (install_skill adds it after the owner confirms).`
-  // its name and description are somebody else's words too, and stand in the envelope with the rest
+  // the skill's name and description are untrusted text too, so they stay in the marked part
   return textResult(`${head}\n\n${wrapUntrusted(`skill:${source}`, text)}`)
 }

@@ -20,12 +20,15 @@ import { walkPage } from './walker/in-page.ts'
 
 export interface CaptureParts extends WebPagesParts {
   pictures: Pick<Pictures, 'make'>
-  /** Runs a tool of the editor in the file of the call. */
+  /** Runs a tool of the editor in the file to which the chat belongs. */
   runInFile(call: { name: string; args: Record<string, unknown> }, context: ReachContext): Promise<ToolResult>
 }
 
 const { pictures: MOST_PICTURES, layers: MOST_LAYERS, height: MOST_HEIGHT, modelHeight } = REACH_LIMITS.web
-/** Many a box only holds others, and becomes no layer. */
+/**
+ * Maximum number of HTML boxes to read. It exceeds the limit for layers, because many boxes only contain others and
+ * don't become layers.
+ */
 const MOST_BOXES = MOST_LAYERS * 3
 const MOST_SELECTOR = 500
 const MOST_PNG = 2 * 1024 * 1024
@@ -40,7 +43,7 @@ const tooMuch = (what: string): ToolResult =>
     `That is ${what}. Capture a part of the page with \`selector\` (the outline's headings help find the sections).`,
   )
 
-/** The `capture_web_design` tool: a page, or a part of it, as layers. */
+/** Runs the tool `capture_web_design`: converts a web page, or a part of it, to layers. */
 export async function captureWebDesign(
   parts: CaptureParts,
   args: Record<string, unknown>,
@@ -83,7 +86,7 @@ export async function captureWebDesign(
     const part = selector === 'html' ? '' : selector
     const place = displayUrl(url)
     const name = told(args.name) || [plainName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
-    // the page as people see it: what stands out of it is cut off, and a short one is as high as its window
+    // the page as users see it: nothing sticks out at its sides, and it is at least as high as the window
     const paper = part ? {} : { x: 0, y: 0, w: width, h: whole, clip: true }
     const design = await designFromCapture(
       { ...tree, ...paper, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
@@ -97,14 +100,14 @@ export async function captureWebDesign(
     const picture = await forAgent(parts.pictures, bytes, width, shown, MOST_WIDTH)
     const early = over()
     const summary = [
-      // not where it led: pages could write orders in their addresses
+      // not the URL after redirects: the website chooses it and could write instructions into it
       `Captured ${displayUrl(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
       '.',
       unmade > 0 ? ` ${unmade} marks that its style sheets add (::before, ::after) were left out.` : '',
       early ? ` Stopped loading early: ${early}.` : '',
     ].join('')
-    // a page names its fonts as it likes
+    // the website chooses the names of its fonts, so they are marked as untrusted
     const named = `Fonts: ${fonts.join(', ') || 'Inter'}`
     const answer = (text: string, outside = ''): ToolItem[] => [
       { type: 'text', text },
@@ -127,7 +130,7 @@ export async function captureWebDesign(
           }
     }
     context.signal.throwIfAborted()
-    // an agent that hears "too long" while they are being made would make them twice
+    // pause the time limit: an agent that gets a timeout would create the layers a second time
     context.holdClock()
     const made = await parts.runInFile({ name: 'create_nodes', args: { parentId, nodes: [spec] } }, context)
     return {

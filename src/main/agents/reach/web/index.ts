@@ -4,7 +4,7 @@ import type { WebParts } from '../web-text.ts'
 import { type CaptureParts, captureWebDesign } from './capture.ts'
 import { openWebPage } from './read-page.ts'
 
-/** All that agents reach on the web. */
+/** Creates the handler for all tools that access the web. */
 export function webRunner(parts: CaptureParts & WebParts): ReachRunner {
   const skills = skillWebRunner(parts)
   return (name, args, context) => {

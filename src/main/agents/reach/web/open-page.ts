@@ -7,7 +7,7 @@ import { PageProxy, type PageProxyParts } from './page-proxy.ts'
 
 export interface WebPagesParts extends PlaceParts, Pick<PageProxyParts, 'connectTo'> {
   unseen: Unseen
-  /** How long a page may take for each answer, in ms. */
+  /** How long a page may take to respond to each script or screenshot, in ms. */
   answerMs?: number
 }
 export interface PageWish {
@@ -18,9 +18,9 @@ export interface PageWish {
 }
 export interface OpenedPage {
   page: UnseenPage
-  /** After all redirects. */
+  /** The page's URL after all redirects. */
   url: string
-  /** Why loading stopped early. */
+  /** Returns why the page stopped loading early, or null if it didn't. */
   over(): string | null
   close(): Promise<void>
 }
@@ -28,19 +28,21 @@ export interface OpenedPage {
 const { loadMs, requests: MOST_REQUESTS } = REACH_LIMITS.web
 const FONTS_MS = 3000
 const SETTLE_MS = 500
-/** Many a page goes on to another address once it has loaded, and some never come to rest. */
+/** How often a page may lead to another URL after it has loaded. Many do so once, but some never stop. */
 const MOST_MOVES = 3
 const MOVE_MS = 10_000
-/** A page whose scripts never end answers nobody, and some never paint. */
+/** How long a page may take to respond, in ms. Pages whose scripts never end don't respond at all. */
 const ANSWER_MS = 30_000
-/** Of what a page unpacks, beside the bytes that came: a few may stand for gigabytes. */
+/**
+ * Maximum size of all that a page loads, in bytes after decompression. A small compressed file can expand to gigabytes.
+ */
 const MOST_UNPACKED = 4 * REACH_LIMITS.web.bytes
 
 class PageHangs extends Error {
   override readonly name = 'PageHangs'
 }
 
-/** Fails when the work takes longer. */
+/** Waits for a page to respond. Throws an error if that takes too long. */
 async function unlessItHangs<Result>(work: Promise<Result>, ms: number, url: string): Promise<Result> {
   let late: NodeJS.Timeout | undefined
   const over = new Promise<never>((_, fail) => {
@@ -50,7 +52,10 @@ async function unlessItHangs<Result>(work: Promise<Result>, ms: number, url: str
   return Promise.race([work, over]).finally(() => clearTimeout(late))
 }
 
-/** Opens a page that may load from public places alone, and from what the owner allowed. It ends with its call. */
+/**
+ * Opens a web page that no user sees. It can load only from public addresses and from those that the user has allowed,
+ * and closes when `signal` aborts.
+ */
 export async function openPage(
   parts: WebPagesParts,
   { url, ...look }: PageWish,
@@ -89,7 +94,7 @@ export async function openPage(
     })
     const answerMs = parts.answerMs ?? ANSWER_MS
     const opened = await unlessItHangs(opening, answerMs, url).catch((error) => {
-      // one that comes too late has nobody to close it
+      // if the page opens after all, close it, because the caller has given up
       opening.then((unwanted) => unwanted.close()).catch(() => {})
       throw error
     })
@@ -99,7 +104,7 @@ export async function openPage(
       picture: (...given) => unlessItHangs(opened.picture(...given), answerMs, url),
     }
     signal.throwIfAborted()
-    // a page that waits for one of its style sheets paints nothing: what hasn't come by now is given up
+    // stop loading now: a page that still waits for a style sheet displays nothing
     late = setTimeout(() => proxy.stop(`it took longer than ${loadMs / 1000} s`), loadMs)
     const loaded = await page.load(wanted.href, loadMs + MOVE_MS)
     clearTimeout(late)
@@ -110,10 +115,10 @@ export async function openPage(
     const rests = await restOf(page, loaded.url, signal)
     signal.throwIfAborted()
     if (rests === null) throw new Error(`${displayUrl(url)} never comes to rest: it goes on loading anew.`)
-    // the browser's own page about a failure, or the empty one before
+    // the browser shows its own error page, or still the empty page
     if (!/^https?:/.test(rests)) throw failed(proxy.over ?? 'it leads to a page that can’t be reached')
     checked(rests)
-    // the browser shows it in a frame of its own, into which nobody can look
+    // the browser shows PDF files in a frame of its own, which scripts can't access
     if (await page.run(isPdf))
       throw new Error(
         `${displayUrl(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,
@@ -125,7 +130,7 @@ export async function openPage(
   }
 }
 
-/** Where the page stays in the end; null when it doesn't. */
+/** Waits until the page no longer leads to other URLs, and returns its final URL. Null if it never stops. */
 async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Promise<string | null> {
   for (let move = 0; move <= MOST_MOVES && !signal.aborted; move++) {
     const from = move === 0 ? loaded : ''
@@ -140,8 +145,8 @@ async function restOf(page: UnseenPage, loaded: string, signal: AbortSignal): Pr
 }
 
 /**
- * Runs in the page: its fonts are there, and nothing moves any more. One that isn't the page which was waited for still
- * has to load.
+ * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loaded` is the
+ * URL of a page that has already finished loading.
  */
 async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs: number): Promise<string> {
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
@@ -153,11 +158,11 @@ async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs
     try {
       animation.finish()
     } catch {
-      // one without an end never began
+      // an endless animation can't be finished
       animation.cancel()
     }
   return location.href
 }
 
-/** Runs in the page. */
+/** Runs in the page. Whether it is a PDF file. */
 const isPdf = () => document.contentType === 'application/pdf'

@@ -3,12 +3,12 @@ export interface Outline {
   description: string
   headings: string[]
   text: string
-  /** There is more text. */
+  /** Whether the page has more text than this. */
   cut: boolean
   links: { text: string; href: string }[]
 }
 
-/** Runs in the page: what it says, without what nobody sees. */
+/** Runs in the page. Returns its text, headings and links, without invisible ones. */
 export function outline(mostText: number, mostLinks: number): Outline {
   const line = (text: string | null | undefined, most: number) =>
     (text ?? '').replace(/\s+/g, ' ').trim().slice(0, most)
@@ -39,7 +39,10 @@ export function outline(mostText: number, mostLinks: number): Outline {
   }
 }
 
-/** Scrolls through once, as pictures often load when they come near. Answers the page's height. */
+/**
+ * Runs in the page. Scrolls through it once, because images often load only when they come into view. Returns the
+ * page's height in px.
+ */
 export async function wholeHeight(most: number): Promise<number> {
   const root = document.scrollingElement ?? document.documentElement
   const step = Math.max(200, innerHeight * 0.8)

@@ -10,7 +10,7 @@ let at: URL
 let looked: string[]
 let reached: string[]
 let way: URL | null
-/** What each look-up of a name answers, the last one for ever. */
+/** The IP addresses that each lookup of a host name returns, one list per lookup. The last list is repeated. */
 const NAMES: Record<string, string[][]> = {
   'site.example': [[ONE]],
   'rebind.example': [[ONE], ['127.0.0.1']],
@@ -50,7 +50,7 @@ afterEach(() => {
   site.closeAllConnections()
 })
 
-test('where a proxy is the only way out, pages take it too', async () => {
+test('connects through the device’s own proxy if it needs one', async () => {
   const asked: string[] = []
   const note = ({ method, url, headers }: IncomingMessage) =>
     asked.push(`${method} ${url} ${headers['proxy-authorization']}`)
@@ -77,7 +77,7 @@ test('where a proxy is the only way out, pages take it too', async () => {
   next.closeAllConnections()
 })
 
-/** What the browser says to the proxy. */
+/** Options of a request that the browser sends through the proxy. */
 const said = (by = at) => ({
   host: by.hostname,
   port: by.port,
@@ -108,7 +108,7 @@ const tunnel = (target: string, by?: URL) =>
     asked.end()
   })
 
-test('a page reaches the public web and what the owner allowed, by the address that was checked', async () => {
+test('connects to public and allowed hosts, at the address that was checked', async () => {
   expect(await load('http://site.example/a?b')).toBe('seen /a?b')
   expect(await tunnel('site.example:443')).toBe('seen /in')
   expect(await load('http://localhost:5173/')).toBe('seen /')
@@ -116,7 +116,7 @@ test('a page reaches the public web and what the owner allowed, by the address t
   expect(proxy.bytes).toBeGreaterThan(20)
 })
 
-test('others on this computer get nothing through the port of a page', async () => {
+test('refuses requests without the right password', async () => {
   const stranger = new URL(at)
   stranger.password = 'x'.repeat(at.password.length)
   expect(await load('http://site.example/', stranger)).toBe('407')
@@ -124,7 +124,7 @@ test('others on this computer get nothing through the port of a page', async () 
   expect([looked, reached]).toEqual([[], []])
 })
 
-test('no name, number or second look-up leads into the person’s network', async () => {
+test('refuses local addresses in every notation, also if a second lookup returns one', async () => {
   const places = [
     '127.0.0.1:80',
     '[::1]:80',
@@ -145,7 +145,7 @@ test('no name, number or second look-up leads into the person’s network', asyn
   expect(proxy.refused.get('rebind.example')).toMatch('resolves to a local or private address')
 })
 
-test('a page that is too large is cut off, and loads nothing more', async () => {
+test('stops loading a page that is too large', async () => {
   expect(await load('http://site.example/large')).toBe('cut off')
   expect(proxy.over).toBe('the page is larger than 2 MB')
   expect(await load('http://site.example/')).toBe('403')

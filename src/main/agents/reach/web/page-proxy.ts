@@ -10,10 +10,10 @@ import { checkedPlace, type PlaceParts } from '../places.ts'
 
 export interface PageProxyParts extends PlaceParts {
   allowedHosts: readonly string[]
-  /** In place of a connection to the address that passed. */
+  /** Replaces connecting to the checked address in tests. */
   connectTo?(address: Address, port: number): Socket
   mostBytes?: number
-  /** It loads nothing more. */
+  /** Called when the page must not load anything more. */
   stopped?(): void
 }
 
@@ -23,29 +23,32 @@ const ASKS_WHO = { 'proxy-authenticate': 'Basic realm="Mirelo"', 'content-length
 const ASKS_TUNNEL = `HTTP/1.1 407 Proxy Authentication Required\r\n${Object.entries(ASKS_WHO)
   .map(([name, value]) => `${name}: ${value}\r\n`)
   .join('')}\r\n`
-/** Of one connection to its next server. */
+/** How long connecting to a server may take, in ms. */
 const CONNECT_MS = 20_000
-/** Those that belong to one connection, and not to the request. */
+/** HTTP headers that belong to a single connection and must not be forwarded. */
 const HOP_HEADERS = new Set(
   `connection keep-alive proxy-authenticate proxy-authorization proxy-connection te trailer transfer-encoding
   upgrade`.split(/\s+/),
 )
 
 /**
- * All that one page nobody sees may load goes through here: every name is looked up and checked once for each
- * connection, and the connection goes to the address that was checked. So it doesn't matter by which means a page asks.
+ * HTTP proxy through which a captured web page loads everything. For each connection it resolves and checks the host
+ * name once, and connects to exactly the address that it has checked. So no kind of request can get around the check.
  */
 export class PageProxy {
   readonly #parts: PageProxyParts
   readonly #server: Server
   readonly #sockets = new Set<Duplex>()
-  /** Every user of this computer can reach the port; only the page's browser knows this. */
+  /**
+   * Password of this proxy. Every user of the device can reach its port, but only the page's browser knows the
+   * password.
+   */
   readonly #password = newToken()
-  /** Why each host wasn't reached, by name and port. */
+  /** The reasons why hosts were refused, by host name and port. */
   readonly refused = new Map<string, string>()
-  /** What the page has loaded. */
+  /** Number of bytes that the page has loaded. */
   bytes = 0
-  /** Why loading stopped early. */
+  /** Why the page stopped loading early, or null if it didn't. */
   over: string | null = null
 
   constructor(parts: PageProxyParts) {
@@ -60,11 +63,11 @@ export class PageProxy {
       if (!this.#knows(asked)) return void client.end(ASKS_TUNNEL)
       this.#tunnel(asked.url ?? '', client, head).catch(() => client.destroy())
     })
-    // a socket of the web comes as a tunnel; another change of protocol leads past the counting
+    // WebSockets arrive as tunnels; with any other protocol upgrade, the loaded bytes couldn't be counted
     this.#server.on('upgrade', (_: IncomingMessage, client: Duplex) => client.destroy())
   }
 
-  /** Resolves with its address for the browser, and with what the browser has to say there. */
+  /** Starts the proxy. Resolves with its URL for the browser, including user name and password. */
   async start(): Promise<URL> {
     await new Promise<void>((done, fail) => {
       this.#server.once('error', fail)
@@ -84,7 +87,7 @@ export class PageProxy {
     for (const socket of this.#sockets) socket.destroy()
   }
 
-  /** Nothing more is loaded; what is there stays. */
+  /** Keeps the page from loading anything more. What it has already loaded stays. */
   stop(reason: string): void {
     if (this.over) return
     this.over = reason
@@ -103,7 +106,7 @@ export class PageProxy {
     if (this.bytes > mostBytes) this.stop(`the page is larger than ${Math.round(mostBytes / MIB)} MB`)
   }
 
-  /** Null when the page may not go there. */
+  /** Connects to the server of a URL. Returns null if the page may not access it or the connection fails. */
   async #connect(url: URL): Promise<Way | null> {
     if (this.over) return null
     const { allowedHosts, connectTo = toAddress, proxy = proxyFor } = this.#parts
@@ -128,7 +131,7 @@ export class PageProxy {
 
   async #tunnel(target: string, client: Duplex, head: Buffer): Promise<void> {
     const url = URL.canParse(`https://${target}`) ? new URL(`https://${target}`) : null
-    // sockets of the web ask for a tunnel to port 80 too
+    // WebSockets request a tunnel to port 80 as well
     const place = url && url.port === '80' ? new URL(`http://${target}`) : url
     const way = place && (await this.#connect(place))
     const server = way && (way.by ? await tunnelled(way, target) : way.socket)
@@ -152,7 +155,7 @@ export class PageProxy {
     const sent = request(
       url,
       {
-        // the next proxy wants to know the whole address
+        // another proxy needs the complete URL instead of the path
         ...(by && { path: url.href }),
         method: asked.method,
         headers: { ...Object.fromEntries(headers), ...keyOf(by), host: url.host, connection: 'close' },
@@ -171,7 +174,7 @@ export class PageProxy {
   }
 }
 
-/** `by` is the proxy that is this computer's way out, where it needs one. */
+/** A connection to a server. `by` is the URL of the proxy that this device needs for it, or null. */
 interface Way {
   socket: Socket
   by: URL | null
@@ -185,7 +188,7 @@ const keyOf = (by: URL | null): Record<string, string> => {
   return { 'proxy-authorization': basic(decodeURIComponent(by.username), decodeURIComponent(by.password)) }
 }
 
-/** Asks the proxy to lead on; null when it won't. */
+/** Asks another proxy to open a tunnel to the target. Returns null if it refuses. */
 const tunnelled = ({ socket, by }: Way, target: string): Promise<Socket | null> =>
   new Promise((done) => {
     const headers = { ...keyOf(by), host: target }

@@ -13,7 +13,7 @@ const HEIGHT = 800
 const MOST_WIDTH = 1280
 const MOST_PNG = 2.5 * 1024 * 1024
 
-/** The `open_web_page` tool: what a page says, and how it looks. */
+/** Runs the tool `open_web_page`: returns a page's text and a screenshot. */
 export async function openWebPage(
   parts: WebPagesParts & { pictures: Pick<Pictures, 'make'> },
   args: Record<string, unknown>,
@@ -51,7 +51,7 @@ function pageText(url: string, said: Outline, over: string | null): string {
     .join('\n\n')
 }
 
-/** A picture of a size that models take. */
+/** Converts a screenshot to an image that isn't too large for agents' models. */
 export async function forAgent(
   pictures: Pick<Pictures, 'make'>,
   bytes: Uint8Array,

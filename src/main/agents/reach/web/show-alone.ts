@@ -1,11 +1,15 @@
-/** Runs in the page: of all that is there only one numbered picture shows, without what lies in it; null shows all again. */
+/**
+ * Runs in the page. Shows only the element with this image number, without its content, so that it can be captured
+ * alone. Null shows the whole page again.
+ */
 export function showAlone(picture: number | null): void {
   const root = document.documentElement
   const all = ':root[data-mirelo-alone]'
   const one = `${all} [data-mirelo-picture][data-mirelo-shown]`
   if (!root.hasAttribute('data-mirelo-alone')) {
     const sheet = new CSSStyleSheet()
-    // what a layer has for itself isn't in its picture as well, and what the browser draws has its borders there alone
+    // Hide what its layer gets as properties, such as shadows, text and borders, so that the image doesn't repeat it.
+    // Elements drawn by the browser keep their borders, because their layers have none.
     const drawn = '[data-mirelo-drawn]'
     sheet.replaceSync(`${all}, ${all} body { background: none !important } ${all} * { visibility: hidden !important }
       ${one}, ${one}:is(svg, picture) * { visibility: visible !important }

@@ -1,6 +1,6 @@
 /**
- * Runs in the page, and so knows nothing from outside: notes on each item of a list the sign that the browser puts before
- * it, such as "•" or "3.", which scripts can't read.
+ * Runs in the page, so this function can't use anything from outside. Stores the marker of each list item in an
+ * attribute, for example "•" or "3.", because scripts can't read markers.
  */
 export function noteSigns(): void {
   const SYMBOLS: Record<string, string> = {
@@ -35,7 +35,7 @@ export function noteSigns(): void {
 
   const isItem = (element: Element) => getComputedStyle(element).display.includes('list-item')
   const numbers = new Map<Element, number>()
-  /** All items of a list are counted at once: it may have thousands. */
+  /** Numbers all items of a list at once, because it may have thousands. */
   function count(list: Element): void {
     const items = [...list.children].filter(isItem)
     const ordered = list instanceof HTMLOListElement ? list : null

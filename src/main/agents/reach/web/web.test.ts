@@ -9,7 +9,7 @@ import type { ReachContext } from '../hub.ts'
 import { captureWebDesign } from './capture.ts'
 import { openWebPage } from './read-page.ts'
 
-// the browser's part is played: it loads through the proxy that it is given, and follows where it is sent
+// The browser is simulated: it loads through the given proxy and follows redirects.
 
 let site: Server
 let opened: UnseenOptions[]
@@ -32,7 +32,7 @@ function load(proxy: URL, url: string): Promise<{ url: string; error?: string }>
     asked.on('error', () => done({ url, error: 'net::ERR_FAILED' }))
   })
 }
-/** Where the page is each time that it was to have come to rest; null while it moves. */
+/** The page's URL after each wait. Null while it leads to another page. */
 let moves: (string | null)[]
 const unseen = {
   async open(options: UnseenOptions): Promise<UnseenPage> {
@@ -48,7 +48,7 @@ const unseen = {
       run: (async ({ name }: { name: string }, loaded: string) => {
         if (name !== 'settled') return answers[name]
         const rests = moves.length > 0 ? moves.shift() : loaded
-        // its document is gone
+        // scripts fail while the browser changes to another page
         return rests ?? Promise.reject(new Error('moved'))
       }) as UnseenPage['run'],
       picture: async ({ width, height }) => new TextEncoder().encode(`${width}x${height}`),
@@ -105,7 +105,7 @@ const context = () =>
   ({ settings: DEFAULT_REACH_SETTINGS, signal: stop.signal, holdClock }) as unknown as ReachContext
 const read = (args: object) => openWebPage(parts(), { ...args }, context())
 
-test('a page is read with a picture, and closed', async () => {
+test('returns a page’s text and a screenshot, and closes the page', async () => {
   const { content } = await read({
     url: 'http://shop.example/?q=1',
     fullPage: true,
@@ -144,7 +144,7 @@ test.each([
   expect(closed).toBe(opened.length)
 })
 
-test('a page is where it stays in the end', async () => {
+test('reads a page at its final URL', async () => {
   const url = 'http://shop.example/'
   moves = [null, 'http://shop.example/en']
   expect(resultText(await read({ url }))).toContain('URL: http://shop.example/en\n')
@@ -156,7 +156,7 @@ test('a page is where it stays in the end', async () => {
   await expect(read({ url })).rejects.toThrow('is a local or private address')
 })
 
-test('a page that asks without end is read as far as it came, and a stopped call closes its page', async () => {
+test('reads what a page with endless requests has loaded, and closes the page of a stopped call', async () => {
   expect(resultText(await read({ url: 'http://shop.example/many' }))).toContain(
     `Note: stopped loading early: the page made more than ${REACH_LIMITS.web.requests} requests.`,
   )
@@ -168,7 +168,7 @@ test('a page that asks without end is read as far as it came, and a stopped call
 })
 
 test.each(['open', 'settled', 'outline', 'picture'])(
-  'a page that hangs (%s) is named, and closed',
+  'reports and closes a page that hangs (%s)',
   async (at) => {
     const never = new Promise<never>(() => {})
     const hanging = {
@@ -191,7 +191,7 @@ test.each(['open', 'settled', 'outline', 'picture'])(
   },
 )
 
-test('a part of a page becomes layers once, however long that takes', async () => {
+test('creates the layers of a page only once, however long that takes', async () => {
   const capture = (args: object) =>
     captureWebDesign(parts(), { url: 'http://shop.example/', ...args }, context())
   answers.walkPage = null
@@ -216,7 +216,7 @@ test('a part of a page becomes layers once, however long that takes', async () =
 
   answers.walkPage = { ...page, tree: { ...tree, children: new Array(2001).fill(picture) } }
   expect(resultText(await capture({ parentId: '1:2' }))).toMatch(/^That is 2002 layers \(the limit is 2000\)/)
-  // what came of it may be few enough
+  // too many boxes are refused, even if they would result in few layers
   answers.walkPage = { ...page, isCut: true }
   expect(await capture({ parentId: '1:2' })).toMatchObject({
     isError: true,

@@ -23,10 +23,10 @@ const THUMB = 320
 const SIDES = { least: 320, most: 2560, usual: 1600 }
 const MOST_PNG = 3.5 * 1024 * 1024
 
-/** Shows agents the one window that the owner picked. */
+/** Creates the handler for the tool that shows agents a window of another application. The user picks the window. */
 export function windowsRunner(parts: WindowsParts): ReachRunner {
   const { windows, pictures } = parts
-  /** By chat, as long as the application runs. */
+  /** Ids of the windows that were picked in each chat since the application started. */
   const picked = new Map<string, Set<string>>()
 
   async function choices(): Promise<AppWindowChoice[]> {
@@ -44,7 +44,7 @@ export function windowsRunner(parts: WindowsParts): ReachRunner {
     return shown.flat()
   }
 
-  /** The owner's time is their own: the clock stands still. */
+  /** Asks the user to pick a window. The time limit is paused meanwhile. */
   async function pick(args: Record<string, unknown>, context: ReachContext): Promise<string | ToolResult> {
     const list = await choices().catch(() => null)
     if (!list) return errorResult(NEEDS_PERMISSION)

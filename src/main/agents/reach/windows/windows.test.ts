@@ -52,7 +52,7 @@ const see = async (args = {}, policy: ReachContext['policy'] = 'ask', chatId = '
   return runner('capture_app_window', args, context)
 }
 
-test('the owner picks among windows that can be seen, in their own time', async () => {
+test('lets the user pick one of the visible windows, without a time limit', async () => {
   const { content } = await see()
   expect(ask.mock.calls[0]![1]).toMatchObject({
     access: { capability: 'apps', windows: [{ id: '1', thumb: 'data:image/jpeg;base64,AQ==' }] },
@@ -65,7 +65,7 @@ test('the owner picks among windows that can be seen, in their own time', async 
   )
 })
 
-test('under “always” a chat sees the picked window once more, and no other', async () => {
+test('with “always”, a chat can see the picked window again, but no other', async () => {
   await see({}, 'allow')
   await see({ windowId: '1' }, 'allow')
   expect(ask).toHaveBeenCalledTimes(1)
@@ -77,11 +77,11 @@ test('under “always” a chat sees the picked window once more, and no other',
   expect(resultText(await see({ windowId: '1' }, 'allow'))).toBe("That window isn't open any more.")
 })
 
-test('a large picture is sent as JPEG', async () => {
+test('sends a large screenshot as JPEG', async () => {
   expect((await see({ maxSize: 9999 })).content[1]).toMatchObject({ mimeType: 'image/jpeg' })
 })
 
-test('who picks nothing, has nothing open or allows nothing is told so', async () => {
+test('reports if no window was picked, none is open or the permission is missing', async () => {
   const said = async () => resultText(await see())
   for (answer of [{ allow: false }, { allow: true }, { allow: true, windowId: '3' }])
     expect(await said()).toMatch("didn't pick a window")

@@ -2,7 +2,10 @@ import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 import { px } from './measures.ts'
 
 let canvas: OffscreenCanvasRenderingContext2D | undefined
-/** The page paints its colours itself, in whatever way they were written, and measures its letters. */
+/**
+ * Returns a canvas with one pixel. Painting on it converts colours from any CSS notation to RGBA. It also measures
+ * text.
+ */
 export const brush = () =>
   (canvas ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!)
 

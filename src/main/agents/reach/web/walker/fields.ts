@@ -4,7 +4,7 @@ import { isDrawn } from './looks.ts'
 import { isHidden, place, px, rounded } from './measures.ts'
 import { textStyle } from './texts.ts'
 
-/** What stands in a field or a closed menu. */
+/** Returns the text that is visible in an input field or a closed select menu. */
 export function fieldTexts(element: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
   if (isHidden(style)) return []
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
@@ -23,7 +23,7 @@ function fieldText(
   rect: DOMRect,
 ): CaptureBox {
   const lh = px(style.lineHeight) || px(style.fontSize) * 1.2
-  // a menu's words keep away from its edge by themselves
+  // a select menu drawn by the browser has additional space before its text
   const ownSide = isDrawn(field, style) ? 4 : 0
   const [left, right] = [px(style.paddingLeft) + px(style.borderLeftWidth) + ownSide, px(style.paddingRight)]
   const isTall = field.localName === 'textarea'

@@ -6,25 +6,29 @@ import { reading } from './reading.ts'
 import { walk } from './walk.ts'
 
 export interface Walked {
-  /** Null when nothing of it can be seen. */
+  /** The captured boxes. Null if nothing in the selected part is visible. */
   tree: CaptureBox | null
   title: string
-  /** Of the page, as "#RRGGBBAA". */
+  /** The page's background colour, as "#RRGGBB" or "#RRGGBBAA". */
   bg: string
-  /** Of the whole page, in px. */
+  /** Height of the whole page, in px. */
   height: number
-  /** There were more boxes than may be read: some of the page is missing. */
+  /** Whether a part of the page is missing, because it has more boxes than may be read. */
   isCut: boolean
-  /** How many of the marks that style sheets put before and after elements are missing. */
+  /** Number of `::before` and `::after` elements that are missing. */
   unmade: number
 }
 
-/** Writes down the boxes and texts of one part as they stand. Null when the selector finds nothing. */
+/**
+ * Runs in the page. Reads the position and style of all boxes and texts in the element that the selector matches.
+ * Returns null if it matches nothing.
+ */
 export function walkPage(selector: string, mostBoxes: number): Walked | null {
   const root = find(selector)
   if (!root) return null
   Object.assign(reading, { root, mostBoxes })
-  // fields hide what their form and the document can do under the same name: a search may have one called "matches"
+  // A form field hides the property of its form or of the document that has the same name. For example, a search form
+  // may have a field named "matches".
   for (const field of document.querySelectorAll('[name]')) {
     const name = field.getAttribute('name')!
     if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')
@@ -52,7 +56,7 @@ function find(selector: string): Element | null {
   try {
     return document.querySelector(selector)
   } catch {
-    // no selector at all finds nothing either
+    // an invalid selector matches nothing
     return null
   }
 }

@@ -18,7 +18,10 @@ export const PICTURES: Record<string, CaptureBox['kind']> = {
 
 const DRAWN = /^(?:checkbox|radio|range|color|file|date|datetime-local|month|week|time)$/
 
-/** What the browser draws itself, and so is known by its picture alone. */
+/**
+ * Whether the browser draws an element itself, as it does with checkboxes. Such an element can only be captured as an
+ * image.
+ */
 export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =>
   isCutOut(element, style) ||
   (element instanceof HTMLInputElement
@@ -27,14 +30,20 @@ export const isDrawn = (element: Element, style: CSSStyleDeclaration): boolean =
       ? style.appearance !== 'none' && !style.backgroundImage.includes('url(')
       : /^(?:progress|meter|audio)$/.test(element.localName))
 
-/** A colour in the shape of a sign, as pages have their icons, and arrows that are nothing but borders. */
+/**
+ * Whether an empty element is only visible as a shape: an icon made of a mask or clip path, or an arrow made of
+ * borders.
+ */
 const isCutOut = (element: Element, { clipPath, maskImage, width, height }: CSSStyleDeclaration): boolean =>
   (maskImage !== 'none' || clipPath !== 'none' || (width === '0px' && height === '0px')) &&
   element.localName !== 'svg' &&
   element.childElementCount === 0 &&
   !element.textContent?.trim()
 
-/** Layers have straight gradients over all of a box. What else is painted there is known by its picture alone. */
+/**
+ * Whether an element's background can only be captured as an image. Layers support linear gradients that fill the whole
+ * box, but not the other CSS backgrounds.
+ */
 export const isPainted = (style: CSSStyleDeclaration): boolean => {
   const { backgroundImage: image, backgroundSize: size, backgroundClip: clip } = style
   if (image === 'none' || isBehindLetters(style)) return false
@@ -43,15 +52,15 @@ export const isPainted = (style: CSSStyleDeclaration): boolean => {
   return /url\(|radial-|conic-|repeating-|\dpx/.test(image) || isTiled || areClipped
 }
 
-/** What a page clips to its letters shows through them, and nowhere else. */
+/** Whether an element's background is visible only through its text. */
 export const isBehindLetters = (style: CSSStyleDeclaration): boolean =>
   /^text(?:, text)*$/.test(style.backgroundClip)
 
-/** How a box looks and lays out its children. */
+/** Returns an element's appearance and how it lays out its children. */
 export function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBox> {
   const four = (name: (side: string) => string) =>
     ['top', 'right', 'bottom', 'left'].map((side) => px(style.getPropertyValue(name(side)))) as Sides
-  // the browser's own fields and buttons have a thin grey line, whatever they say
+  // buttons and fields with the browser's own border have a thin grey line, whatever their style says
   const isOwn = /^(?:inset|outset)$/.test(style.borderTopStyle)
   const border = (side: string) =>
     px(style.getPropertyValue(`border-${side}-width`)) > 0
@@ -97,10 +106,13 @@ export function look(style: CSSStyleDeclaration, of: DOMRect): Partial<CaptureBo
   }
 }
 
-/** Background and borders are in the picture already. */
+/** Properties for an element that is captured as an image, which already contains its background and borders. */
 export const BARE: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
 
-/** Cells without a gap share the line between them: it belongs to the one on its right, or below it. */
+/**
+ * Returns the border widths of a table cell. Adjacent cells share one border, which belongs to the cell on the right or
+ * below.
+ */
 export function linesOfCell(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
   const has = (other: Element | null | undefined, side: string) =>
     !!other && px(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0

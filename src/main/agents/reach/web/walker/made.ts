@@ -5,8 +5,8 @@ const MOST_MADE = 300
 const MOST_LOOKED = 20_000
 
 /**
- * What style sheets put before and after an element can't be measured: an element that looks the same takes its place.
- * Nobody else sees this page.
+ * Replaces a `::before` or `::after` element, which scripts can't measure, by a real element with the same style. That
+ * is harmless, because the page is only opened to be captured.
  */
 function makeReal(element: Element, which: 'before' | 'after'): void {
   const style = getComputedStyle(element, `::${which}`)
@@ -19,7 +19,7 @@ function makeReal(element: Element, which: 'before' | 'after'): void {
   if (content.startsWith('url(')) real.style.content = content
   else real.textContent = content.replace(/^"|"(?: \/.*)?$/g, '').replace(/\\(.)/g, '$1')
   const places = () =>
-    // a form's fields hide its own properties, and many ask how many children come along
+    // not `element.children`: in a form, a field named "children" would hide that property
     [element, ...element.querySelectorAll(':scope > *')]
       .filter((one) => one !== real)
       .map((one) => {
@@ -30,7 +30,7 @@ function makeReal(element: Element, which: 'before' | 'after'): void {
   const before = places()
   const ways = which === 'before' ? (['prepend', 'append'] as const) : (['append'] as const)
   element.setAttribute(`data-mirelo-${which}`, '')
-  // a style sheet may count an element's children: then they would move
+  // the new element may change which style rules apply to the others: use it only where nothing moves
   for (const way of position === 'absolute' ? ways : ways.slice(0, 1)) {
     element[way](real)
     if (places() === before) return void reading.made++

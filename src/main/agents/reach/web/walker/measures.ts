@@ -11,12 +11,15 @@ export const place = (rect: DOMRect) => ({
   h: rounded(rect.height),
 })
 
-/** Nobody can scroll to what lies above or left of the page: there are hints for those who hear it. */
+/**
+ * Whether a rectangle is above or to the left of the page, where users can't scroll to. Pages put texts for screen
+ * readers there.
+ */
 export const isOff = (rect: DOMRect): boolean => rect.right + scrollX <= 0 || rect.bottom + scrollY <= 0
 
 export const isHidden = (style: CSSStyleDeclaration): boolean => style.visibility !== 'visible'
 
-/** One box around others, which have none themselves. */
+/** Creates a box that encloses the given ones, for an element that has no box itself. */
 export function around(tag: string, children: CaptureBox[]): CaptureBox {
   const [x, y] = [Math.min(...children.map((box) => box.x)), Math.min(...children.map((box) => box.y))]
   const w = Math.max(...children.map((box) => box.x + box.w)) - x

@@ -2,7 +2,7 @@ import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 import { isPainted, look } from './looks.ts'
 import { place } from './measures.ts'
 
-/** Whether a browser shows it above the whole page wherever it stands in there, as dialogs and popovers. */
+/** Whether the browser shows an element above the whole page, as it does with modal dialogs and popovers. */
 export const isOnTop = (element: Element): boolean =>
   [':modal', ':popover-open'].some((one) => CSS.supports(`selector(${one})`) && element.matches(one))
 

@@ -4,30 +4,33 @@ import { isHidden, isOff, place, px, rounded } from './measures.ts'
 import { inside } from './reading.ts'
 import { alignOf, inked, lineBox, textStyle } from './texts.ts'
 
-/** Words of one look. */
+/** A piece of text with one style. */
 interface Piece {
   node: Text
   style: CSSStyleDeclaration
-  /** A line under or through words holds for all that lies in them. */
+  /** Underline or strikethrough. It also applies to nested elements, although they don't inherit the CSS property. */
   td: string
-  /** Whether they stand higher or lower than the others. */
+  /** Whether the text is superscript or subscript. */
   shift: '' | 'super' | 'sub'
 }
-/** What comes one after the other in a paragraph: words, the end of a line, and room that is kept free, in px. */
+/** A part of a paragraph: text, a line break, or the width of an empty space in px. */
 type Step = Piece | 'break' | number
 
 interface Flow {
   steps: Step[]
-  /** Backgrounds of words, which lie behind them. */
+  /** Backgrounds of highlighted words, which are behind the text. */
   marks: CaptureBox[]
-  /** What is placed elsewhere, and only written here. */
+  /** Elements inside the paragraph that are positioned elsewhere on the page. */
   apart: Element[]
 }
 
-/** What a background may reach over its words, above and below together, in px. More of it makes a button. */
+/**
+ * How much padding and border a highlighted word may have above and below together, in px. With more it counts as a
+ * button.
+ */
 const MOST_MARK = 10
 
-/** px by which a line may begin elsewhere, as one does with a mark around its first word. */
+/** How far a line may start from the edge of its box, in px. A highlighted first word moves it a little. */
 const MOST_INDENT = 8
 
 const SMALL = {
@@ -37,7 +40,7 @@ const SMALL = {
 
 const isPiece = (step: Step): step is Piece => typeof step === 'object'
 
-/** Whether a node goes on in the line of the one before it. */
+/** Whether a node continues the line of the previous node. */
 export function isInLine(node: Node): boolean {
   if (!(node instanceof Element)) return true
   const { display, position, float } = getComputedStyle(node)
@@ -48,11 +51,11 @@ export function isInLine(node: Node): boolean {
   )
 }
 
-/** Not a box with lines of its own. */
+/** Whether an element has only one line of text. */
 const isLineHigh = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
   element.getBoundingClientRect().height < px(fontSize) * 2 + MOST_MARK
 
-/** What a box that has a width of its own keeps free before and behind its words. */
+/** Returns the space before and after the text in a box that has its own width, in px. */
 function roomIn(box: Element): [before: number, behind: number] {
   const range = document.createRange()
   range.selectNodeContents(box)
@@ -60,7 +63,7 @@ function roomIn(box: Element): [before: number, behind: number] {
   return words.width > 0 ? [words.left - around.left, around.right - words.right] : [around.width, 0]
 }
 
-/** Adds a node to a paragraph; false for what is more than words. */
+/** Adds a node to a paragraph. Returns false if it is more than text. */
 function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow): boolean {
   if (node instanceof Text) {
     to.steps.push({ node, style, td, shift })
@@ -106,7 +109,7 @@ function collect(node: Node, { style, td, shift }: Omit<Piece, 'node'>, to: Flow
     shift: own.verticalAlign === 'super' || own.verticalAlign === 'sub' ? own.verticalAlign : shift,
   } as const
   const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : roomIn(node)
-  // a text can't begin with room
+  // a text layer can't start with an empty space
   if (before > MOST_INDENT && !to.steps.some(isPiece)) return false
   to.steps.push(px(own.marginLeft) + before)
   const isWhole = [...node.childNodes].every((child) => collect(child, inner, to))
@@ -119,18 +122,18 @@ interface Line {
   right: number
   top: number
   bottom: number
-  /** How wide its first word is. */
+  /** Width of the line's first word, in px. */
   first: number
-  /** Its beginning was written, not found by the browser. */
+  /** Whether the line starts after a line break in the page's text, and not where the browser has wrapped it. */
   isOwn: boolean
-  /** How many empty lines stand before it. */
+  /** Number of empty lines before this one. */
   after: number
 }
 
 function linesOf(steps: readonly Step[]): Line[] {
   const lines: Line[] = []
   const range = document.createRange()
-  /** Written ends of lines since the last word. */
+  /** Number of line breaks since the last word. */
   let ends = 1
   for (const step of steps) {
     if (step === 'break') ends++
@@ -148,7 +151,7 @@ function linesOf(steps: readonly Step[]): Line[] {
         const line = lines.at(-1)
         const isOwn = ends > 0
         const middle = (top + bottom) / 2
-        // small letters stand a little higher or lower in the same line
+        // superscript and subscript are slightly higher or lower in the same line
         const isSame = line && !isOwn && middle > line.top && middle < line.bottom && left > line.left
         if (isSame) {
           line.right = Math.max(line.right, right)
@@ -166,7 +169,7 @@ function linesOf(steps: readonly Step[]): Line[] {
   return lines
 }
 
-/** The room that lines have in the box around them. */
+/** Returns the left and right edge between which the lines of an element are laid out. */
 function roomOf(element: Element): { left: number; right: number } {
   let block = element
   while (/^(?:inline|contents)$/.test(getComputedStyle(block).display) && block.parentElement)
@@ -179,7 +182,7 @@ function roomOf(element: Element): { left: number; right: number } {
   }
 }
 
-/** Between two words there is at least this share of the letters' size. */
+/** Minimum width of the space between two words, relative to the font size. */
 const LEAST_SPACE = 0.35
 
 interface Edges {
@@ -188,24 +191,27 @@ interface Edges {
   isNarrow?: boolean
 }
 
-/** Between which edges a text gets the same lines: its box's, or those beside a picture that it flows around. */
+/**
+ * Returns the left and right edge between which a text layer wraps its lines as the page does: those of its box, or
+ * narrower ones next to an image. Null if there are none.
+ */
 function edgesOf(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
   const room = roomOf(element)
   const isFromLeft = /^(?:start|left|justify)$/.test(alignOf(style))
-  // its own spaces are a part of the text
+  // the spaces at the start of a line of code are part of the text
   const isCode = style.whiteSpace.startsWith('pre')
   let most = Number.POSITIVE_INFINITY
   for (const [i, line] of lines.entries()) {
     const next = lines[i + 1]
     if (isFromLeft && !isCode && Math.abs(line.left - room.left) > MOST_INDENT) return null
     if (!next) break
-    // the next column
+    // the next line is in another column
     if (next.top <= line.top) return null
     if (!next.isOwn) most = Math.min(most, line.right + px(style.fontSize) * LEAST_SPACE + next.first)
   }
   const least = Math.max(...lines.map((line) => line.right))
-  // lines of code may reach out of their box
+  // lines of code may be wider than their box
   if (room.right <= most + 1 || wrapOf(style)) return { ...room, right: Math.max(room.right, least + 1) }
   return isFromLeft && least + 1 < most ? { ...room, right: least + 1, isNarrow: true } : null
 }
@@ -218,13 +224,16 @@ const wrapOf = (style: CSSStyleDeclaration) =>
 interface Run {
   chars: string
   piece: Piece
-  /** px behind each letter, beside what its style says. */
+  /** Additional letter spacing in px. */
   room: number
-  /** Its letters are small ones of the text's own size, such as "²". */
+  /** Whether the text consists of small characters such as "²", which have the normal font size. */
   isSmall: boolean
 }
 
-/** The letters as one text, whose last ones before some room make that room. */
+/**
+ * Converts the parts of a paragraph to text with styles. A text layer can't contain an empty space, so the character
+ * before one gets additional letter spacing.
+ */
 function runsOf(steps: readonly Step[]): Run[] {
   const runs: Run[] = []
   const end = () => runs.at(-1)?.chars.at(-1) ?? '\n'
@@ -236,7 +245,7 @@ function runsOf(steps: readonly Step[]): Run[] {
       const { node, style, shift } = step
       const isKept = style.whiteSpace.startsWith('pre')
       const plain = isKept ? node.data : node.data.replace(/[ \t\r\n\f]+/g, ' ')
-      // the text begins where its first words stand
+      // drop the space at the start of the text and after another space
       const begin = !isKept ? /^ / : runs.length === 0 ? /^\s*\n/ : /$^/
       const given = isKept || /[ \n]/.test(end()) ? plain.replace(begin, '') : plain
       const small = shift && [...given].map((letter) => SMALL[shift].get(letter))
@@ -253,7 +262,7 @@ function runsOf(steps: readonly Step[]): Run[] {
   return runs.filter(({ chars }) => chars !== '')
 }
 
-/** Whether these words are read as one text, and don't only stand beside each other as the links of a menu do. */
+/** Whether the words form a continuous text, and aren't separate items such as the links of a menu. */
 function isRunning(words: readonly Piece[]): boolean {
   const isProse = ({ node }: Piece) =>
     node.parentElement?.closest('p, h1, h2, h3, h4, h5, h6, pre, figcaption') &&
@@ -267,8 +276,8 @@ function isRunning(words: readonly Piece[]): boolean {
 }
 
 /**
- * What stands in the lines of one paragraph, as one text whose parts look otherwise: in another font they would lie on
- * each other at the places that the browser gave them. Null for what is no such text.
+ * Converts a paragraph with several styles to a single text layer. As separate layers, its parts would overlap if
+ * another font replaces the page's. Returns null if the nodes aren't such a paragraph.
  */
 export function paragraph(
   nodes: readonly Node[],
@@ -283,7 +292,7 @@ export function paragraph(
   if (!isRunning(pieces)) return null
   const lines = linesOf(flow.steps)
   const [first] = lines
-  // a text of one look says that itself
+  // a text with a single style doesn't need this
   if (pieces.length === 1 && (lines.length === 1 || pieces[0]!.style !== style)) return null
   const edges = first && edgesOf(lines, element, style)
   if (!edges) return null

@@ -1,29 +1,36 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 
-/** These files run once in each page that is read: what they note lasts as long as that. */
+/** State of the current capture. These modules are loaded anew in each captured page, so nothing has to be reset. */
 export const reading = {
-  /** What is read. */
+  /** The element that is captured. */
   root: null as Element | null,
   mostBoxes: 0,
   boxes: 0,
-  /** There were more of them. */
+  /** Whether the page has more boxes than `mostBoxes`. */
   isCut: false,
   pictures: 0,
   turned: 0,
-  /** Marks of style sheets that became elements, and those that didn't. */
+  /** Number of `::before` and `::after` elements that were replaced by real elements. */
   made: 0,
+  /** Number of `::before` and `::after` elements that couldn't be replaced. */
   unmade: 0,
-  /** What the browser shows above the whole page. */
+  /** Boxes that the browser shows above the whole page, such as dialogs. */
   above: [] as CaptureBox[],
 }
 
-/** What lies around an element that is read, and decides what of it is seen. */
+/** How the ancestors of the current element affect what is visible of it. */
 interface Surroundings {
-  /** A background that shows through the letters alone, and a colour for what no layer can show as it is. */
+  /** A background that is visible only through the text, and a colour to use if layers can't show that. */
   behind: (Required<CaptureBox>['through'] & { color: string }) | null
-  /** Lines that begin below this aren't shown: a teaser ends after a few. In px of the window. */
+  /**
+   * Lines that start below this position aren't shown, because an ancestor limits the number of lines. In px of the
+   * window.
+   */
   lastLine: number
-  /** What closed answers and menus are kept in, and words for those who hear the page: a box that leaves them no room. */
+  /**
+   * An ancestor that hides its content by having no width or height, such as a closed menu or a text for screen
+   * readers.
+   */
   shut: Element | null
 }
 export const NOWHERE: Readonly<Surroundings> = {

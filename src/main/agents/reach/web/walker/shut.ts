@@ -2,14 +2,17 @@ export const isShut = (element: Element, rect: DOMRect, style: CSSStyleDeclarati
   ((rect.width <= 1 && style.overflowX !== 'visible') ||
     (rect.height <= 1 && style.overflowY !== 'visible')) &&
   style.display !== 'inline' &&
-  // where a notice keeps the page from scrolling, these have no height themselves
+  // body and root have no height of their own if a notice keeps the page from scrolling
   element !== document.body &&
   element !== document.documentElement
 
 const holds = (outer: Element, inner: Element | null | undefined): boolean =>
   !!inner && (outer.contains(inner) || holds(outer, (inner.getRootNode() as ShadowRoot).host))
 
-/** What a box further out places isn't cut off with those around it, such as a fixed header. */
+/**
+ * Whether an element is positioned relative to a box outside of `of`, as a fixed header is. Then `of` doesn't cut it
+ * off.
+ */
 export const isPlacedOutside = (element: Element, { position }: CSSStyleDeclaration, of: Element): boolean =>
   /absolute|fixed/.test(position) && element instanceof HTMLElement && !holds(of, element.offsetParent)
 

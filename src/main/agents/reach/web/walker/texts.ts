@@ -3,7 +3,7 @@ import { brush, hex, seen, shadows } from './colors.ts'
 import { isHidden, isOff, place, px, rounded } from './measures.ts'
 import { inside } from './reading.ts'
 
-/** Old pages say it by an attribute, which browsers tell apart. */
+/** Returns an element's text alignment. If it was set by an old HTML attribute, browsers return it with a prefix. */
 export const alignOf = ({ textAlign }: CSSStyleDeclaration): string => textAlign.replace('-webkit-', '')
 
 export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
@@ -13,7 +13,7 @@ export const textStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
   ...(style.fontStyle !== 'normal' && { italic: true }),
   ...(style.lineHeight !== 'normal' && { lh: px(style.lineHeight) }),
   ls: px(style.letterSpacing),
-  // where a line starts is up to its direction
+  // "start" and "end" depend on the text's direction
   align: alignOf(style).replace(/^(?:start|end)$/, (side) =>
     (side === 'end') === (style.direction === 'rtl') ? 'left' : 'right',
   ),
@@ -27,7 +27,7 @@ export function lettersOver(style: CSSStyleDeclaration, of: DOMRect): NonNullabl
   return {
     bgi: style.backgroundImage,
     ...place(of),
-    // for what no layer can show as it is
+    // used where layers can't show the background through the text
     color: hex(some ?? style.backgroundColor),
   }
 }
@@ -39,14 +39,17 @@ export function inked(style: CSSStyleDeclaration): Pick<CaptureBox, 'c' | 'throu
   return { c: { fg: color }, through }
 }
 
-/** A text that has its element for itself is one layer with lines; beside others each of its lines is one. */
+/**
+ * Converts a text node to text boxes. If its element contains nothing else, it becomes one box with several lines;
+ * otherwise each line becomes a box.
+ */
 export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] {
   const isKept = style.whiteSpace.startsWith('pre')
   const chars = isKept ? node.data.replace(/\n$/, '') : node.data.replace(/\s+/g, ' ').trim()
   if (!chars.trim() || inside.shut || isHidden(style)) return []
   const range = document.createRange()
   range.selectNodeContents(node)
-  // the spaces between them and what stands beside them are no part of the words
+  // leave out the spaces around the words
   if (!isKept) {
     range.setStart(node, node.data.search(/\S/))
     range.setEnd(node, node.data.trimEnd().length)
@@ -60,7 +63,7 @@ export function textBoxes(node: Text, style: CSSStyleDeclaration): CaptureBox[] 
   const element = node.parentElement
   const isAlone = element?.textContent?.trim() === node.data.trim() && !style.display.startsWith('inline')
   if (!element || !isAlone) return linesOf(node, range, style)
-  // as wide as its lines might have become: they break where they broke
+  // use the full width that the lines can have, so that they wrap at the same places
   const room = element.getBoundingClientRect()
   const left = room.left + px(style.borderLeftWidth) + px(style.paddingLeft)
   const right = room.right - px(style.borderRightWidth) - px(style.paddingRight)
@@ -75,7 +78,7 @@ function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureB
     range.setStart(node, from)
     range.setEnd(node, to)
     const [first, ...others] = range.getClientRects()
-    // a long word may break itself
+    // a long word may continue on the next line
     if (others.length > 0 && to - from > 1) for (let at = from; at < to; at++) add(at, at + 1)
     else {
       const top = first?.top ?? 0
@@ -99,7 +102,7 @@ function linesOf(node: Text, range: Range, style: CSSStyleDeclaration): CaptureB
 export function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSStyleDeclaration): CaptureBox {
   const lh = px(style.lineHeight) || rect.height / lines
   const at = place(rect)
-  // a line is higher than its letters, and a layer's text stands in the middle of it
+  // a line is higher than its characters, and a text layer centres them in it
   const height = rounded(lh * lines)
   return {
     kind: 'text',
@@ -116,7 +119,7 @@ export function lineBox(chars: string, rect: DOMRect, lines: number, style: CSSS
   }
 }
 
-/** What the browser puts before an item of a list, beside the first line of its words. */
+/** Returns a text box with the marker of a list item, next to the first line of the item's text. */
 export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect): CaptureBox[] {
   const sign = item.getAttribute('data-mirelo-sign')
   if (!sign || inside.shut || isHidden(style)) return []
@@ -126,7 +129,7 @@ export function signBox(item: Element, style: CSSStyleDeclaration, rect: DOMRect
   letters.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
   const { width } = letters.measureText(sign)
   const isPoint = /^[•◦▪]$/.test(sign)
-  // as browsers place them
+  // the same distance as in browsers
   const gap = isPoint ? size / 2 + 8 - width / 2 : letters.measureText(' ').width
   const isInside = style.listStylePosition === 'inside' || item.localName === 'summary'
   const before = isInside ? 0 : width + gap

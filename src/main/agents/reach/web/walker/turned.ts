@@ -2,18 +2,21 @@ import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 import { around, place, px, rounded } from './measures.ts'
 import { reading } from './reading.ts'
 
-/** By how many degrees an element is turned, and all that its style does to its shape; null when it stands upright. */
+/** Returns an element's rotation in degrees and its whole transformation. Null if it isn't rotated. */
 export function turnOf({ transform, rotate }: CSSStyleDeclaration): { by: number; whole: DOMMatrix } | null {
   const [, own = '0'] = /^(-?[\d.]+)deg$/.exec(rotate) ?? []
   if (transform === 'none' && own === '0') return null
   const whole = new DOMMatrix().rotate(Number(own)).multiply(new DOMMatrix(transform))
   const by = rounded((Math.atan2(whole.b, whole.a) * 180) / Math.PI)
-  // mirrored and leaning boxes are known by the room that they take
+  // mirrored elements and those rotated in space are captured as upright boxes of the same size
   const isPlain = whole.is2D && whole.a * whole.d - whole.b * whole.c > 0
   return isPlain && Math.abs(by) >= 0.1 ? { by, whole } : null
 }
 
-/** The sides of a turned box can't be measured: it stands upright meanwhile, and so does all in it. */
+/**
+ * Captures a rotated element. It is shown without the rotation meanwhile, because scripts can't measure the sides of a
+ * rotated box.
+ */
 export function uprightBoxes(
   element: Element,
   style: CSSStyleDeclaration,
@@ -34,11 +37,11 @@ export function uprightBoxes(
   const found = read()
   own.cssText = before
   set('transition', 'none')
-  // for its pictures, which are taken of it upright
+  // images of the element are also captured without the rotation
   set('--mirelo-upright', upright)
   element.setAttribute('data-mirelo-turned', '')
   const turn = { by, x: rounded(x + across), y: rounded(y + down) }
   if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
-  // what stands out of a box without a size is turned with that first, and then by itself: it needs one around it
+  // a box can have only one rotation: if one of these already has its own, put a box around all of them
   return [{ ...around(element.localName, found), turn }]
 }

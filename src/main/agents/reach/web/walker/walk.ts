@@ -24,13 +24,13 @@ const SKIPPED = new Set([
 
 const MOST_TURNED = 300
 
-/** From the back to the front. */
+/** Returns an element's place in the stacking order. Higher values are in front. */
 const order = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
   const isFlex = /flex|grid/.test(parent.display)
   const isStatic = style.position === 'static'
   const z = isStatic && !isFlex ? 0 : Number(style.zIndex)
   if (z) return z
-  // boxes in a row don't lie on each other, and their order is that of their layout
+  // boxes in a flex layout or grid don't overlap, and keep the order of their layout
   return isStatic || (isFlex && /relative|sticky/.test(style.position)) ? 0 : 0.5
 }
 
@@ -89,7 +89,7 @@ export function walk(element: Element, style: CSSStyleDeclaration): CaptureBox[]
     : standing(element, style)
 }
 
-/** Nothing that is around it cuts off what is read here. */
+/** Captures an element as if its ancestors didn't restrict it, for example by cutting it off. */
 function alone(read: () => CaptureBox[]): CaptureBox[] {
   const outside = { ...inside }
   Object.assign(inside, NOWHERE)
@@ -122,11 +122,11 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   const children = [...signBox(element, style, rect), ...within(element, style)]
   Object.assign(inside, outside)
   children.push(...fieldTexts(element, style, rect))
-  // a box without a size may still hold what stands out of it
+  // a box without a size can have children that stick out of it
   if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOff(rect)) return children
   const looks = look(style, rect)
   const { bg, bt, br, bb, bl } = looks.c!
-  // a dividing line; what it doesn't cut off lies above it
+  // a thin box without text is a dividing line; children that stick out of it are in front of it
   const isLine = !element.textContent?.trim() && (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) !== undefined
   if (isClosed && !isLine) return children
   reading.boxes++
@@ -134,7 +134,7 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
     looks.bw = linesOfCell(element, looks.bw!)
   if (style.display === 'inline' && parts.length > 1)
-    // one that goes on in the next line is a box in each, and what it holds lies above them
+    // an inline element that continues on the next line has a box in each line, with its content in front
     return [
       ...parts
         .filter(({ width }) => width >= 1)
@@ -150,7 +150,7 @@ function standing(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
       ...looks,
       ts: textStyle(style),
       cls: [...element.classList].slice(0, 3),
-      // its window scrolls in its place
+      // the browser's window scrolls the body, which doesn't cut off its content
       ...((isClosed || element === document.body) && { clip: false }),
       ...(drawn && BARE),
       ...((drawn || isPainted(style)) && { pic: numbered(element) }),
