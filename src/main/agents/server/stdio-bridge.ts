@@ -11,7 +11,7 @@ export function stdioBridge(node = process.execPath): string {
  * A separate program for agents that can only start a command. It passes each line of its input to the server, and
  * writes the responses to its output.
  */
-const SOURCE = String.raw`// Written by Mirelo at each start. Agents that can only start a command reach the open file through it.
+const SOURCE = String.raw`// Mirelo writes this file at each start. It connects agents that can only start a command to the open file.
 import { createHmac, randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -26,12 +26,12 @@ const SHUT_OUT =
 const IN_CHAT = "In Mirelo's own chats this server is closed: use the one that the chat gave you."
 const PATIENCE_MS = 10_000
 
-/** Connected programs give the name under which their own token is found. */
+/** The file with the URL and tokens of the server. Connected programs also pass the name of their own token. */
 const [discovery = fileURLToPath(new URL('server.json', import.meta.url)), name] = process.argv.slice(2)
 const say = (value) => process.stdout.write(JSON.stringify(value) + '\n')
 const deny = (id, message, code = -32000) => say({ jsonrpc: '2.0', id, error: { code, message } })
 
-/** Port and tokens may be others than a moment ago. */
+/** Reads URL and token of the server for each message, because they can change while this program runs. */
 async function findServer() {
   try {
     const { url, token, pid, apps } = JSON.parse(await readFile(discovery, 'utf8'))
@@ -43,8 +43,8 @@ async function findServer() {
 }
 
 /**
- * Some programs start the servers of the person's own settings in our chats too. There the chat's own server asks the
- * owner what this one doesn't.
+ * Whether an agent in one of our chats has started this program. Some agents also start the servers from the user's own
+ * settings there, but only the chat's own server asks the user for permission.
  */
 function isInChat() {
   try {
@@ -64,13 +64,13 @@ function isAlive(pid) {
 }
 
 let session
-/** The file that the session works on, and how the client introduced itself: a new session goes on from there. */
+/** The file that the session works on, and the first message of its handshake. A new session continues with both. */
 let file
 let greeting
 
 /**
- * Whoever listens where the application did before it crashed must not get a token, and by now another program may have
- * its number: the server shows that it knows the token before we say it.
+ * Whether our own server is listening. After a crash, another program may use its port and process id. So the server has
+ * to prove that it knows the token before the token is sent.
  */
 function isOurs({ url, key }) {
   const { hostname: host, port, pathname: path } = url
@@ -128,12 +128,12 @@ async function pass(message) {
     if (!(await isOurs(server))) return fail(AWAY)
     let answer = await post(server, body)
     if (answer.status === 404 && session) {
-      // the application has started anew
+      // the server has restarted and no longer knows the session
       session = undefined
       if (greeting && greeting !== body) await post(server, greeting)
       answer = await post(server, body)
     }
-    // a refused request has no id there, and its client would wait for ever
+    // the error of a refused request lacks its id: add it, or the client would wait forever
     if (answer.status >= 400) fail(JSON.parse(answer.text).error.message)
     else if (answer.text) process.stdout.write(answer.text + '\n')
   } catch (error) {
@@ -147,11 +147,11 @@ async function leave() {
     await post(server, '', 'DELETE').catch(() => {})
 }
 
-/** The request that runs, and those that the client gave up before their turn came. */
+/** The id of the running request, and those of waiting requests that the client has cancelled. */
 let current
 const cancelled = new Set()
 
-/** What is to be done when the line's turn comes. */
+/** Parses a line and returns the function that handles it after all earlier lines. */
 function take(line) {
   let message
   try {
@@ -164,7 +164,7 @@ function take(line) {
       current = message?.id
       if (current === undefined || !cancelled.delete(current)) return pass(message)
     }
-  // behind the call that it ends it would come too late
+  // handle it now: after the request that it cancels it would come too late
   const id = message.params?.requestId
   if (id === current) void pass(message)
   else cancelled.add(id)
@@ -177,7 +177,7 @@ createInterface({ input: process.stdin })
     if (line.trim()) last = last.then(take(line))
   })
   .on('close', () => {
-    // an agent that was killed reads no more, which only writing tells; JSON allows blanks
+    // find out whether the agent was killed: then writing fails and ends this program; JSON allows spaces
     setInterval(() => process.stdout.write(' '), 1000).unref()
     last.then(leave)
   })
