@@ -11,7 +11,13 @@ import {
   STILL,
   sourceOf,
 } from '../../shared/document/index.ts'
-import { type GuidText, guidKey, type Matrix, type Message } from '../../shared/schema/index.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type Message,
+  type ParentIndex,
+} from '../../shared/schema/index.ts'
 
 /** Where changes put layers. */
 export interface Housing {
@@ -33,8 +39,10 @@ interface Move {
 }
 
 interface Meaning {
-  place: Matrix
+  place: Matrix | undefined
   stored: Matrix | undefined
+  /** Set for a move that would put the layer into itself: the parent that the layer keeps, and the one that its record names. */
+  parents?: { kept: ParentIndex; stored: ParentIndex }
   /** It was left where it showed, in or beside something misplaced. */
   isMisread: boolean
 }
@@ -60,6 +68,14 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
     const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
     // of what is gone it stays known where it lay last
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
+    if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isInItself(key)) {
+      // an earlier move put the new parent into this layer, so the sender will take this move back
+      const [place, record] = [before.at(key)?.transform, new Places(room.places, room.misplaced).at(key)]
+      const parents = { kept: home, stored: parentIndex }
+      meant.set(key, { place, stored: transform ?? record?.transform, parents, isMisread: false })
+      given.set(key, { ...given.get(key), parentIndex: home, transform: place })
+      continue
+    }
     const isShown = !!transform && isMisread(key)
     const isUntold = !transform && guidKey(home.guid) !== guidKey(parentIndex.guid)
     const isLeft = isShown || isUntold || (!!transform && isUnaware(key))
@@ -90,11 +106,20 @@ const isOutdated = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean 
   !!put && !!said && !!now && !isNear(said, now) && !isNear(said, put)
 
 export function noteMeant({ places, misplaced }: Housing, message: Message, meant: Meant) {
-  for (const { guid, phase, transform } of message.nodeChanges ?? [])
-    if (guid && (phase || transform)) misplaced.delete(guidKey(guid))
+  for (const { guid, phase, transform, parentIndex } of message.nodeChanges ?? []) {
+    const key = guid && guidKey(guid)
+    const last = key && misplaced.get(key)
+    if (!last) continue
+    if (phase || transform) misplaced.delete(key)
+    else if (parentIndex) misplaced.set(key, { transform: last.transform })
+  }
   notePlacings(places, message)
-  for (const [key, { place, stored }] of meant) {
-    misplaced.set(key, { transform: stored })
-    places.set(key, { ...places.get(key), transform: place })
+  for (const [key, { place, stored, parents }] of meant) {
+    misplaced.set(key, { transform: stored, ...(parents && { parentIndex: parents.stored }) })
+    places.set(key, {
+      ...places.get(key),
+      transform: place,
+      ...(parents && { parentIndex: parents.kept }),
+    })
   }
 }

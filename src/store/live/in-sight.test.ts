@@ -171,6 +171,22 @@ test.each<[string, Case]>([
       answer: { ...into(FRAME), ...at(30, 20) },
     },
   ],
+  [
+    'moved in a frame that was put into another, while this copy takes back that it put the other into the first',
+    {
+      before: [
+        still(made(NEW, { ...into(PAGE), ...at(400, 0) })),
+        moving(change(FRAME, { ...into(NEW), ...at(400, 0) })),
+        moving(change(NEW, { ...into(FRAME), ...at(-400, 0) })),
+      ],
+      mine: [
+        { ackID: KEPT, nodeChanges: [change(NEW, { ...into(PAGE), ...at(400, 0) })] },
+        still(change(LAYER, { ...into(PAGE, '$'), ...at(810, 10) })),
+      ],
+      theirs: moving(change(LAYER, at(30, 20))),
+      answer: { ...into(PAGE, '$'), ...at(830, 20) },
+    },
+  ],
 ])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {
   const waiting = new Waiting()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])
