@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { NodeTable } from '../document/index.ts'
+import { translation } from '../geometry/matrix.ts'
 import type { NodeChange, TextData, VariableDataMapEntry, VariableField } from '../schema/index.ts'
 import { aliasData } from '../variables/values.ts'
 import { type MergeOptions, type MergeResolutions, mergeTables } from './index.ts'
@@ -72,6 +73,15 @@ it('brings back a component that the other side made an instance of', () => {
   )
   const { table, ids } = merge(change(base, ...removal('1:2', '1:1')), branch)
   expect([ids, table.get('1:1')?.type, table.get('1:2')?.type]).toEqual([[], 'SYMBOL', 'TEXT'])
+})
+
+const bindings = (...entries: VariableDataMapEntry[]): NodeChange => ({
+  parameterConsumptionMap: { entries },
+})
+/** Binds a text to a component property. */
+const boundText = bindings({
+  variableField: 'TEXT_DATA',
+  variableData: { dataType: 'PROP_REF', value: { propRefValue: { defId: id('9:9') } } },
 })
 
 describe('fields and items', () => {
@@ -165,17 +175,10 @@ describe('fields and items', () => {
     }
   })
 
-  const bindings = (...entries: VariableDataMapEntry[]): NodeChange => ({
-    parameterConsumptionMap: { entries },
-  })
   const toVariable = (variableField: VariableField) =>
     bindings({ variableField, variableData: aliasData('FLOAT', '1:31') })
-  const toProperty = bindings({
-    variableField: 'TEXT_DATA',
-    variableData: { dataType: 'PROP_REF', value: { propRefValue: { defId: id('9:9') } } },
-  })
-  const words = (characters: string, more?: TextData): NodeChange => ({ textData: { characters, ...more } })
-  const given = (characters: string, variable?: string): NodeChange => ({
+  const textOf = (characters: string, more?: TextData): NodeChange => ({ textData: { characters, ...more } })
+  const assignedText = (characters: string, variable?: string): NodeChange => ({
     componentPropAssignments: [
       {
         defID: id('9:9'),
@@ -185,12 +188,12 @@ describe('fields and items', () => {
     ],
   })
   it.each<[string, NodeChange, NodeChange, NodeChange, string | null]>([
-    ['words or a property that gives them', words('Hi'), words('New'), toProperty, 'textData'],
+    ['words or a property that gives them', textOf('Hi'), textOf('New'), boundText, 'textData'],
     [
       'formatted words and a property',
-      words('Hi'),
-      words('Hi', { characterStyleIDs: [1] }),
-      toProperty,
+      textOf('Hi'),
+      textOf('Hi', { characterStyleIDs: [1] }),
+      boundText,
       null,
     ],
     [
@@ -209,6 +212,13 @@ describe('fields and items', () => {
     ],
     ['a radius and a variable for the opacity', {}, { cornerRadius: 20 }, toVariable('OPACITY'), null],
     [
+      'a position and a variable for the rotation',
+      { transform: translation(0, 0) },
+      { transform: translation(10, 0) },
+      toVariable('ROTATION'),
+      null,
+    ],
+    [
       'a height and a variable for the width',
       { size: { x: 300, y: 300 } },
       { size: { x: 300, y: 20 } },
@@ -217,12 +227,12 @@ describe('fields and items', () => {
     ],
     [
       "an instance's words or a variable in their place",
-      given('Hi'),
-      given('New'),
-      given('Hi', '1:31'),
+      assignedText('Hi'),
+      assignedText('New'),
+      assignedText('Hi', '1:31'),
       'componentPropAssignments#9:9#text',
     ],
-  ])('%s: one choice where one hides the other, also inside an instance', (_, old, value, binding, told) => {
+  ])('%s: one conflict where one hides the other, also in instances', (_, old, value, binding, told) => {
     const fields = Object.keys({ ...old, ...value, ...binding }) as 'name'[]
     const pick = (layer: NodeChange) => Object.fromEntries(fields.map((field) => [field, layer[field]]))
     const inLayer = {
@@ -300,6 +310,23 @@ it('keeps what both wrote in different places of one text, and asks where both w
   })
   expect(merge(textOf('Good day'), textOf('Good bye')).ids).toContain('field:1:14:textData')
   expect(merge(textOf('Hello Ada'), textOf('Hello Ben')).ids).toContain('field:1:14:textData')
+})
+
+it.each<[string, NodeChange]>([
+  ['rewrote the same text', { textData: { characters: 'Hello you' } }],
+  ['bound the text to a property', boundText],
+])('asks about the name of a text that one side renamed while it %s', (_, more) => {
+  const named = (name: string, autoRename: boolean): NodeChange => ({ guid: id('1:14'), name, autoRename })
+  const former = change(base, named('Hello', true))
+  const main = change(former, { ...named('Oh, Hello', true), textData: { characters: 'Oh, Hello' } })
+  const branch = change(former, { ...named('Title', false), ...more })
+  for (const direction of ['merge', 'update'] as const) {
+    const resolutions = { 'field:1:14:name': 'branch' } as const
+    const input = { base: former, main, branch, direction, resolutions }
+    const { result, merged } = mergeTables(input)
+    expect(result.conflicts.map((each) => each.id)).toContain('field:1:14:name')
+    expect(merged.toTable().get('1:14')).toMatchObject({ name: 'Title', autoRename: false })
+  }
 })
 
 it('asks about a size that somebody gave, and not about one that grew with the words', () => {

@@ -165,9 +165,7 @@ function mergeTogether(
   const values = (name: string) => [read(result, name), read(there, name)] as const
   const units = mergeUnits(changedBy('target', own), changedBy('source', delta), values)
   for (const { names, told } of units) {
-    // a layer called by its words is renamed with them
-    const isNamed = names.includes('textData') && (result.autoRename || there.autoRename)
-    const all = isNamed ? [...names, 'name'] : names
+    const all = names.includes('textData') && isNamedByText(result, there) ? [...names, 'name'] : names
     for (const name of all) decided.add(name)
     const [field, itemKey] = fieldAndItem(told)
     const item = itemKey === null ? ({ kind: 'field' } as const) : ({ kind: 'item', itemKey } as const)
@@ -200,7 +198,7 @@ function mergeFields(
   const decided = new Set<string>()
   const isInBoth = changed.has('textData') && delta.fields.some(({ field }) => field === 'textData')
   if (isInBoth && !skips('textData') && mergeWords(run, delta, result, there))
-    for (const name of ['textData', ...(result.autoRename ? ['name'] : [])]) decided.add(name)
+    for (const name of ['textData', ...(isNamedByText(result, there) ? ['name'] : [])]) decided.add(name)
   for (const { field } of delta.fields) {
     if (field === 'parentIndex' || decided.has(field) || skips(field)) continue
     const [mine, theirs] = [fieldOf(result, field), fieldOf(there, field)]
@@ -212,6 +210,9 @@ function mergeFields(
   }
 }
 
+/** Whether a text layer's name follows its text on both sides. A name that one side typed is merged like any other field. */
+const isNamedByText = (here: NodeChange, there: NodeChange) => !!here.autoRename && !!there.autoRename
+
 function wordsApart(base: unknown, here: unknown, there: unknown): TextData | null {
   const texts = [base, here, there].filter((text) => text && text !== ABSENT) as TextData[]
   return texts.length === 3 ? mergeApart(texts[0]!, texts[1]!, texts[2]!) : null
@@ -222,7 +223,7 @@ function mergeWords(run: Run, { key }: NodeDelta, result: Fields, there: NodeCha
   const merged = wordsApart(fieldOf(run.import(run.base, key), 'textData'), result.textData, there.textData)
   if (!merged) return false
   result.textData = merged
-  if (result.autoRename) result.name = nameOf(merged.characters ?? '') || result.name
+  if (isNamedByText(result, there)) result.name = nameOf(merged.characters ?? '') || result.name
   return true
 }
 
@@ -306,7 +307,7 @@ function mergeItems(
 /** What the items of one layer inside an instance begin with. */
 export const OVERRIDE = /^symbolOverrides#[^#]*#/
 
-/** The same as `mergeTogether` for layers inside an instance. Their fields are items, under keys that begin with the layer's path. */
+/** Like `mergeTogether`, for layers inside an instance. Their fields are items, under keys that begin with the layer's path. */
 function mergeOverrides(
   run: Run,
   { key: guid }: NodeDelta,

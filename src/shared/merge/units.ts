@@ -46,9 +46,9 @@ function styledUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
 
 // ---------------------------------------------------------------- bindings
 
-/** Of a field that a binding decides only in part: that part. */
+/** Reads what a binding sets of its field, for bindings that set only a part of one: a bound width leaves the height alone. */
 const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
-  // a text with the same words keeps its formatting
+  // formatting alone doesn't conflict with a binding
   TEXT_DATA: ({ textData }) => textData?.characters,
   WIDTH: ({ size }) => size?.x,
   HEIGHT: ({ size }) => size?.y,
@@ -60,17 +60,18 @@ const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknow
   FONT_STYLE: ({ fontName }) => fontName?.style,
   X_POSITION: ({ transform }) => transform?.m02,
   Y_POSITION: ({ transform }) => transform?.m12,
+  ROTATION: ({ transform }) => transform && Math.atan2(transform.m10, transform.m00),
 }
 
-/** The names of what each binding decides. */
-const DECIDED = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
+/** The bindings, each with the names of the fields and items that it sets. */
+const BOUND_FIELDS = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
   binding: within('parameterConsumptionMap', bound),
   fields: fields.map((name) => (name === 'symbolData' ? within(name, 'symbolID') : name)),
   part: PART[bound as VariableField],
 }))
 
 function boundUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
-  return DECIDED.flatMap(({ binding, fields, part }) => {
+  return BOUND_FIELDS.flatMap(({ binding, fields, part }) => {
     if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
     const changed = fields.filter((name) => own.has(name) || theirs.has(name))
     const names = [binding, ...changed]
@@ -84,7 +85,7 @@ function boundUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
   })
 }
 
-/** A component property's text, or an instance's, and the variable that replaces it. */
+/** Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that replaces the text. */
 const PROPERTY_PART = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
 
 const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue
