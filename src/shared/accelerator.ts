@@ -1,4 +1,4 @@
-/** Menu keys such as "CmdOrCtrl+Shift+R": which key press they are, and how they read in a menu. */
+/** Parses menu shortcuts such as "CmdOrCtrl+Shift+R", matches them with key presses and formats them for display. */
 import { keys } from './design/keys.ts'
 
 export interface KeyPress {
@@ -19,7 +19,7 @@ interface Keys {
 }
 
 function parse(accelerator: string, mac: boolean): Keys {
-  // the key itself may be "+"
+  // in "Ctrl++" the last "+" is the key itself, not a separator
   const parts = accelerator.replace(/\+\+$/, '+Plus').split('+')
   const found: Keys = { ctrl: false, meta: false, shift: false, alt: false, key: parts.pop() ?? '' }
   for (const part of parts) {
@@ -32,7 +32,10 @@ function parse(accelerator: string, mac: boolean): Keys {
   return found
 }
 
-/** Names whose key press is called otherwise; the codes stand for the key whatever the layout types. */
+/**
+ * Physical keys (`KeyboardEvent.code`) for shortcuts with punctuation. They match even if the user's keyboard types
+ * another character with that key.
+ */
 const CODES: Record<string, string[]> = {
   Plus: ['Equal', 'NumpadAdd'],
   '=': ['Equal'],
@@ -47,6 +50,7 @@ const CODES: Record<string, string[]> = {
   "'": ['Quote'],
   '`': ['Backquote'],
 }
+/** Shortcut keys that `KeyboardEvent.key` calls by another name. */
 const NAMES: Record<string, string> = {
   Up: 'ArrowUp',
   Down: 'ArrowDown',
@@ -59,7 +63,7 @@ const NAMES: Record<string, string> = {
 
 function isPressed(key: string, press: KeyPress): boolean {
   if (/^[A-Z]$/.test(key)) {
-    // a layout without Latin letters still has the key in its place
+    // on keyboards without Latin letters, such as Russian ones, compare the physical key
     const latin = /^[a-z]$/i.test(press.key)
     return latin ? press.key.toUpperCase() === key : press.code === `Key${key}`
   }
@@ -68,21 +72,21 @@ function isPressed(key: string, press: KeyPress): boolean {
   return CODES[key] ? CODES[key].includes(press.code) : press.key === (NAMES[key] ?? key)
 }
 
-/** Whether the key writes the accelerator's sign, wherever it lies. */
+/** Whether the key press typed the shortcut's character, whichever physical key the user's keyboard has it on. */
 const isSign = (key: string, press: KeyPress) =>
   CODES[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
 
-/** The first of the accelerators that the press means. */
+/** Returns the first of the shortcuts that matches a key press, or null. */
 export function pressed(accelerators: readonly string[], press: KeyPress, mac: boolean): string | null {
   const held = accelerators.filter((accelerator) => {
     const keys = parse(accelerator, mac)
     if (keys.ctrl !== press.ctrlKey || keys.meta !== press.metaKey || keys.alt !== press.altKey) return false
-    // "+" is Shift and "=" on many layouts
+    // many keyboards need Shift to type "+", so that Shift isn't part of the shortcut
     return keys.shift === press.shiftKey || (keys.key === 'Plus' && press.key === '+')
   })
   const first = (means: typeof isPressed) =>
     held.find((accelerator) => means(parse(accelerator, mac).key, press))
-  // a German keyboard has "-" where others have "/"
+  // compare typed characters first: a German keyboard types "-" with the physical key that types "/" on a US keyboard
   return first(isSign) ?? first(isPressed) ?? null
 }
 
@@ -94,7 +98,7 @@ const LABELS: Record<string, string> = {
   PageDown: 'pagedown',
 }
 
-/** "Ctrl+Shift+R", or "⇧⌘R" on macOS. */
+/** Formats a shortcut for display: "Ctrl+Shift+R", or "⇧⌘R" on macOS. */
 export function acceleratorLabel(accelerator: string, mac: boolean): string {
   const parsed = parse(accelerator, mac)
   const isHelp = parsed.key === '/' && parsed.shift && parsed.ctrl
@@ -103,7 +107,7 @@ export function acceleratorLabel(accelerator: string, mac: boolean): string {
     parsed.ctrl && 'ctrl',
     parsed.alt && 'alt',
     parsed.shift && 'shift',
-    // a question mark is what people press for help
+    // Ctrl+Shift+/ opens the help. It is shown with "?", the character that users type.
     isHelp ? '?' : (LABELS[parsed.key] ?? parsed.key.toLowerCase()),
   ]
   return keys(

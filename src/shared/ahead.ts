@@ -1,14 +1,21 @@
-/** Files that a view's first script has asked for, before the code that needs them was there. */
+/**
+ * Files that a page's first script starts to fetch before the code that needs them has loaded, such as the engine's
+ * WebAssembly modules.
+ */
 
-/** A library is compiled, anything else is its bytes. */
+/** Contents of a fetched file: a compiled module for WebAssembly, bytes for anything else. */
 export type Fetched = WebAssembly.Module | Uint8Array<ArrayBuffer>
 
-/** By address; null where it failed. */
+/** Fetched files by URL. Null if fetching failed. */
 export type FetchedAhead = Map<string, Promise<Fetched | null>>
 
+/** The page's global object, where its first script stores the fetched files. */
 export const aheadOfPage = globalThis as { __fetchedAhead?: FetchedAhead }
 
-/** The page's one copy of a file: leave its bytes as they are. A failure isn't kept, so the next call tries again. */
+/**
+ * Returns a file, fetching it only once per page. All callers share its bytes, so they must not change them. After a
+ * failure, the next call tries again.
+ */
 export async function pageFile(address: string): Promise<Fetched> {
   const files = (aheadOfPage.__fetchedAhead ??= new Map())
   const known = await files.get(address)
@@ -20,7 +27,7 @@ export async function pageFile(address: string): Promise<Fetched> {
 
 export type PageFiles = [address: string, file: Fetched][]
 
-/** All that the page has, for a worker of its own. */
+/** Returns all files that the page has fetched, to pass them to a worker. */
 export async function pageFiles(): Promise<PageFiles> {
   const known = await Promise.all(
     [...(aheadOfPage.__fetchedAhead ?? [])].map(async ([address, file]) => [address, await file] as const),
@@ -28,6 +35,7 @@ export async function pageFiles(): Promise<PageFiles> {
   return known.flatMap(([address, file]) => (file ? [[address, file]] : []))
 }
 
+/** Stores the files that a worker received from its page, so that the worker doesn't fetch them again. */
 export function usePageFiles(files: PageFiles): void {
   aheadOfPage.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
 }
@@ -36,12 +44,14 @@ export async function fetchFile(address: string, options?: RequestInit): Promise
   const answer = await fetch(address, options)
   if (!answer.ok) throw new Error(`${address} is missing (${answer.status})`)
   const bytes = await bytesOf(answer)
-  // a page that is one file has its libraries in their addresses
+  // pages that are built into a single HTML file embed their WebAssembly modules as data URLs
   const isLibrary = address.endsWith('.wasm') || address.startsWith('data:application/wasm')
   return isLibrary ? WebAssembly.compile(bytes) : bytes
 }
 
-/** Read straight into their place: the browser's own ways copy them twice more, each time into fresh memory. */
+/**
+ * Reads a response directly into a buffer of its final size. `Response.arrayBuffer()` would copy the bytes twice more.
+ */
 async function bytesOf(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
   const size = Number(answer.headers.get('Content-Length'))
   if (!size || answer.headers.has('Content-Encoding')) return new Uint8Array(await answer.arrayBuffer())

@@ -1,6 +1,6 @@
 /**
- * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
- * before the page runs; a page without it runs in a plain browser.
+ * Types of `window.quorix`, through which pages call the main process. A script creates it before the page's own code
+ * runs. In a plain browser it is missing.
  */
 
 import type { AgentCalls } from './agents/calls.ts'
@@ -25,14 +25,14 @@ export interface ThemeState {
   underlineLinks: boolean
 }
 
-/** An entry of a native menu. Lists hold at most 200 entries, four levels of submenus. */
+/** An entry of a native menu. A menu has at most 200 entries per level and four levels of submenus. */
 export interface NativeMenuItem {
   id?: string
   label?: string
   type?: string
   checked?: boolean
   enabled?: boolean
-  /** Only shown. */
+  /** Shortcut shown next to the label. It isn't registered as one. */
   accelerator?: string
   submenu?: NativeMenuItem[]
 }
@@ -47,7 +47,7 @@ export interface MenuCommand {
   source: 'menu' | 'accelerator'
 }
 
-/** What a spare editor page is told when it gets its tab. */
+/** Sent to an editor page that was loaded in advance, when a tab starts to use it. */
 export interface TabAttach {
   tabId: string
   fileKey: string
@@ -64,7 +64,7 @@ export interface CommonBridge {
   readonly platform: 'darwin' | 'win32' | 'linux'
   readonly version: string
   init(): Promise<{ tabId: string | null; fileKey: string | null }>
-  /** The page has painted and listens. */
+  /** Reports that the page has painted and is listening for messages. */
   ready(): void
   readonly theme: ThemeState
   setTheme(preference: ThemeState['preference']): Promise<ThemeState>
@@ -78,7 +78,7 @@ export interface CommonBridge {
   onFullScreen: Listen<boolean>
   haptics: { tick(): void }
   menu: {
-    /** Answers the picked entry's id, or null. The point is in the page's own units. */
+    /** Shows a menu at a point in CSS pixels. Returns the id of the chosen entry, or null. */
     popup(template: NativeMenuItem[], at: { x: number; y: number }): Promise<string | null>
   }
 }
@@ -89,7 +89,7 @@ interface ContentBridge extends CommonBridge {
     exportAssets(
       files: { name: string; bytes: Uint8Array }[],
     ): Promise<{ paths: string[] } | { cancelled: true }>
-    /** The path on disk of a dropped or picked file, "" when it has none. */
+    /** Returns the path on disk of a dropped or picked file, or "" if it has none. */
     pathFor(file: File): Promise<string>
   }
   menu: CommonBridge['menu'] & {
@@ -98,12 +98,12 @@ interface ContentBridge extends CommonBridge {
   }
 }
 
-/** Artwork that another program left on the system's clipboard. */
+/** Vector artwork that another program copied to the system's clipboard, converted to SVG. */
 export interface VectorClipboardResult {
   svg: string
-  /** The form in which it lay there */
+  /** Clipboard format that it was converted from: "SVG" or "PDF". */
   source: string
-  /** What was left out on the way */
+  /** Number of texts and images that couldn't be converted. */
   skipped: Skipped
 }
 
@@ -111,7 +111,7 @@ export type EditorBridge = ContentBridge &
   CallsFrom<'editor'> & {
     readonly role: 'editor'
     clipboard: { readVector(): Promise<VectorClipboardResult | null> }
-    /** What a page of the web calls itself; null where it can't be told. */
+    /** Fetches a web page and returns its title, or null if it has none or can't be read. */
     linkTitle(url: string): Promise<{ title: string | null }>
     agents: AgentCalls
     tab: {
@@ -119,19 +119,29 @@ export type EditorBridge = ContentBridge &
       report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
       onVisibility: Listen<{ visible: boolean }>
       onNavigate: Listen<LinkedPlace>
-      /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
+      /**
+       * Opens the preview window, in which the editor shows a prototype. `name` is `PREVIEW_WINDOW`. Unlike
+       * `window.open`, this works in every supported browser.
+       */
       openPreview(name: string, features?: string): Promise<Window | null>
       previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
-      /** Saves everything that is pending; a failure reaches the user. `works`: all is saved, and something else goes on. */
+      /**
+       * Registers a function that saves all pending changes before the page is closed, hidden or reloaded. If it fails,
+       * the user sees the error. It calls `works` when all changes are saved but the page still has to finish something
+       * else, such as an export.
+       */
       onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Off
       close(): void
-      /** Null in pages that edit nothing. */
+      /** User input from before the file was open. Null in pages without an editor. */
       early: EarlyInput | null
     }
     spelling: {
-      /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */
+      /**
+       * Returns for each word whether it is misspelled. Only the first 2,000 words are checked, and words of more than
+       * 63 characters always count as correct.
+       */
       misspelled(words: readonly string[]): Promise<boolean[]>
-      /** What was probably meant, the best first. */
+      /** Returns possible corrections of a word, the most likely first. */
       suggest(word: string): Promise<string[]>
     }
   }
@@ -143,7 +153,9 @@ export type HomeBridge = ContentBridge &
       onState: Listen<{ visible: boolean }>
       onReveal: Listen<{ fileKey: string } | { folderId: string }>
       onOpenShared: Listen<{ key: string; link?: string }>
-      /** The window closes: what was typed last is on its way, and has to arrive. */
+      /**
+       * Registers a function that runs before the window closes. It resolves when the store has received all changes.
+       */
       onFlush(handler: () => void | Promise<void>): Off
     }
   }
@@ -158,12 +170,15 @@ export interface WelcomeBridge extends CommonBridge, CallsFrom<'welcome'> {
 
 export type Bridge = EditorBridge | HomeBridge | TabbarBridge | WelcomeBridge
 
-/** The name under which an editor may open its one preview window; "-device" may follow. */
+/**
+ * Name of the window in which an editor shows a prototype. An editor can have only one. The name may end with
+ * "-device".
+ */
 export const PREVIEW_WINDOW = 'quorix-preview'
 
 declare global {
   interface Window {
-    /** Absent in a plain browser. */
+    /** Calls to the main process. Missing in a plain browser. */
     quorix?: Bridge
   }
 }

@@ -28,7 +28,7 @@ test.each([
   'Meta+Shift+Backspace',
   'Ctrl+Shift+C',
   'Alt+Shift+P',
-])('%s is the browser’s', (keys) => {
+])('%s is a key of the browser', (keys) => {
   expect(isBrowserKey(press(keys))).toBe(true)
 })
 
@@ -45,13 +45,13 @@ test.each([
   ['Ctrl+Shift+Backspace'],
   ['AltGraph+Ctrl+Alt+q'],
   ['Alt+1'],
-  // a Russian keyboard copies, too
+  // Ctrl+C on a Russian keyboard
   ['Ctrl+с', 'KeyC'],
-])('%s stays the page’s', (keys, code?: string) => {
+])('%s is left to the page', (keys, code?: string) => {
   expect(isBrowserKey(press(keys, code))).toBe(false)
 })
 
-test('goes into other pages as it stands', () => {
+test('works as source code that is inserted into other pages', () => {
   const copy = new Function(`return ${isBrowserKey}`)() as typeof isBrowserKey
   expect([copy(press('BrowserRefresh')), copy(press('Ctrl+c'))]).toEqual([true, false])
 })

@@ -3,22 +3,22 @@ import type { KeyPress } from './accelerator.ts'
 type Event = KeyPress & { getModifierState(key: string): boolean }
 
 /**
- * Whether a browser would act on the key: load anew, print, search, zoom, go back, open a tab or a window of its own.
- * Whole in itself, as its source also goes into pages that others wrote.
+ * Whether a browser has its own command for a key press, such as reload, print, search, zoom, back or new tab. This
+ * function must not use anything outside itself, because its source code is also inserted into pages of plugins.
  */
 export function isBrowserKey(event: Event): boolean {
   const { key, code, altKey, metaKey, shiftKey } = event
   if (event.getModifierState('AltGraph')) return false
   if (/^(F\d+|Browser.+)$/.test(key)) return true
   if (key === 'Escape') return shiftKey
-  // with Option a Mac writes signs
+  // on a Mac, Option and a letter type a special character
   const isMac = /Mac/.test(globalThis.navigator?.platform)
   if (altKey && (/^(ArrowLeft|ArrowRight|Home)$/.test(key) || (!isMac && /^\p{L}$/u.test(key)))) return true
   if (!event.ctrlKey && !metaKey) return false
-  // keyboards that write another script have the letter in its place
+  // in other scripts, such as Cyrillic, use the Latin letter of the physical key
   const meant = /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
-  // it clears what was browsed, and finds things in pages
+  // with Shift these are browser commands, such as clearing the browsing data or inspecting an element
   if (shiftKey && (metaKey ? /^([acx]|backspace)$/i : /^([acx]|delete)$/i).test(meant)) return true
-  // the rest stays the page's and its text fields' own
+  // keys for editing text, such as copy, paste and undo, belong to the page; the browser has all others
   return !/^([acvxyz]|arrow.+|backspace|delete|home|end|insert|enter|control|meta|shift|alt)$/i.test(meant)
 }

@@ -17,7 +17,7 @@ export async function decompress(
       await writer.write(bytes.subarray(at, at + PIECE) as Uint8Array<ArrayBuffer>)
     await writer.close()
   }
-  // damaged bytes fail the reader too
+  // errors caused by damaged bytes are thrown by the reader below
   write().catch(() => {})
   const parts: Uint8Array<ArrayBuffer>[] = []
   let length = 0

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { changedFields, changedList, formChanges, withChanges } from './form-changes.ts'
 
-test('a form saves what was changed in it', () => {
+test('returns only the fields that were changed in a form', () => {
   interface Rules {
     links?: boolean
     hours: number | null
@@ -10,7 +10,7 @@ test('a form saves what was changed in it', () => {
   const opened: Rules = { links: true, hours: 24, seats: { full: 'admin' } }
   expect(changedFields(opened, { ...opened, seats: { full: 'admin' } })).toEqual({})
   expect(changedFields(opened, { ...opened, hours: null })).toEqual({ hours: null })
-  // what follows something else again has no value of its own
+  // `undefined` removes the field's own value, so that an inherited one applies again
   expect(Object.entries(changedFields(opened, { ...opened, links: undefined }))).toEqual([
     ['links', undefined],
   ])
@@ -23,25 +23,35 @@ test.each([
   ['both added the same', 'a x', 'a', 'a x', 'a x'],
   ['one was removed here, one there', 'b c', 'a b c', 'a b', 'b'],
   ['nothing was touched here', 'z y', 'a b', 'a b', 'z y'],
-])('a list keeps what others did to it: %s', (_, now, before, after, next) => {
+])('merges a changed list with other users’ changes: %s', (_, now, before, after, next) => {
   expect(changedList(now.split(' '), before.split(' '), after.split(' '))).toEqual(next.split(' '))
 })
 
-test('items with a name are changed where they stand', () => {
+test('changes items with an id without moving them', () => {
   const items = (...texts: string[]) =>
     texts.map((each) => ({ id: each[0] === '?' ? '' : each[0], text: each }))
   const after = items('a+', 'b', 'c+', '?', '?')
-  // "b" was changed and "c" removed by others
+  // meanwhile another user has changed "b" and removed "c"
   expect(changedList(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
     items('a+', 'b*', 'c+', '?', '?', 'd'),
   )
 })
 
 test.each([
-  ['what others wrote meanwhile', { title: 'Theirs' }, {}, { title: 'Theirs' }],
-  ['what was typed here', { title: 'Theirs' }, { title: 'Mine' }, { title: 'Mine' }],
-  ['both in fields of their own', { title: 'Theirs' }, { text: 'Mine' }, { title: 'Theirs', text: 'Mine' }],
-  ['both in one list', { people: ['a', 'c'] }, { people: ['a', 'b', 'd'] }, { people: ['a', 'c', 'd'] }],
+  ['other users’ changes', { title: 'Theirs' }, {}, { title: 'Theirs' }],
+  ['the user’s own changes', { title: 'Theirs' }, { title: 'Mine' }, { title: 'Mine' }],
+  [
+    'both if they are in different fields',
+    { title: 'Theirs' },
+    { text: 'Mine' },
+    { title: 'Theirs', text: 'Mine' },
+  ],
+  [
+    'both if they are in the same list',
+    { people: ['a', 'c'] },
+    { people: ['a', 'b', 'd'] },
+    { people: ['a', 'c', 'd'] },
+  ],
 ])('a form that is opened again shows %s', (_, theirs, mine, shown) => {
   const opened = { title: 'Old', text: 'Old', people: ['a', 'b'] }
   const kept = JSON.parse(JSON.stringify(formChanges(opened, { ...opened, ...mine })))

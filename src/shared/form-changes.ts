@@ -1,11 +1,11 @@
 /**
- * A form or a dialog opens with a copy of something that others change too. What it saves is made here of what was
- * changed in it, so that nothing old comes back.
+ * Finds what the user changed in a form, so that only this is saved. Other users may have changed the rest since the
+ * form was opened, and saving the whole form would undo their changes.
  */
 
 const text = (value: unknown): string | undefined => JSON.stringify(value)
 
-/** The fields that aren't any more as they were when the form opened. */
+/** Returns the fields whose values have changed since the form was opened. */
 export function changedFields<Fields extends object>(
   before: Readonly<Fields>,
   after: NoInfer<Fields>,
@@ -17,8 +17,8 @@ export function changedFields<Fields extends object>(
 }
 
 /**
- * The list as it is now, with what was added, changed and removed since the form opened. Items without a name of their
- * own go by all they hold.
+ * Applies the user's changes of a list (`before` to `after`) to the list as it is stored now. Items are matched by
+ * `nameOf`, or by their whole content if they have no name.
  */
 export function changedList<Item>(
   now: readonly Item[],
@@ -42,7 +42,7 @@ export function changedList<Item>(
   return list
 }
 
-/** What was changed in a form, and what stood there before. */
+/** The fields that the user changed in a form: their previous values (`was`) and the new ones (`is`). */
 export interface FormChanges<Fields> {
   was: Partial<Fields>
   is: Partial<Fields>
@@ -51,7 +51,7 @@ export interface FormChanges<Fields> {
 const idOf = (item: unknown): string | null =>
   typeof item === 'object' && item !== null && 'id' in item && item.id ? String(item.id) : null
 
-/** The fields as they are now, with what was changed in them. Lists keep what others did to them, too. */
+/** Applies a user's changes to the fields as they are stored now. Lists keep what other users added or removed. */
 export function withChanges<Fields extends object>(now: Fields, { was, is }: FormChanges<Fields>): Fields {
   const own = Object.entries(is).map(([name, value]) => {
     const [stored, before] = [now, was].map((fields) => fields[name as keyof Fields])
@@ -61,7 +61,7 @@ export function withChanges<Fields extends object>(now: Fields, { was, is }: For
   return { ...now, ...Object.fromEntries(own) }
 }
 
-/** What is left to save of a form that shows `after`, where the same is stored `now`. */
+/** Returns the fields in which a form (`after`) differs from the stored values (`now`). */
 export function formChanges<Fields extends object>(now: Fields, after: NoInfer<Fields>): FormChanges<Fields> {
   const is = changedFields<Fields>(now, after)
   const was = Object.fromEntries(Object.keys(is).map((name) => [name, now[name as keyof Fields]]))

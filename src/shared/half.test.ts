@@ -16,7 +16,7 @@ test.each([
   expect(toHalf(value)).toBe(half)
 })
 
-test('every pattern comes back as itself', () => {
+test('converts every bit pattern to a number and back', () => {
   const all = Uint16Array.from({ length: 65536 }, (_, i) => i)
   const lost = [...fromHalves(all)].filter((value, half) => !Number.isNaN(value) && toHalf(value) !== half)
   expect(lost).toEqual([])
@@ -30,6 +30,6 @@ test.each([
   [65520, 0x7c00],
   [2 ** -25, 0],
   [2 ** -25 * 1.001, 1],
-])('%s is %i when the middle goes to the even one', (value, half) => {
+])('%s is %i when halfway values are rounded to even', (value, half) => {
   expect(toHalf(value, 'even')).toBe(half)
 })

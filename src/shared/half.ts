@@ -1,12 +1,18 @@
-/** Half precision (IEEE 754 binary16) as bit patterns. Some models take and give it, and the search index keeps it. */
+/**
+ * Converts numbers to and from half precision (IEEE 754 binary16), stored as 16-bit patterns. AI models and the search
+ * index use this format.
+ */
 
-/** Where a number goes that lies in the middle between two halves: models round up, stored numbers to the even one. */
+/**
+ * How to round numbers exactly halfway between two representable ones: up, for AI models, or to the one whose last bit
+ * is 0, for the search index.
+ */
 type Middle = 'up' | 'even'
 
 const number = new Float32Array(1)
 const bits = new Uint32Array(number.buffer)
 
-/** Without the lowest `count` bits. */
+/** Removes the lowest `count` bits and rounds the remaining number. */
 function round(bits: number, count: number, middle: Middle): number {
   const kept = bits >> count
   const rest = bits & (2 ** count - 1)
@@ -27,7 +33,7 @@ export function toHalf(value: number, middle: Middle = 'up'): number {
     const whole = mantissa | 0x800000
     return sign | round(whole, 14 - exponent, middle)
   }
-  // a carry runs on into the exponent
+  // if rounding up overflows the mantissa, the addition carries into the exponent, which is the right result
   return (sign | (exponent << 10)) + round(mantissa, 13, middle)
 }
 
@@ -46,7 +52,7 @@ export function toHalves(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
   return halves
 }
 
-/** Each of the 65,536 patterns is worked out once: outputs have millions of them. */
+/** Values of all 65,536 bit patterns, computed once because a model's output has millions of numbers. */
 let known: Float32Array | null = null
 
 export function fromHalves(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {

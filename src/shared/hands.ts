@@ -1,27 +1,36 @@
-/** What a hand did, as plain values: it can be done later, and in another page. */
+/** A pointer, keyboard, wheel or paste event as plain values, so that it can be replayed later or in another page. */
 export interface HandEvent {
   type: string
-  /** In ms since 1970, so that events of several pages have one order. */
+  /** Time of the event in ms since 1970, to sort events of several pages. */
   at: number
   init: Record<string, unknown>
-  /** What the mouse passed since the event before. */
+  /** Pointer moves since the previous event that the browser combined into this one. */
   between?: HandEvent[]
-  /** What was pasted. Without it whoever takes the event asks the system. */
+  /** Pasted content. If missing, the page that replays the event reads the system's clipboard. */
   data?: DataTransfer
 }
 
-/** What hands did in an editor's page before its file could take it. */
+/** The user's input in an editor page whose file isn't open yet. It is kept, and replayed when the file is ready. */
 export interface EarlyInput {
-  /** Resolves when the page that was in front before has told all that was done there for this one. */
+  /** Resolves when the page that was active before has sent all input that was meant for this page. */
   whole(): Promise<void>
-  /** The next that was done. Once nothing is left, hands reach the page themselves. */
+  /**
+   * Removes and returns the oldest kept event. Returns null if there are no more; from then on the page handles input
+   * directly.
+   */
   next(): HandEvent | null
-  /** Resolves when what was pasted with the key that was the last is the next, or too late. */
+  /**
+   * Resolves when the clipboard's content for the last replayed paste key is available from `next`, or after a time
+   * limit.
+   */
   paste(): Promise<void>
-  /** No file comes: what was done for it goes nowhere. */
+  /** Discards all kept events, for example because the file can't be opened. */
   drop(): void
-  /** What was done for this page in another one. */
+  /** Adds events that another page received but that were meant for this one. */
   add(events: HandEvent[]): void
-  /** Called when something is added after the end. Null: the file is closed, and nobody takes more. */
+  /**
+   * Sets the function to call when `add` receives events after the last kept one was replayed. Null, set when the file
+   * closes, discards such events.
+   */
   onMore(run: (() => void) | null): void
 }

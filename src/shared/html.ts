@@ -6,5 +6,5 @@ const CODES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-/** A text as a page's markup has it, between tags and in quotes. */
+/** Escapes a text for HTML, both between tags and in quoted attributes. */
 export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (sign) => CODES[sign]!)

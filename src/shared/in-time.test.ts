@@ -8,10 +8,20 @@ const after = (ms: number, value: string) => new Promise<string>((done) => setTi
 const never = () => new Promise<string>(() => {})
 
 test.each([
-  ['waits once for all that never come', () => [never(), after(0, 'a'), never()], 100, [null, 'a', null]],
-  ['goes on while something comes', () => [after(90, 'a'), after(180, 'b'), never()], 280, ['a', 'b', null]],
-  ['ends with the last', () => [after(30, 'a'), Promise.reject(new Error('lost'))], 30, ['a', null]],
-  ['has nothing to wait for', () => [], 0, []],
+  [
+    'waits only once for several promises that never settle',
+    () => [never(), after(0, 'a'), never()],
+    100,
+    [null, 'a', null],
+  ],
+  ['continues while results arrive', () => [after(90, 'a'), after(180, 'b'), never()], 280, ['a', 'b', null]],
+  [
+    'ends when the last promise settles',
+    () => [after(30, 'a'), Promise.reject(new Error('lost'))],
+    30,
+    ['a', null],
+  ],
+  ['returns an empty list at once', () => [], 0, []],
 ])('%s', async (_, ask, ms, expected) => {
   const begun = Date.now()
   const waiting = inTime(ask(), 100)

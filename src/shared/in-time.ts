@@ -1,6 +1,7 @@
 /**
- * Waits for all of these as long as one of them comes every so many ms: three that are lost cost no more than one, and
- * nothing that is on its way is cut off by its number. What is late, or fails, is null.
+ * Waits for promises, and gives up when none of them has settled for `ms`. Returns their values, with null for those
+ * that failed or were too late. The time starts again with each result, so many slow results aren't cut off, and
+ * several lost ones take no longer than one.
  */
 export function inTime<T>(asked: readonly Promise<T>[], ms: number): Promise<(T | null)[]> {
   const found: (T | null)[] = asked.map(() => null)

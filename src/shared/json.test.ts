@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shortJson } from './json.ts'
 
-test('short values share a line, and any JSON reader gets the same', () => {
+test('puts several short values on a line, and parses to the same value', () => {
   const layer = { id: '1:2', padding: [1, 2], nothing: undefined, empty: {}, made: new Date(0) }
   const value = { summary: 'Line\n"two"', nodes: [layer, undefined, { words: 'x'.repeat(200), fills: [] }] }
   expect(JSON.parse(shortJson(value))).toEqual(JSON.parse(JSON.stringify(value)))

@@ -1,11 +1,14 @@
-/** An object with members: neither null nor a list. */
+/** Whether a value is an object that is neither null nor an array. */
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Longest line, unless a single value is longer. */
+/** Maximum number of characters per line. Only a single long value may exceed it. */
 const LINE = 120
 
-/** JSON with several short values on a line: half as long as with a line for each, and still read easily. */
+/**
+ * Formats a value as JSON with several short values per line. The text is easy to read and half as long as with one
+ * value per line.
+ */
 export function shortJson(value: unknown): string {
   const write = (each: unknown, indent: string): string | undefined => {
     if (typeof each !== 'object' || each === null || 'toJSON' in each) return JSON.stringify(each)

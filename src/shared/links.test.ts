@@ -23,7 +23,7 @@ test.each<[string, LinkTarget | null]>([
   ['quorix://file/here/name?node-id=1-2', node('1:2')],
   ['http://127.0.0.1/?editor&file=abc&node-id=1%3A2', node('1:2', 'abc')],
   ['https://example.com/?editor&file=shared&node-id=1-2', node('1:2')],
-  // another program's address
+  // another application's URL, without "editor"
   ['https://example.com/?file=abc&node-id=1-2', url('https://example.com/?file=abc&node-id=1-2')],
   ['example.com/a', url('https://example.com/a')],
   ['localhost:3000', url('https://localhost:3000/')],
@@ -38,7 +38,7 @@ test.each<[string, LinkTarget | null]>([
   expect(parseLinkTarget(text, ['here', 'shared'])).toEqual(target)
 })
 
-test('a stored link leads where it was made to lead, and never out to a program', () => {
+test('returns the target from which a link was stored, and no URL that starts a program', () => {
   for (const target of [node('1:2'), node('1:2', 'abc'), url('https://example.com/')]) {
     expect(hyperlinkTarget(hyperlinkOf(target), ['here', 'shared'])).toEqual(target)
     expect(parseLinkTarget(linkText(target), ['here', 'shared'])).toEqual(target)
@@ -57,4 +57,4 @@ test.each([
   ['http://intranet/a.b', null],
   ['www.example.com is down', null],
   ['javascript:a@example.com', null],
-])('pasted on text, %s links to %s', (text, link) => expect(pastedLink(text)).toBe(link))
+])('pasting %s on a text links it to %s', (text, link) => expect(pastedLink(text)).toBe(link))

@@ -1,16 +1,16 @@
 import { type GUID, guidKey } from './schema/index.ts'
 
-/** Where links lead: to a layer of a file, or out of the application. */
+/** The target of a link: a layer in a file, or a URL outside the application. */
 export type LinkTarget =
   | {
       kind: 'node'
-      /** Null for the file the link stands in. */
+      /** Null for a layer of the file that contains the link. */
       fileKey: string | null
       nodeId: string
     }
   | { kind: 'url'; url: string }
 
-/** What a stretch of text stores. */
+/** A link as stored with a range of text. `guid` is the id of a layer in the same file. */
 export interface StoredLink {
   url?: string
   guid?: string | GUID
@@ -20,10 +20,13 @@ const LAYER = /^(\d+)[:-](\d+)$/
 const NODE_ID = /[?&#/]node-id=(\d+)(?:[:-]|%3A)(\d+)/i
 export const FILE_LINK = 'quorix://file/'
 
-/** What a link may open outside: a document can't start programs of its reader's computer. */
+/** URL schemes that a link may open outside the application. Others could start programs on the reader's device. */
 const OUTSIDE = new Set(['http:', 'https:', 'mailto:', 'tel:'])
 
-/** The address, completed where a person left the first part out; null for what isn't one. */
+/**
+ * Returns the URL for a text that the user typed, adding a missing "https://" or "mailto:". Returns null if it isn't a
+ * URL or its scheme isn't allowed.
+ */
 export function normalizeLink(text: string): string | null {
   const link = text.trim()
   if (!link || /[\s<>"]/.test(link)) return null
@@ -43,7 +46,10 @@ const isHost = (text: string, parts: number): boolean => {
   return names.length >= parts && names.every((name) => /^[\w-]+$/.test(name))
 }
 
-/** The address in a pasted text that is plainly one. Stricter than a link field: "notes.txt" stays words. */
+/**
+ * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `normalizeLink`, so that "notes.txt"
+ * stays plain text.
+ */
 export function pastedLink(text: string): string | null {
   const link = text.trim()
   if (!link || /\s/.test(link)) return null
@@ -63,7 +69,10 @@ const decoded = (text: string): string | null => {
   }
 }
 
-/** The file a link names, by one of the application's two forms. */
+/**
+ * Returns the key of the file that a link names, or null. Recognises "quorix://file/KEY" and web links with
+ * "?editor&file=KEY".
+ */
 function fileOf(link: string): string | null {
   if (link.startsWith(FILE_LINK)) return decoded(link.slice(FILE_LINK.length).split(/[/?#]/, 1)[0] ?? '')
   if (!/[?&]editor(?![\w-])/.test(link)) return null
@@ -71,7 +80,10 @@ function fileOf(link: string): string | null {
   return file ? decoded(file) : null
 }
 
-/** Reads what a person typed or pasted; `here` are the names of the file being edited. */
+/**
+ * Parses a layer id or link that the user typed or pasted. `here` lists the keys of the current file, so that links to
+ * its own layers are recognised.
+ */
 export function parseLinkTarget(text: string, here: readonly string[] = []): LinkTarget | null {
   const link = text.trim()
   const layer = LAYER.exec(link)
@@ -83,7 +95,7 @@ export function parseLinkTarget(text: string, here: readonly string[] = []): Lin
   return url ? { kind: 'url', url } : null
 }
 
-/** Where a stored link leads; null when that is nowhere a reader may be sent. */
+/** Returns the target of a stored link, or null if it has none that may be opened. */
 export function hyperlinkTarget(
   link: StoredLink | null | undefined,
   here?: readonly string[],
@@ -98,20 +110,23 @@ export function hyperlinkTarget(
   return url ? parseLinkTarget(url, here) : null
 }
 
-/** What a stretch of text keeps of a target. */
+/** Converts a link target to the form in which texts store it. */
 export const hyperlinkOf = (target: LinkTarget): { url: string } | { guid: string } => {
   if (target.kind === 'url') return { url: target.url }
   return target.fileKey === null ? { guid: target.nodeId } : { url: fileLink(target.fileKey, target.nodeId) }
 }
 
-/** `place`: the name of the layer's frame, for whoever can't look into the file. */
+/**
+ * Returns a link to a file or to one of its layers. `place` is the name of the frame around the layer, for recipients
+ * who can't open the file.
+ */
 export function fileLink(fileKey: string, nodeId?: string, place?: string | null): string {
   const file = FILE_LINK + encodeURIComponent(fileKey)
   if (!nodeId) return file
   return `${file}?node-id=${nodeId.replace(':', '-')}${place ? `&place=${encodeURIComponent(place)}` : ''}`
 }
 
-/** The target as the field of a link shows it. */
+/** Returns a link target as text for an input field. */
 export const linkText = (target: LinkTarget): string => {
   if (target.kind === 'url') return target.url
   return target.fileKey === null ? target.nodeId : fileLink(target.fileKey, target.nodeId)

@@ -1,4 +1,4 @@
-/** A menu as it travels from main to the page that draws it. */
+/** A menu entry as the main process sends it to the page that draws the menu. */
 export interface MenuItemData {
   id?: string
   label?: string
@@ -7,7 +7,7 @@ export interface MenuItemData {
   enabled?: boolean
   visible?: boolean
   accelerator?: string
-  /** How the accelerator reads on the user's keyboard, where that differs from what it is called. */
+  /** Label of the shortcut on the user's keyboard, if it differs from `accelerator`. */
   keys?: string
   submenu?: MenuItemData[]
 }

@@ -1,11 +1,14 @@
 /**
- * Memory that the system has handed over already. It does that page by page at their first use, which takes longer than
- * all that a large document's opening writes into them; a page that waits for a file has the time for it.
+ * Memory that an editor page prepares while it waits for a file. The system provides new memory page by page on first
+ * use, which takes longer than filling it with a large document. Prepared memory makes such a document open faster.
  */
 
-/** For a document of 60,000 layers with its indexes. */
+/** Size in bytes, enough for a document of 60,000 layers and its indexes. */
 const SIZE = 22 * 2 ** 20
-/** The first array keeps all of the reserve alive: a small document isn't worth that. */
+/**
+ * Minimum size of the first array that uses the reserve, in bytes. Even a small array would keep the whole reserve in
+ * memory.
+ */
 const LEAST_FIRST = 2 * 2 ** 20
 const PAGE = 4096
 
@@ -19,9 +22,9 @@ export function keepReserve(): void {
   taken = 0
 }
 
-/** The document is open: what it didn't take is of no more use. */
+/** Releases the unused rest of the reserve after the document has been opened. */
 export function dropReserve(): void {
-  // a garbage collection that would give it back may be minutes away
+  // frees the memory now; garbage collection might do it only minutes later
   if (taken === 0) reserve?.transfer?.(0)
   reserve = null
 }
@@ -32,7 +35,10 @@ interface ArrayKind<T> {
   readonly BYTES_PER_ELEMENT: number
 }
 
-/** An array of zeros, from the reserve if it fits. Its buffer may hold others: never hand that to another thread. */
+/**
+ * Returns an array of zeros, in the reserve if it fits. Never transfer its buffer to another thread, because other
+ * arrays may share it.
+ */
 export function largeArray<T>(Kind: ArrayKind<T>, length: number): T {
   const size = Math.ceil((length * Kind.BYTES_PER_ELEMENT) / 8) * 8
   if (!reserve || taken + size > SIZE || (taken === 0 && size < LEAST_FIRST)) return new Kind(length)

@@ -1,6 +1,8 @@
 const rotated = (value: number, by: number) => (value << by) | (value >>> (32 - by))
 
-/** The digest of bytes at once, as 40 hexadecimal digits; the browser's own makes its callers wait. */
+/**
+ * Returns the SHA-1 digest as 40 hexadecimal digits. Unlike the browser's `crypto.subtle.digest`, it is synchronous.
+ */
 export function sha1(bytes: Uint8Array): string {
   const padded = new Uint8Array(((bytes.length + 8) >> 6) * 64 + 64)
   padded.set(bytes)

@@ -15,7 +15,7 @@ test.each([
   ['  abcdef ', 'abcdef'],
   ['abcde', null],
   ['https://example.test/', null],
-])('the key of %s', (link, key) => {
+])('returns the file key of %s', (link, key) => {
   expect(keyFromLink(link)).toBe(key)
 })
 
@@ -24,11 +24,11 @@ test.each([
   ['quorix://file/F000000000000000000001?node-id=1-2', 'F000000000000000000001'],
   ['quorixv2://file/../F000000000000000000001', null],
   ['quorix://open?key=abcdef', null],
-])('the local file of %s', (link, key) => {
+])('returns the local file of %s', (link, key) => {
   expect(localFileOf(link)).toBe(key)
 })
 
-test('an intent survives its way through an address', () => {
+test('an intent is the same after being written to a URL and read again', () => {
   const intent = {
     nodeId: '12:3',
     mode: 'dev',
@@ -43,7 +43,7 @@ test('an intent survives its way through an address', () => {
   expect(intentFromLink('')).toEqual({})
 })
 
-test('a file’s link leads to a screen of its prototype, and keeps what else it says', () => {
+test('adds a prototype’s screen to a link and keeps its other parameters', () => {
   const link = linkWith('https://x.test/f/abcdef?v=2&m=dev', { nodeId: '12:34', mode: 'proto' })
   expect(link).toBe('https://x.test/f/abcdef?v=2&m=proto&node-id=12-34')
   expect(intentFromLink(link)).toEqual({ nodeId: '12:34', mode: 'proto' })
@@ -56,6 +56,6 @@ test.each([
   ['quorix://open?key=abcdef&server=javascript%3Aalert(1)', null],
   ['quorix://open?key=abcdef', null],
   ['abcdef-123456', null],
-])('%s names its server', (link, server) => {
+])('returns the server of %s', (link, server) => {
   expect(serverOfLink(link)).toBe(server)
 })

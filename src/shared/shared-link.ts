@@ -1,23 +1,26 @@
 import { isFileKey } from './store/records.ts'
 
-/** Links to shared files: whose key they carry, and what the opened file is to show. */
+/** What to show when a shared file is opened, as given by its link. */
 export interface OpenIntent {
   nodeId?: string
   mode?: 'dev' | 'proto'
   commentId?: string
-  /** An earlier state of the file. */
+  /** Id of an earlier version of the file. */
   versionId?: string
   devMode?: 'ready'
-  /** What a branch would bring into its main file, and what people wrote of it. */
+  /** Whether to show the review of a branch: its changes compared with the main file, and comments on them. */
   review?: boolean
 }
 
-/** What of it leads to a place in the file. */
+/** The parts of an `OpenIntent` that can also be shown in a file that is already open. */
 export type LinkedPlace = Pick<OpenIntent, 'nodeId' | 'commentId' | 'versionId'>
 
 const KEY = /^[A-Za-z0-9_-]{6,64}$/
 
-/** After "/f/", in "key=", in the address that a browser shows, or the whole text. */
+/**
+ * Returns the file key in a link, or null. The key follows "/f/" or is the "key" or "file" parameter. A key alone is
+ * accepted, too.
+ */
 export function keyFromLink(link: string): string | null {
   const text = link.trim()
   const found =
@@ -25,7 +28,7 @@ export function keyFromLink(link: string): string | null {
   return KEY.test(found) ? found : null
 }
 
-/** The address of the service that a shared file's link names; null for one that names none. */
+/** Returns the origin of the cloud service that a link to a shared file names, or null. */
 export function serverOfLink(link: string): string | null {
   const text = link.trim()
   const address = /^https?:\/\//i.test(text) ? text : new URLSearchParams(text.split('?')[1]).get('server')
@@ -34,20 +37,23 @@ export function serverOfLink(link: string): string | null {
   return /^https?:$/.test(protocol) ? origin : null
 }
 
-/** Whether a link is for this application to open. Home's copied links keep the name that its folder has. */
+/** Whether a link uses one of the application's own URL schemes. Links copied from Home start with "quorixv2:". */
 export const isOwnLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
 
-/** The organisation's single sign-on that a link wants to log in with: its identity provider's page led there. */
+/**
+ * Returns the id of the organisation whose single sign-on a link starts, or null. Users follow such links on their
+ * identity provider's page.
+ */
 export const tenantOfLink = (link: string): string | null =>
   /^quorix:\/\/sso\?tenant=([\w-]{1,64})$/.exec(link)?.[1] ?? null
 
-/** The key of a file in this workspace, from a link that was copied here. */
+/** Returns the file key in a link to a file on this device, or null. */
 export function localFileOf(link: string): string | null {
   const key = /^quorix(?:v2)?:\/\/file\/([^/?#]+)/.exec(link)?.[1]
   return isFileKey(key) ? key : null
 }
 
-/** The id of a folder in this workspace, from a link that was copied here. */
+/** Returns the folder id in a link to a folder on this device, or null. */
 export const localFolderOf = (link: string): string | null =>
   /^quorix(?:v2)?:\/\/folder\/([0-9A-Za-z_-]{1,64})(?:[/?#]|$)/.exec(link)?.[1] ?? null
 
@@ -68,7 +74,7 @@ export function intentFromLink(link: string): OpenIntent {
   return intent
 }
 
-/** A file's link that asks for something; what else it says stays. */
+/** Adds a layer, mode, comment or version to the link of a file. Its other parameters stay. */
 export function linkWith(link: string, { nodeId, mode, commentId, versionId }: OpenIntent): string {
   const address = new URL(link)
   if (nodeId) address.searchParams.set('node-id', nodeId.replace(':', '-'))
@@ -78,7 +84,7 @@ export function linkWith(link: string, { nodeId, mode, commentId, versionId }: O
   return address.href
 }
 
-/** The query that carries an intent in an address of ours. */
+/** Formats an intent as URL parameters and fragment, to append to the address of an editor page. */
 export function intentQuery(intent: OpenIntent | undefined): string {
   const query = new URLSearchParams()
   if (intent?.nodeId) query.set('node-id', intent.nodeId.replace(':', '-'))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type PlainSocket, SocketLine } from './socket-line.ts'
 
-/** Two sockets joined back to back, delivering in order. */
+/** Creates two connected sockets that deliver messages in order. */
 function pair() {
   const sockets = [0, 1].map(() => {
     const listeners: Record<string, ((event: unknown) => void)[]> = {}
@@ -45,7 +45,7 @@ function through(value: unknown): unknown {
   return got
 }
 
-test('carries what JSON can and what it cannot', () => {
+test('transfers JSON values and others, such as dates and maps', () => {
   const value = {
     text: 'ğ "\u0000" \ud83d\ude00',
     list: [1, undefined, null, -0, Number.NaN, -Infinity, 12n],
@@ -67,7 +67,7 @@ test('carries what JSON can and what it cannot', () => {
   ])
 })
 
-test('leaves the sent value as it was and never changes a prototype', () => {
+test('doesn’t change the sent value or any prototype', () => {
   const value = JSON.parse('{"__proto__": {"evil": true}, "n": 1}')
   value.bytes = new Uint8Array([1])
   const keys = Object.keys(value)
@@ -77,7 +77,7 @@ test('leaves the sent value as it was and never changes a prototype', () => {
   expect(got.evil).toBeUndefined()
 })
 
-test('splits large arrays and puts them together again, each in a buffer of its own', () => {
+test('splits and rejoins large arrays, each with its own buffer', () => {
   const [a, b] = pair()
   const sender = new SocketLine(a!)
   const big = Uint8Array.from({ length: 300_000 }, (_, i) => i % 251)

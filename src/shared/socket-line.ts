@@ -1,27 +1,33 @@
 /**
- * Plain values and byte arrays over one WebSocket, in order. The same code runs in the main process,
- * in the store process and in the pages.
+ * Sends plain values and byte arrays over a WebSocket, in order. Pages, the main process and the store process use it
+ * to talk to each other.
  *
- * A message is one text frame `[value, sizes]`, followed by the bytes of its arrays, back to back, in binary
- * frames of at most `CHUNK` bytes. What JSON can't hold stands in the value as `{"\u0000": [kind, ...]}`.
+ * A message is a text frame `[value, sizes]`, followed by the bytes of its arrays in binary frames of at most `CHUNK`
+ * bytes. Values that JSON can't express are encoded as `{"\u0000": [kind, ...]}`.
  */
+
+/** Maximum size of a binary frame, in bytes. */
 const CHUNK = 128 * 1024
-/** Smaller arrays share a frame: a journal of ten thousand changes would else be ten thousand frames. */
+/**
+ * Arrays of up to this many bytes are sent together in one frame. Otherwise a journal of 10,000 changes would take
+ * 10,000 frames.
+ */
 const SMALL = 16 * 1024
-/** More than this waiting in the socket: the sender pauses. */
+/** The sender pauses while more than this many bytes wait in the socket. */
 const FULL = 8 * 1024 * 1024
-/** No message holds more bytes than the largest export. */
+/** Maximum number of bytes in a message, enough for the largest export. */
 const MOST_BYTES = 2 ** 32
+/** Key of the objects that encode values unknown to JSON. */
 const MARK = '\u0000'
 
-/** What a browser's WebSocket and the `ws` library have in common. */
+/** The members that a browser's WebSocket and the `ws` library have in common. */
 export interface PlainSocket {
   binaryType: string
   readonly readyState: number
   readonly bufferedAmount: number
   send(data: string | Uint8Array<ArrayBuffer>): void
   close(): void
-  // the two libraries type their events differently
+  // browsers and `ws` type their events differently
   addEventListener(type: any, listener: (event: any) => void): void
 }
 
@@ -32,7 +38,7 @@ export class SocketLine {
   #out: (string | Uint8Array<ArrayBuffer>)[] = []
   #listeners = new Set<Receive>()
   #closers = new Set<() => void>()
-  /** Messages that came before anybody listened. */
+  /** Messages received before the first listener was added. */
   #early: [unknown, Uint8Array[]][] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #inbox: (Message & { arrays: Uint8Array[]; filled: number }) | null = null
@@ -53,7 +59,7 @@ export class SocketLine {
     return this.#ended
   }
 
-  /** Byte arrays go out as they are: leave them unchanged afterwards. */
+  /** Sends a value. Its byte arrays aren't copied, so they must not be changed afterwards. */
   post(value: unknown): void {
     if (this.#ended) return
     const arrays: Uint8Array<ArrayBuffer>[] = []
@@ -63,7 +69,10 @@ export class SocketLine {
     if (this.#timer === undefined) this.#pump()
   }
 
-  /** The message's byte arrays come a second time in a list: each has a buffer of its own. */
+  /**
+   * Adds a listener for received values. It also gets the value's byte arrays as a list. Each array has its own buffer,
+   * so it can be transferred to another thread without copying.
+   */
   listen(run: Receive): () => void {
     this.#listeners.add(run)
     const early = this.#early
@@ -72,7 +81,7 @@ export class SocketLine {
     return () => this.#listeners.delete(run)
   }
 
-  /** Called once when the other side has gone, at once when it already has. */
+  /** Calls `run` once when the connection closes, or immediately if it is already closed. */
   onClose(run: () => void): () => void {
     if (this.#ended) run()
     else this.#closers.add(run)
@@ -129,7 +138,7 @@ export class SocketLine {
     this.#skipEmpty()
   }
 
-  /** Empty arrays have no bytes to wait for. */
+  /** Adds empty arrays, for which no bytes arrive, and delivers the message if all its arrays are complete. */
   #skipEmpty() {
     const inbox = this.#inbox!
     while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
@@ -191,7 +200,7 @@ function pushFrames(arrays: Uint8Array<ArrayBuffer>[], frames: (string | Uint8Ar
 
 interface Message {
   value: unknown
-  /** The value holds something that JSON can't. */
+  /** Whether the value contains something that JSON can't express, such as a date, and has to be decoded. */
   marked: boolean
   sizes: number[]
 }
@@ -229,7 +238,7 @@ const VIEWS = {
   DataView,
 }
 
-/** The value with its exceptions marked; the same object when it has none. */
+/** Encodes everything that JSON can't express. Returns the same object if it has nothing to encode. */
 function pack(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown {
   switch (typeof value) {
     case 'string':
@@ -284,13 +293,13 @@ function packObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
     copy ??= { ...(value as Record<string, unknown>) }
     put(copy, key, packed)
   }
-  // A key that looks like our mark would be taken for one.
+  // An object with a key equal to `MARK` would be decoded as a special value, so it is encoded as one.
   if (Object.hasOwn(value, MARK)) return { [MARK]: ['object', Object.entries(copy ?? value)] }
   return copy ?? value
 }
 
 function packBytes(name: string, bytes: Uint8Array<ArrayBuffer>, arrays: Uint8Array<ArrayBuffer>[]) {
-  // Sockets refuse shared memory.
+  // WebSockets can't send shared memory.
   const shared =
     typeof SharedArrayBuffer !== 'undefined' && (bytes.buffer as unknown) instanceof SharedArrayBuffer
   arrays.push(shared ? new Uint8Array(bytes) : bytes)
@@ -350,7 +359,7 @@ function unmark(mark: unknown[], arrays: Uint8Array[]): unknown {
   }
 }
 
-/** An assignment to "__proto__" would change the object's prototype. */
+/** Sets a property. A plain assignment to "__proto__" would change the object's prototype instead. */
 function put(target: object, key: string, value: unknown) {
   if (key !== '__proto__') (target as Record<string, unknown>)[key] = value
   else Object.defineProperty(target, key, { value, enumerable: true, configurable: true, writable: true })

@@ -1,25 +1,26 @@
 /**
- * The channel between the main process and the store process, which main forks with Node's own IPC and
- * `serialization: "advanced"`. Ports can't cross it: main's line to the store runs in `data` messages,
- * and a page's line is a socket that main has checked and hands over together with the message.
+ * Messages between the main process and the store process, its child process, over Node's IPC with `serialization:
+ * "advanced"`. This channel can't transfer message ports. Main's own connection to the store therefore consists of
+ * `data` messages, and a page's connection is a socket that main has checked and passes on with a `port` message.
  */
 import type { StoreChildMessage, StoreInit } from './store/protocol.ts'
 
 export type MainToStore =
   | StoreInit
   /**
-   * Comes with a `net.Socket`. The store finishes the handshake and speaks `SocketLine` on it:
+   * Passes on a page's connection, together with a `net.Socket`. The store finishes the WebSocket handshake and uses
+   * `SocketLine` on it:
    * `webSocketServer.handleUpgrade(request, socket, head, (ws) => { socket.resume(); new SocketLine(ws) })`,
-   * the server made with `{ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 }`.
+   * where the server has the options `{ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 }`.
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }
   /**
-   * Main has closed its end of the socket that came last. Until then it goes on reading from it, and what a page
-   * said would be gone: the handshake, after which the page speaks, waits for this.
+   * Main has closed its copy of the last socket. Before that, main could still read data that the page sends to the
+   * store, and it would be lost. The store therefore finishes the handshake only after this message.
    */
   | { type: 'port-free' }
   | { type: 'locale'; locale: string }
-  /** One message on main's own store port. */
+  /** A message on the main process's own connection to the store. */
   | { type: 'data'; data: unknown }
 
 export type StoreToMain = StoreChildMessage | { type: 'data'; data: unknown }

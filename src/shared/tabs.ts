@@ -1,4 +1,4 @@
-/** The words that the main process and the tab strip share about tabs. */
+/** Kinds of tabs. The main process and the tab strip share the types in this file. */
 export type TabKind = 'file' | 'prototype' | 'new-tab' | 'developer'
 export type TabStatus = 'loading' | 'ready' | 'crashed' | 'unresponsive' | 'discarded'
 
@@ -16,5 +16,5 @@ export const GROUP_COLOR_NAMES: Record<GroupColor, string> = {
   grey: 'Grey',
 }
 
-/** The id of Home in front, which is no tab of the list. */
+/** Id of the Home page where otherwise a tab's id is given. Home isn't in the list of tabs. */
 export const HOME = 'home'

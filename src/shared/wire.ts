@@ -1,47 +1,53 @@
-/** What main, the views' bridge scripts and the windows' host pages say on their sockets. */
+/**
+ * Messages between the main process and its pages, sent over WebSockets. Each window has a host page, which shows every
+ * view (an editor, Home, the tab strip) in an iframe. A bridge script in each view connects it to the main process.
+ */
 import type { HandEvent } from './hands.ts'
 import type { MenuItemData } from './menus.ts'
 
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
 
-/** A call awaits an answer, a note doesn't, an event is what main tells. */
+/**
+ * Kinds of messages that pages and the main process exchange: a call expects a response, a note doesn't, and an event
+ * is sent by the main process.
+ */
 export type CallKind = 'call' | 'note' | 'event'
-/** By groups. */
+/** Names of calls with their kinds, by group. */
 export type CallNames = Record<string, Record<string, CallKind>>
 
 /**
- * How views get a process each and shared memory: every document by itself, or, in browsers before about
- * version 137, together with their whole window.
+ * How the browser isolates views, which it requires for shared memory. Each document is isolated separately or, in
+ * browsers before about version 137, together with its whole window.
  */
 export type Isolation = 'document' | 'window'
 
-/** Stands in the page document before the bridge script. */
+/** Data that the main process writes into a view's HTML for its bridge script. */
 export interface BridgeStart {
-  /** Valid for one socket. */
+  /** Authorises one WebSocket connection to the main process. */
   token: string
   role: Role
   platform: 'darwin' | 'win32' | 'linux'
   version: string
   theme: string
   locale: string
-  /** What the page may ask of main, and be told. */
+  /** The calls that the page may make and the events that it receives. */
   calls: CallNames
-  /** The common page storage and the number of its last change. */
+  /** Items of the storage that all pages share, and the number of its last change. */
   storage: { items: Record<string, string>; change: number }
-  /** The menu keys that the application takes. */
+  /** Keyboard shortcuts of the application's menus. The page reports them to the main process. */
   keys: string[]
-  /** Those of them that bring another page to the front. */
+  /** The shortcuts among `keys` that switch to another page. */
   leaving: string[]
-  /** The view is shown in its window. */
+  /** Whether the view is visible in its window. */
   shown: boolean
   isolation: Isolation
-  /** The way to the store that runs now, for views that may speak to it. */
+  /** Access to the running store process, for views that may use it. */
   store?: StoreWay
-  /** The engine's files, for a page that will need them. */
+  /** URLs of the engine's files, which an editor page fetches in advance. */
   engineFiles: string[]
 }
 
-/** Open a socket with the token to reach this start of the store. */
+/** Lets a page connect to the store process. `generation` counts how often the store was started. */
 export interface StoreWay {
   token: string
   generation: number
@@ -52,27 +58,30 @@ export type ToBridge =
   | { t: 'answer'; id: number; value: unknown }
   | { t: 'refused'; id: number; reason: string; code?: string }
   | { t: 'ping' }
-  /** Main kept the write with this number. */
+  /** The main process has saved the page's write with this number to the shared storage. */
   | { t: 'stored'; key: string; number: number }
-  /** Another view wrote; null removes. */
+  /** Another page has changed an item of the shared storage. Null means it was removed. */
   | { t: 'item'; key: string; value: string | null }
-  /** The store has started again. */
+  /** A new store process has started, and the page should connect to it. */
   | ({ t: 'store' } & StoreWay)
   | { t: 'keys'; keys: string[]; leaving: string[] }
-  /** Another page is coming to the front: what hands do is for that one, and told to main. */
+  /**
+   * Another page is about to be shown. Until `left`, input that this page still receives is meant for that page and is
+   * sent to the main process.
+   */
   | { t: 'leaving' }
-  /** It has come, or never will. */
+  /** The other page is shown now, or never will be. */
   | { t: 'left' }
-  /** All that hands did elsewhere for this page is here. */
+  /** The page has received all input that the user made for it while other pages were active. */
   | { t: 'whole' }
   | { t: 'shown'; on: boolean }
-  /** A menu is open above the page: its keys belong to the menu. */
+  /** Whether a menu is open above the page. The page then sends its key presses to the menu. */
   | { t: 'lend'; on: boolean }
-  /** Give the focus back to the element that had it last. */
+  /** Focuses the element that was focused last. */
   | { t: 'focus' }
   | Hands
 
-/** What hands did elsewhere, and meant for the page that has the keyboard now. */
+/** User input that one page received but that was meant for another, which now has the keyboard focus. */
 export interface Hands {
   t: 'hands'
   events: HandEvent[]
@@ -83,16 +92,16 @@ export type FromBridge =
   | { t: 'call'; id: number; channel: string; value: unknown }
   | { t: 'note'; channel: string; value: unknown }
   | { t: 'pong' }
-  /** Asks for what is still on its way from the page that was in front before. */
+  /** Requests a `whole` message once the previously active page has sent all input that was meant for this page. */
   | { t: 'whole' }
   | { t: 'loaded'; focused: boolean }
   | { t: 'focus' }
   | { t: 'blur' }
   | { t: 'store'; key: string; value: string | null; number: number }
-  /** The page's line to the store broke, and no new store has come. */
+  /** The page's connection to the store broke, and it hasn't been told of a new store process. */
   | { t: 'storeLost' }
   | { t: 'external'; url: string }
-  /** The page can't open its preview window by itself. */
+  /** Requests the preview window from the host page, because this page can't open it itself. */
   | { t: 'preview'; features: string }
   | { t: 'key'; accelerator: string }
   | { t: 'menukey'; key: string }
@@ -100,15 +109,19 @@ export type FromBridge =
 
 export interface FrameState {
   id: string
-  /** Another number loads the page anew. */
+  /** Number of the page's current load. A new number reloads the page. */
   load: number
   url: string
   x: number
   y: number
   width: number
   height: number
-  /** It goes on to the window's edges, however large that is by now. */
+  /**
+   * Whether the frame extends to the window's right edge. It then follows the window's size without waiting for the
+   * main process.
+   */
   toRight: boolean
+  /** Whether the frame extends to the window's bottom edge. */
   toBottom: boolean
   zoom: number
   shown: boolean
@@ -116,7 +129,7 @@ export interface FrameState {
   background: string
   dark: boolean
   title: string
-  /** Its page can't hear hands yet: the window does. */
+  /** Whether the page can't receive input yet. The host page then receives it instead. */
   deaf: boolean
 }
 
@@ -141,15 +154,16 @@ export interface HostStart {
 export type ToHost =
   | { t: 'frame'; frame: FrameState }
   | { t: 'remove'; id: string }
-  /** `anew`: the frame's page is another one since it got the focus, which that page lacks. */
-  /** An empty frame whose process the next page from there gets, or none any more. */
+  /** URL of an empty frame to prepare, whose process the next editor page will use. Null removes the frame. */
   | { t: 'blank'; url: string | null }
+  // Focuses a frame. `anew` repeats this for a frame whose page was replaced since, because the new page doesn't have
+  // the focus.
   | { t: 'focus'; id: string; anew?: boolean }
-  /** Takes the keyboard from a page that doesn't answer. */
+  /** Moves the keyboard focus from a page that doesn't respond to the window itself. */
   | { t: 'take' }
-  /** Asks for the window's state: while a view has the keyboard, only that view hears the focus come and go. */
+  /** Requests the window's state. While a view is focused, only that view is notified when the focus changes. */
   | { t: 'state' }
-  /** The window's page and all its frames load again. */
+  /** Reloads the window's host page and all its frames. */
   | { t: 'reload' }
   | { t: 'preview'; id: string; url: string; features: string }
   | { t: 'theme'; dark: boolean; background: string }
@@ -159,10 +173,12 @@ export type ToHost =
   | { t: 'box'; id: number; box: BoxData }
   | { t: 'unbox'; id: number }
   | { t: 'folder'; id: number; data: FolderData }
-  /** A notice of the system's own; "picked" tells whether it was pressed. */
+  /**
+   * Shows a notification of the operating system. The response is `picked`, with null if it was closed without a click.
+   */
   | { t: 'notice'; id: number; title: string; body: string }
 
-/** The folder chooser's next page, or null when the folder can't be read. */
+/** The current folder in the folder chooser, its subfolders and the dialog's texts. */
 export interface FolderData {
   title: string
   button: string
@@ -178,10 +194,13 @@ export type FromHost =
   | { t: 'hello'; state: HostState; system: { dark: boolean; contrast: boolean } }
   | { t: 'state'; state: HostState }
   | { t: 'system'; system: { dark: boolean; contrast: boolean } }
-  /** The pick of a menu or null, once. A notice that was pressed picks itself. */
+  /** Id of the chosen menu entry, or null if the menu was closed. For a clicked notification it is "notice". */
   | { t: 'picked'; id: number; pick: string | null }
   | { t: 'answered'; id: number; button: number }
-  /** Shows a folder or chooses it, or a new one in it that gets the name `make`. */
+  /**
+   * The user's choice in the folder chooser: to open the folder at `path`, or to choose it. `make` is the name of a new
+   * folder to create there and use instead.
+   */
   | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }
   | { t: 'key'; accelerator: string }
   | Hands

@@ -5,15 +5,18 @@ import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from './st
 const state = { answers: type<AccountState>() }
 const signedIn = { answers: type<SignInResult>() }
 
-/** Who is signed in. Several accounts, and a server that people choose: only the desktop has them. */
+/**
+ * Calls with which pages sign users in and out. Only the desktop application can keep several accounts and connect to
+ * another server.
+ */
 export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
   get: state,
   signIn: {
     takes: {
-      /** An organisation's own single sign-on. */
+      /** Id of an organisation, to log in with its single sign-on. */
       tenant: optional(text()),
       method: optional(oneOf('google', 'sso')),
-      /** They have no account yet. */
+      /** Whether to show the sign-up page first, for users without an account. */
       isNew: optional(flag()),
     },
     ...signedIn,
@@ -23,11 +26,11 @@ export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
   signOut: state,
   signOutAll: state,
   staySignedIn: state,
-  /** Signs in to another server, which counts from then on. */
+  /** Logs in to another server, which then replaces the current one. */
   connect: { takes: { server: text() }, ...signedIn },
-  /** Files open without an account again. */
+  /** Logs out of all accounts and continues without a server. */
   disconnect: state,
-  /** Asks the account's server. */
+  /** Sends a request to the account's server. Only the paths in `isAccountRequest` are allowed. */
   request: {
     takes: { method: oneOf('GET', 'POST', 'PATCH', 'DELETE'), path: text(), body: optional(anything()) },
     answers: type<AccountAnswer>(),
@@ -37,5 +40,5 @@ export const accountCalls = group('account', ['editor', 'home', 'welcome'], {
 })
 export type DesktopAccountCalls = CallsOf<typeof accountCalls>
 
-/** The account as pages reach it: the desktop's, or that of a page in a browser. */
+/** The account calls that also work in a plain browser. */
 export type AccountCalls = Omit<DesktopAccountCalls, 'switchTo' | 'signOutAll' | 'connect' | 'disconnect'>

@@ -1,7 +1,7 @@
-/** ms that a server has to say that it is one. */
+/** How long a server may take to respond, in ms. */
 const TIMEOUT = 10_000
 
-/** What a cloud service says of itself; nothing where there is none. */
+/** Returns the status that a cloud service reports. Returns an empty object if there is no service at this URL. */
 export async function healthOf(
   server: string,
   timeout = TIMEOUT,

@@ -51,7 +51,7 @@ function start(idleLimitMs: number | null = 30 * MINUTE) {
   return { timer, there }
 }
 
-test('warns a minute before, and logs out who stays away', async () => {
+test('warns an inactive user a minute before logging them out', async () => {
   const { there } = start()
   await there.pass(29 * MINUTE)
   expect(there.heard).toEqual(['29 until 30'])
@@ -59,7 +59,7 @@ test('warns a minute before, and logs out who stays away', async () => {
   expect(there.heard.slice(1)).toEqual(['ended', 'signed out', 'logged-out'])
 })
 
-test('a key pressed during the warning takes it back, here or on another device', async () => {
+test('input during the warning cancels it, here or on another device', async () => {
   const { timer, there } = start()
   await there.pass(29.5 * MINUTE)
   timer.input()
@@ -70,7 +70,7 @@ test('a key pressed during the warning takes it back, here or on another device'
   expect(there.heard).toHaveLength(2)
 })
 
-test('what is done within a minute of the last report counts from then, not from the warning', async () => {
+test('reports input at most a minute late, so that the session isn’t extended too far', async () => {
   const { timer, there } = start(15 * MINUTE)
   timer.input()
   await there.pass(0.5 * MINUTE)
@@ -79,7 +79,7 @@ test('what is done within a minute of the last report counts from then, not from
   expect(there.heard).toEqual(['15 until 16', 'ended', 'signed out', 'logged-out'])
 })
 
-test('a tab that nobody uses ends no session that another one does', async () => {
+test('an unused tab doesn’t end a session that another tab uses', async () => {
   const { there } = start(15 * MINUTE)
   await there.pass(14.5 * MINUTE)
   there.session = { ...there.session, activeAt: 14.5 * MINUTE }
@@ -87,7 +87,7 @@ test('a tab that nobody uses ends no session that another one does', async () =>
   expect(there.heard).toEqual(['14 until 15', 'cleared'])
 })
 
-test('who works while the server is out of reach isn’t logged out', async () => {
+test('doesn’t log out an active user while the server is out of reach', async () => {
   const { timer, there } = start()
   there.isDown = true
   await there.pass(28 * MINUTE)
@@ -100,7 +100,7 @@ test('who works while the server is out of reach isn’t logged out', async () =
   expect(there.heard).toHaveLength(1)
 })
 
-test('a limit further away than a timer reaches is waited for in steps', async () => {
+test('waits in steps if the limit exceeds the longest timer', async () => {
   const { there } = start(100 * 24 * 60 * MINUTE)
   await there.pass(99 * 24 * 60 * MINUTE)
   expect(there.heard).toEqual([])

@@ -1,21 +1,30 @@
 import type { IdleNotice } from './state.ts'
 
-/** ms before the log-out in which the person is warned. */
+/** How long before the automatic log-out the user is warned, in ms. */
 const IDLE_WARNING_MS = 60_000
-/** ms between two words to the server that somebody is there, and until a failed one is tried again. */
+/**
+ * Minimum time between two reports to the server that the user is active, in ms. A failed report is repeated after the
+ * same time.
+ */
 export const ACTIVE_POST_MS = 60_000
-/** ms before the end in which the server is asked once more: another tab or device may be in use. */
+/**
+ * How long before the automatic log-out the server is asked once more, in ms. The user may be active in another tab or
+ * on another device.
+ */
 const LAST_LOOK_MS = 3_000
-/** The longest wait that one timer takes, in ms. */
+/** Longest delay that a JavaScript timer supports, in ms. */
 const MAX_DELAY = 2 ** 31 - 1
 
-/** What the server knows of a session: when somebody was last there, and how long it lasts without; null for ever. */
+/**
+ * When the user of a session was last active, in ms since 1970, and after how much inactivity the session ends. Null
+ * means never.
+ */
 export interface IdleSession {
   activeAt: number
   idleLimitMs: number | null
 }
 
-/** Null for what tells of no session. */
+/** Parses the server's description of a session. Returns null if it is invalid. */
 export function idleSession(value: unknown): IdleSession | null {
   const { activeAt, idleLimitMs } = (value ?? {}) as Record<string, unknown>
   if (typeof activeAt !== 'number') return null
@@ -24,11 +33,14 @@ export function idleSession(value: unknown): IdleSession | null {
 
 export interface IdleHost {
   now(): number
-  /** Answers what calls it off. */
+  /** Runs a function after a delay. Returns a function that cancels it. */
   after(ms: number, run: () => void): () => void
-  /** Null when the server didn't take it. */
+  /** Reports to the server that the user is active. Returns null if that failed. */
   postActive(): Promise<IdleSession | null>
-  /** Null for a session without a limit, "unknown" when the server couldn't be asked. */
+  /**
+   * Requests the session's last activity from the server. Returns null if it has no time limit, and "unknown" if the
+   * server can't be reached.
+   */
   fetchSession(): Promise<IdleSession | null | 'unknown'>
   endSession(): Promise<unknown>
   signOut(): void
@@ -38,19 +50,21 @@ export interface IdleHost {
 const deadlineOf = ({ activeAt, idleLimitMs }: IdleSession): number =>
   activeAt + (idleLimitMs ?? Number.POSITIVE_INFINITY)
 
-/** Logs somebody out who was away for longer than their organisation allows, with a warning a minute before. */
+/**
+ * Logs users out when they have been inactive for longer than their organisation allows. Warns them one minute before.
+ */
 export class IdleTimer {
   #session: IdleSession | null = null
   #isRunning = false
   #cancel = () => {}
-  /** Calls off the report of what was done soon after the last one. */
+  /** Cancels the next report to the server that the user is active. */
   #cancelReport: (() => void) | null = null
   #postedAt = Number.NEGATIVE_INFINITY
   #hasInput = false
   #posting: Promise<boolean> | null = null
   #warnedOf: number | null = null
   #hasLooked = false
-  /** Grows with each start and end: later answers to earlier questions count for nothing. */
+  /** Incremented by `start` and `stop`. Responses to requests from before are ignored. */
   #generation = 0
 
   constructor(private readonly host: IdleHost) {}
@@ -76,13 +90,13 @@ export class IdleTimer {
     this.#cancelReport = null
   }
 
-  /** Somebody used the mouse or a key. */
+  /** Called when the user has used the pointer or pressed a key. */
   input(): void {
     if (!this.#isRunning) return
     this.#hasInput = true
     const wait = this.#postedAt + ACTIVE_POST_MS - this.host.now()
     if (this.#warnedOf !== null || wait <= 0) return void this.#post()
-    // told when the minute is over, not when the warning is due: the time would count from then
+    // report when the minute is over, not just before the warning: the server counts inactivity from the report
     this.#cancelReport ??= this.host.after(wait, () => {
       this.#cancelReport = null
       if (this.#isRunning && this.#hasInput) void this.#post()
@@ -95,7 +109,7 @@ export class IdleTimer {
     await this.#post()
   }
 
-  /** The computer slept: timers stood still meanwhile. */
+  /** Reschedules the log-out after the device was asleep, because timers don't run meanwhile. */
   resume(): void {
     if (this.#isRunning) this.#schedule()
   }
@@ -148,7 +162,9 @@ export class IdleTimer {
     })
   }
 
-  /** Posts what was done here. False when the server didn't hear of it: then it is asked again a little later. */
+  /**
+   * Reports the user's activity to the server. If that fails, returns false and checks again after `ACTIVE_POST_MS`.
+   */
   async #reported(): Promise<boolean> {
     const generation = this.#generation
     if (await this.#post()) return true
@@ -171,7 +187,7 @@ export class IdleTimer {
     this.#session = session
     if (session?.idleLimitMs == null) return
     const deadline = deadlineOf(session)
-    // somebody was there on another device
+    // the user was active on another device
     if (deadline !== deadlineOf(held) && deadline - IDLE_WARNING_MS > this.host.now()) return this.#schedule()
     this.#warnedOf = deadline
     this.#hasLooked = false

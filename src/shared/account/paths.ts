@@ -7,6 +7,6 @@ const PATHS = [
 ]
 const METHODS: readonly unknown[] = ['GET', 'POST', 'PATCH', 'DELETE']
 
-/** What the settings' pages may ask of the server with the person's own token, and nothing else. */
+/** Whether settings pages may send this request with the user's token. All other requests are rejected. */
 export const isAccountRequest = (method: unknown, path: unknown): boolean =>
   METHODS.includes(method) && typeof path === 'string' && PATHS.some((each) => each.test(path))

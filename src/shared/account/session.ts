@@ -2,20 +2,20 @@ export interface AccountUser {
   id: string
   email: string
   name: string | null
-  /** An address, or null. */
+  /** URL of the profile image, or null. */
   picture: string | null
 }
 
 export interface AccountSession {
   server: string
-  /** In clear: it lives in memory alone. */
+  /** Unencrypted, so it must be kept in memory only. */
   token: string
-  /** ms since 1970. */
+  /** In ms since 1970. */
   expiresAt: number
   user: AccountUser
 }
 
-/** A person as a server or a file tells of them; null for what tells of nobody. */
+/** Parses a user's data from a server's response or a stored file. Returns null if it is invalid. */
 export function accountUser(value: unknown): AccountUser | null {
   const { id, email, name, picture } = (value ?? {}) as Record<string, unknown>
   if (typeof id !== 'string' || !id || typeof email !== 'string') return null

@@ -24,15 +24,17 @@ const ERRORS: Record<SignInErrorCode, () => string> = {
   network_restricted: () => t('Your organization doesn’t allow logging in from this network.'),
 }
 
-/** What the server's reason means; null for one that nobody knows here. */
+/** Returns the message for the server's error code, or null if the code is unknown. */
 export const signInErrorText = (code: string | null): string | null =>
   code !== null && Object.hasOwn(ERRORS, code) ? ERRORS[code as SignInErrorCode]() : null
 
-/** Whether a failure's message is one that people can do something about. */
+/** Whether a message explains a known log-in problem. Messages of other errors are too technical for users. */
 export const isSignInErrorText = (text: string): boolean =>
   Object.values(ERRORS).some((each) => each() === text)
 
-/** What a way back without a code ends as. */
+/**
+ * Returns the error for a log-in page that led back without a log-in code. `error` is the reason that the server gave.
+ */
 export function wayBackError(error: string | null): SignInError {
   const code = error === 'access_denied' ? 'cancelled' : 'failed'
   return new SignInError(code, signInErrorText(error) ?? (error || 'no code'))
@@ -42,7 +44,7 @@ const TENANT_ID = /^[\w-]{1,64}$/
 export const isTenantId = (value: unknown): value is string =>
   typeof value === 'string' && TENANT_ID.test(value)
 
-/** What somebody is asked whom a link wants to log in. */
+/** Texts of the question that users have to confirm when a link starts a log-in. */
 export const SIGN_IN_BY_LINK = {
   title: 'Log in with SSO?',
   detail: 'A link wants to log you in to Mirelo. Log in only if you came from your organization’s own page.',
@@ -50,14 +52,17 @@ export const SIGN_IN_BY_LINK = {
 } as const
 
 export interface SignInOptions {
-  /** An organisation's own single sign-on. */
+  /** Id of an organisation, to log in with its single sign-on. */
   tenant?: string
   method?: 'google' | 'sso'
-  /** They have no account yet. */
+  /** Whether to show the sign-up page first, for users without an account. */
   isNew?: boolean
 }
 
-/** The secrets of one sign-in. `state` knows the way back again, `verifier` proves whose it is: only its digest is shown. */
+/**
+ * Random values that protect a log-in. The server sends `state` back, so that its response can be matched to this
+ * log-in. `verifier` proves that this program started it; the log-in page gets only its digest, `challenge`.
+ */
 export interface Proof {
   state: string
   verifier: string
@@ -76,7 +81,10 @@ export async function newProof(): Promise<Proof> {
   return { state: random(STATE), verifier, challenge }
 }
 
-/** The server's page where the person logs in; `back` says where it leads back to. */
+/**
+ * Returns the URL of the server's log-in page. `back` says where that page leads afterwards: to a port on this device
+ * or to a web page.
+ */
 export function loginAddress(
   server: string,
   back: { port: string } | { return: string },
@@ -92,7 +100,7 @@ export function loginAddress(
   return String(address)
 }
 
-/** Trades the code that came back for a session. */
+/** Exchanges the code from the log-in page for a session. */
 export async function exchangeCode(
   server: string,
   code: string,

@@ -1,24 +1,27 @@
 import type { AccountUser } from './session.ts'
 import type { SignInError } from './sign-in.ts'
 
-/** What pages see of who is signed in. Tokens aren't part of it. */
+/** The accounts that are signed in on this device, as pages see them. Contains no tokens. */
 export interface AccountState {
-  /** The kept accounts haven't been read yet. */
+  /** Whether the stored accounts are still being read. */
   loading: boolean
   user: AccountUser | null
   accounts: AccountUser[]
   signingIn: boolean
-  /** The page to log in on that the browser was to open, for whoever sees none. */
+  /** URL of the log-in page. Shown to the user in case the browser didn't open it. */
   logInAddress?: string
-  /** The server that people sign in to; null while this installation has none. */
+  /** URL of the connected server, or null if there is none. */
   server: string | null
-  /** The one that they last left. */
+  /** URL of the server that was connected before, if none is connected now. */
   lastServer?: string
-  /** The server also lets people in through Google. */
+  /** Whether the server offers to log in with Google. */
   google?: boolean
-  /** They were away for too long: whoever comes back reads why nobody is signed in. */
+  /** Whether the user was logged out because of inactivity. The log-in page then says so. */
   wentIdle?: boolean
-  /** The system has no key store to keep the log-in in: it ends with the application. Stays for who comes back. */
+  /**
+   * Whether the session couldn't be stored, because the system has no key store. It then ends with the application.
+   * Still true at the next start, to explain why the user is logged out.
+   */
   notKept?: boolean
 }
 
@@ -26,12 +29,12 @@ export type SignInResult =
   | { ok: true; state: AccountState }
   | { ok: false; error: SignInError['code']; message: string; state: AccountState }
 
-/** Somebody who was away too long is logged out: in a moment, not after all, or just now. */
+/** Notices about the automatic log-out of an inactive user: it is close, was cancelled or has happened. */
 export type IdleNotice =
   { state: 'warning'; logoutAt: number } | { state: 'cleared' } | { state: 'logged-out' }
 
 export interface AccountAnswer {
-  /** 0 where the server couldn't be reached. */
+  /** HTTP status, or 0 if the server couldn't be reached. */
   status: number
   body: unknown
 }

@@ -1,24 +1,27 @@
-/** What the pages of this computer keep by key. */
+/** The key-value storage that all pages on this device share. */
 export interface PageItems {
   items(): Readonly<Record<string, string>>
-  /** Null drops it. */
+  /** Sets an item. Null removes it. */
   write(key: string, value: string | null): void
 }
 
-/** How the keys of what is written in long forms begin. */
+/** Prefix of the storage keys of unsaved forms. */
 export const DRAFTS = 'quorix.draft.'
-/** What people began to write: comments, messages to agents, long forms. */
+/** Prefixes of the storage keys of unsent texts: comments, messages to agents, and forms. */
 const UNSENT = ['quorix.comments.unsent.', 'quorix.agents.drafts.', DRAFTS]
 const WHOSE = 'quorix.unsent.whose'
 const putAsideFor = (userId: string) => `quorix.unsent.of.${userId}.`
 
-/** Somebody logged in: they find what they began to write themselves, and nothing of who was there before. */
+/**
+ * Restores the unsent texts of a user who has logged in. Those of the previous user are hidden until that user logs in
+ * again.
+ */
 export function giveBackUnsent(pages: PageItems, userId: string): void {
   const items = pages.items()
   const { [WHOSE]: before } = items
   if (before === userId) return
   pages.write(WHOSE, userId)
-  // written before anybody had logged in here: by the same person
+  // texts from before the first log-in on this device belong to this user
   if (before === undefined) return
   const move = (from: string, to: string) => {
     pages.write(to, items[from]!)

@@ -3,56 +3,59 @@ import type { Box } from '../geometry/matrix.ts'
 import type { BrandFormat, SocialFormat } from '../social/formats.ts'
 import type { TurnAttachment } from './files.ts'
 
-/** What a manager's chat remembers of the posts that it had made. */
+/** Requests for social media posts and the posts created for them, as stored in a chat with the manager agent. */
 
-/** Who makes a picture. */
+/** The provider and model that generate an image. */
 export type PictureRoute = Omit<AiRoute, 'effort'>
 
-/** One request for posts, so that it can be run again. */
+/** A request for posts, stored so that it can be repeated. */
 export interface StudioBrief {
   id: string
-  /** In the owner's words. */
+  /** The request in the user's own words. */
   request: string
   brandId: string
   productIds: string[]
-  /** The catalogue's come with what their platforms ask; a brand's own with "brand:BRAND:FORMAT" as id. */
+  /**
+   * Sizes and other properties of the posts. Formats of the built-in catalogue include what their platforms require. A
+   * brand's own formats have ids such as "brand:BRAND:FORMAT".
+   */
   formats: (BrandFormat & Partial<SocialFormat>)[]
-  /** Pictures for each format. */
+  /** Number of images per format. */
   variations: number
   scene: string
   imageRoute?: PictureRoute
 }
 
-/** A post that was begun for a brief. */
+/** A post whose creation has started. */
 export interface StudioPost {
-  /** No other post of the brief has it. */
+  /** Name of the post's frame, unique within the brief. */
   frameName: string
   briefId: string
   formatId: string
-  /** From 1. */
+  /** Number of this post among those with the same format, from 1. */
   variation: number
   pageId: string
   frameTaskId: string
   imageTaskId: string
   frameNodeId?: string
-  /** In a design file: where the frame is to be drawn. */
+  /** In a design file, the position and size at which the frame has to be drawn. */
   place?: Box
-  /** The picture's blob, from its arrival until the post shows it. */
+  /** Hash of the generated image, from its arrival until the post shows it. Lets the image survive a crash. */
   waitingBlob?: string
-  /** Once the picture is in its place. */
+  /** Layer with the generated image, once it is in the post. */
   pictureNodeId?: string
-  /** Of the picture. */
+  /** Prompt for the image. */
   prompt: string
 }
 
-/** Where the next row of drawn frames begins. */
+/** Position of the next row of post frames on a page. */
 export interface StudioRows {
   pageId: string
   x: number
   nextY: number
 }
 
-/** How a task is done again. */
+/** What is needed to run a failed or cancelled task again. */
 export type TaskRecipe =
   | { kind: 'worker'; social?: boolean; member?: string; files?: TurnAttachment[] }
   | {
@@ -60,6 +63,6 @@ export type TaskRecipe =
       briefId: string
       frameName: string
       nodeId?: string
-      /** Only its label's texts are mended. */
+      /** Whether to correct only the texts on the product's label in the existing image. */
       edit?: boolean
     }

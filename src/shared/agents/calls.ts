@@ -9,11 +9,11 @@ import type { Team } from './team.ts'
 import type { PageToolCall, ToolResult } from './tool-call.ts'
 import type { TurnEvent } from './turns.ts'
 
-/** A client of the agents' server. */
+/** A program that is connected to the application's MCP server. */
 export interface McpConnection {
   id: string
   client: string
-  /** Whether a chat of ours started it. */
+  /** Whether one of the application's own chats started the program. */
   chat: boolean
   fileKey: string | null
 }
@@ -23,27 +23,30 @@ export interface McpState {
   connections: McpConnection[]
 }
 
-/** A program that can be told of the agents' server. */
+/** Another program on this device that can be connected to the MCP server. */
 export interface OutsideApp {
   id: string
   label: string
   installed: boolean
   configPath: string
   connected: boolean
-  /** An address and a token stand in its file, where others may find them. */
+  /**
+   * Whether the program's settings file contains an access token, which others might read. Connecting the program again
+   * replaces it.
+   */
   holdsToken?: true
 }
 export interface ConnectAnswer {
   ok: boolean
   path: string
-  /** The file as it was before our first entry. */
+  /** Path of a copy of the program's settings file, from before it was changed. */
   backup?: string
   error?: string
 }
 
 export interface AgentSettings {
   providerId: string | null
-  /** Of each provider, the one that was chosen. */
+  /** The chosen model of each provider, by provider id. */
   models: Record<string, string>
   custom: { id: string; label: string; baseUrl: string }[]
   manager?: ManagerSettings
@@ -56,18 +59,21 @@ const connector = { id: text() }
 const client = { client: text() }
 const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
-/** What Home and editors ask about agents, and the editors' chats besides. Pages hide what isn't there. */
+/**
+ * Calls that Home and editors make to the main process about agents. Those with `from: ['editor']` are for chats, which
+ * only editors have.
+ */
 export const agentCalls = group('agents', ['editor', 'home'], {
   mcp: { answers: type<McpState>() },
   onMcpState: { tells: type<McpState>() },
   clients: { answers: type<OutsideApp[]>() },
-  /** What to paste by hand, and where. */
+  /** Returns the text with which users can connect a program themselves, and the settings file that it belongs in. */
   clientConfig: { takes: client, answers: type<{ path: string; text: string }>() },
-  /** Asks the owner first. */
+  /** Connects a program to the MCP server, after asking the user for permission. */
   connect: { takes: client, answers: type<ConnectAnswer>() },
   disconnect: { takes: client, answers: type<ConnectAnswer>() },
   settings: { answers: type<AgentSettings>() },
-  /** `models` adds to those that are there. */
+  /** Changes the given settings. `models` is merged with the stored models, while `team` replaces the stored team. */
   setSettings: {
     takes: {
       providerId: given('a text or null'),
@@ -77,12 +83,12 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     },
     answers: type<AgentSettings>(),
   },
-  /** Whatever changed them: a page writes from what it was told last. */
+  /** Sends the new settings after every change, also to the page that made it. */
   onSettings: { tells: type<AgentSettings>() },
 
-  // who can answer
+  // providers: agent programs and model servers that respond in chats
   providers: { takes: { fresh: optional(flag()) }, answers: type<ProviderInfo[]>() },
-  /** Those that have answered already, while the others are still asked. */
+  /** Sends the providers found so far, while `providers` still waits for the others. */
   onProviders: { tells: type<ProviderInfo[]>() },
   test: { takes: provider, answers: type<ProviderTest>() },
   addServer: {
@@ -93,12 +99,12 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   auth: { takes: provider, answers: type<AuthState>() },
   signIn: { takes: provider, answers: type<AuthState>() },
   signOut: { takes: provider, answers: type<AuthState>() },
-  /** Runs the maker's installer: ask first. */
+  /** Runs the provider's own installer. The page has to ask the user for permission first. */
   install: { takes: provider, answers: type<InstallAnswer>() },
 
-  // outside servers whose tools chats may use
+  // connectors: external MCP servers whose tools agents may use in chats
   connectors: { answers: type<ConnectorView[]>() },
-  /** Something of the list is another, whoever changed it. */
+  /** Sent after every change of the connectors. Pages then request the list again. */
   onConnectors: { tells: type<null>() },
   addConnector: {
     takes: {
@@ -113,18 +119,21 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   },
   removeConnector: { takes: connector, answers: type<ConnectorView[]>() },
   testConnector: { takes: connector, answers: type<ConnectorView>() },
-  /** Answers when the person has come back from their browser. */
+  /** Opens the browser so that the user can log in to the connector. Returns when they have finished. */
   signInConnector: { takes: connector, answers: type<ConnectorView>() },
   signOutConnector: { takes: connector, answers: type<ConnectorView[]>() },
 
-  /** Of the plan. A reading of the last minute counts unless it has to be fresh. */
+  /** Returns how much of the provider's plan is used. Figures from the last minute are reused unless `fresh` is set. */
   usage: {
     takes: { ...provider, fresh: optional(flag()) },
     answers: type<UsageInfo | null>(),
     from: ['editor'],
   },
 
-  /** An `AgentTurnRequest`. Its answer comes before any event, call or question of the turn. */
+  /**
+   * Starts an agent's response in a chat. The arguments are those of an `AgentTurnRequest`. The id is returned before
+   * any event, tool call or question of the response arrives.
+   */
   turn: {
     takes: {
       ...chat,
@@ -156,8 +165,8 @@ export const agentCalls = group('agents', ['editor', 'home'], {
     from: ['editor'],
   },
   /**
-   * Files of a call that is still being answered go to their owner's folder: what has to be true before the page says
-   * so in the file. Answers where they lie, in words for the agent.
+   * Saves files of a tool call that is still running, for tools that continue only when their files are safe. Returns a
+   * text for the agent with the files' paths.
    */
   saveFiles: {
     takes: { reqId: number(), files: list(anything('{name, data}')) },
@@ -171,19 +180,19 @@ export const agentCalls = group('agents', ['editor', 'home'], {
   },
   pickAttachments: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
   attachClipboard: { takes: chat, answers: type<AttachAnswer>(), from: ['editor'] },
-  /** The address of a larger PNG; null for what is no picture of a chat. */
+  /** Returns the URL of a PNG preview, or null if the file isn't an image in a chat's folder. */
   attachmentPreview: { takes: { path: text() }, answers: type<string | null>(), from: ['editor'] },
-  /** A file was taken out of its message before that was sent. */
+  /** Deletes a file that the user removed from a message before sending it. */
   detach: { takes: { path: text() }, from: ['editor'] },
-  /** The chat was deleted: its folder goes, and what was exported moves to the person's downloads. */
+  /** Deletes a chat's folder. Files that were exported to it are moved to the user's downloads. */
   forgetChat: { takes: chat, from: ['editor'] },
 })
 
-/** Main's calls in a page, which answers each. */
+/** Tool calls that the main process sends to an editor page, which runs them. */
 export interface AgentToolCalls {
   /**
-   * Calls that came before somebody listened come then. The signal ends when nobody waits for the answer any
-   * more: nothing may be written for the call from then on.
+   * Registers the function that runs tool calls. Calls that arrive earlier wait for it. The signal aborts when the
+   * agent no longer waits for the result. From then on, nothing may be changed for the call.
    */
   onToolCall(run: (call: PageToolCall, signal: AbortSignal) => ToolResult | Promise<ToolResult>): () => void
 }

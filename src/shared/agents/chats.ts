@@ -3,16 +3,16 @@ import type { PictureRoute, StudioBrief, StudioPost, StudioRows, TaskRecipe } fr
 import type { ChatAttachment } from './files.ts'
 import type { TokenUsage } from './turns.ts'
 
-/** Chats with agents, as the editor keeps them beside the file. */
+/** Chats with agents, as an editor stores them for its file. */
 
-/** A layer that a message is about. */
+/** A layer that a message refers to, such as a selected one. */
 export interface ContextItem {
   id: string
   name: string
   type: string
   width: number
   height: number
-  /** Of a post, by its name. */
+  /** Name of the format, if the layer is a social media post. */
   format?: string
 }
 
@@ -30,13 +30,13 @@ export interface ImageCard {
   kind: 'image'
   id: string
   state: 'generating' | 'ready' | 'placed' | 'failed' | 'cancelled'
-  /** Width by height. */
+  /** Width divided by height. */
   aspect: number
-  /** The call that makes it. */
+  /** Id of the tool call that generates the image. */
   tool?: string
-  /** The prompt asked for a picture, before any call did. */
+  /** Whether the card was added because the user's message asks for an image, before the agent called a tool. */
   asked?: true
-  /** It will fill a layer, whose shape it has. */
+  /** Whether the image will fill an existing layer. The card then has that layer's aspect ratio. */
   fill?: true
   hash?: string
   width?: number
@@ -49,22 +49,22 @@ export type MessagePart =
   | { kind: 'tool'; id: string; name: string; state: ToolState; summary?: string }
   | ImageCard
 
-/** What an answer changed in the document. */
+/** The document changes made by an agent's response. */
 export interface AnswerChanges {
-  /** Layers. */
+  /** Number of changed layers. */
   count: number
   state: 'applied' | 'undone' | 'stale'
-  /** Those of them that others have changed since. */
+  /** Number of these layers that other users or agents have changed since. */
   overwritten?: number
 }
 
-/** What the owner said to a card. */
+/** The user's answer to a question card. */
 export interface CardAnswer {
   optionId?: string
-  /** Also for the rest of the chat. */
+  /** Whether the answer also applies to later questions of this kind in the chat. */
   remember?: boolean
   text?: string
-  /** The problems to mend. */
+  /** Ids of the problems that the agent should fix. */
   fix?: string[]
   brandId?: string
   productId?: string
@@ -75,7 +75,7 @@ export interface ReviewProblem {
   id: string
   kind: string
   detail: string
-  /** In the frame's own coordinates. */
+  /** Position of the problem, relative to the reviewed frame. */
   box?: { x: number; y: number; width: number; height: number }
 }
 export interface ReviewReport {
@@ -91,11 +91,11 @@ interface Card<Kind extends string> {
 export interface ChoiceCard extends Card<'choice'> {
   question: string
   options: { id: string; label: string; detail?: string }[]
-  /** The answer can be kept for the chat. */
+  /** Whether the user may choose to keep the answer for the rest of the chat. */
   remember?: boolean
-  /** Options that can't be picked. */
+  /** Ids of options that can't be chosen. */
   disabled?: string[]
-  /** What to do next, not a question that somebody waits for. */
+  /** Whether the options only suggest next steps. The agent doesn't wait for an answer. */
   suggestions?: boolean
 }
 export interface ReviewCard extends Card<'review'> {
@@ -111,7 +111,7 @@ export interface ProductFormCard extends Card<'product-form'> {
   prefill?: unknown
 }
 
-/** A question of the manager's. */
+/** A card with which the manager agent asks the user something. */
 export type QuestionCard = ChoiceCard | ReviewCard | BrandFormCard | ProductFormCard
 
 export interface AnswerMessage {
@@ -119,7 +119,7 @@ export interface AnswerMessage {
   role: 'assistant'
   parts: MessagePart[]
   state: 'running' | 'done' | 'stopped' | 'error'
-  /** The agent's name as it was shown. */
+  /** Name of the agent, as it was shown when it responded. */
   provider: string
   providerId?: string
   manager?: true
@@ -134,7 +134,7 @@ export interface AnswerMessage {
 
 export type ChatMessage = UserMessage | AnswerMessage
 
-/** What a task's agent has done and said so far. */
+/** What the agent of a task has written and done so far. */
 export interface WorkerLog {
   turnId: string
   provider: string
@@ -145,28 +145,28 @@ export interface WorkerLog {
   changes?: AnswerChanges
 }
 
-/** One of the manager's tasks. */
+/** A task of the manager agent: work for another agent, an image or a review. */
 export interface StudioTask {
   id: string
   chatId: string
   kind: 'agent' | 'image' | 'review'
   title: string
   state: 'queued' | 'running' | 'done' | 'failed' | 'stopped'
-  /** The answer that gave it out. */
+  /** Id of the manager's message that created the task. */
   messageId: string
   route: AiRoute
-  /** Whoever of the team does it, by name. */
+  /** Name of the team member who works on the task. */
   member?: string
-  /** An agent's answer to it. */
+  /** The response of the task's agent. */
   worker?: WorkerLog
   prompt?: string
-  /** Of a picture: the name of the frame that it is for. */
+  /** Name of the frame for which an image is generated. */
   post?: string
   again?: TaskRecipe
-  /** Tasks whose end it waits for. */
+  /** Ids of the tasks that have to end before this one starts. */
   dependsOn?: readonly string[]
   summary?: string
-  /** Layers that came of it. */
+  /** Layers that the task created or changed. */
   nodeIds?: readonly string[]
   credits?: number
   error?: string
@@ -175,27 +175,30 @@ export interface StudioTask {
 }
 
 export interface AgentChat {
-  /** 1 to 80 letters, digits, "-" and "_". */
+  /** Consists of 1 to 80 letters, digits, "-" and "_". */
   id: string
   title: string
-  /** Somebody gave it its title. */
+  /** Whether the user has chosen the title. Otherwise it comes from the first message. */
   renamed?: true
   updatedAt: number
   providerId: string | null
   model?: string
   effort?: string
   messages: ChatMessage[]
-  /** By agent: its own name of the conversation, and how much of this one it has seen; -1 while it answers. */
+  /**
+   * For each agent: its own id of the conversation, and how many messages of the chat it knows. The number is -1 while
+   * the agent is responding.
+   */
   sessions?: Record<string, { id: string; upTo: number }>
   tokens?: TokenUsage
   connectors?: string[]
-  /** A line from the last answer. */
+  /** A line of the last response, shown in the list of chats. */
   status?: string
   tasks?: StudioTask[]
   briefs?: StudioBrief[]
   posts?: StudioPost[]
   rows?: StudioRows
-  /** The image model that the owner chose for this chat. */
+  /** The image model that the user chose for this chat. */
   imageRoute?: PictureRoute
 }
 

@@ -1,4 +1,4 @@
-/** Outside servers whose tools chats may use. */
+/** Connectors: external MCP servers whose tools agents may use in chats. */
 
 export type ToolPolicy = 'allow' | 'ask' | 'off'
 
@@ -13,7 +13,10 @@ export interface ConnectorView {
     | { kind: 'stdio'; command: string; args: string[] }
   enabled: boolean
   tools: { name: string; description?: string; policy: ToolPolicy }[]
-  /** "sign-in": it wants one; "unknown": nobody has asked it since the start. */
+  /**
+   * "sign-in" means that the server requires a log-in, "unknown" that it hasn't been contacted since the application
+   * started.
+   */
   state: 'connected' | 'sign-in' | 'error' | 'unknown'
   error?: string
 }

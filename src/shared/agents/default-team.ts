@@ -1,6 +1,6 @@
 import type { TeamMember } from './team.ts'
 
-/** Whom an owner has before they change anything. */
+/** The built-in team members, which the user can change or remove. */
 export const DEFAULT_TEAM: readonly TeamMember[] = [
   {
     id: 'post-designer',

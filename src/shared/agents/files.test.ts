@@ -12,7 +12,9 @@ test.each([
   [bytes('\x89PNG\r\n\x1a\n'), 'image/png'],
   [bytes('RIFF....WEBP'), 'image/webp'],
   [bytes('<svg '), null],
-])('attachments are known by their first bytes', (given, type) => expect(sniffAttachment(given)).toBe(type))
+])('detects an attachment’s type from its first bytes', (given, type) =>
+  expect(sniffAttachment(given)).toBe(type),
+)
 
 test('says why a file can’t be attached', () => {
   expect(attachmentProblem('a.pdf', bytes('%PDF-'))).toBeNull()

@@ -2,7 +2,7 @@ import { t } from '../i18n/index.ts'
 import { isObject } from '../json.ts'
 import { sniffImage } from '../media/sniff.ts'
 
-/** What may be handed between people, agents and the editor, and how much of it. */
+/** Types and size limits of files that users, agents and the editor exchange. */
 
 const MB = 2 ** 20
 export const MAX_ATTACHMENTS = 10
@@ -11,36 +11,37 @@ export const MAX_IMAGE_BYTES = 20 * MB
 export const MAX_AUDIO_ARG_BYTES = 100 * MB
 export const MAX_TOOL_FILES = 10
 export const MAX_TOOL_FILE_BYTES = 200 * MB
-/** Longer sides in pixels. */
+/** Longer side of a thumbnail, in pixels. */
 export const THUMB_SIDE = 112
+/** Longer side of a preview, in pixels. */
 export const PREVIEW_SIDE = 1600
 
-/** Limits are whole numbers of these. */
+/** Converts a size limit to megabytes, to show it to users. All limits are whole megabytes. */
 export const inMegabytes = (bytes: number): number => bytes / MB
 
-/** A file of a chat's message, kept in the chat's folder. */
+/** A file attached to a chat message. It is stored in the chat's folder. */
 export interface ChatAttachment {
   id: string
   name: string
   mime: string
   size: number
   path: string
-  /** The address of a small PNG. */
+  /** Data URL of a small PNG. */
   thumb?: string
 }
 export interface AttachAnswer {
   attachments: ChatAttachment[]
-  /** Sentences for the person. */
+  /** Messages for the user about files that couldn't be attached. */
   errors: string[]
 }
-/** What a turn learns of a file of its message. */
+/** What an agent is told about an attached file. */
 export interface TurnAttachment {
   path: string
   name: string
   mime: string
 }
 
-/** How tools are given a picture: by its path on disk or as base64. */
+/** An image argument of a tool: a path on disk or base64 data. */
 export interface ImageArg {
   path?: string
   data?: string
@@ -58,7 +59,7 @@ export const sniffAttachment = (bytes: Uint8Array): string | null =>
 export const tooLarge = (name: string): string =>
   t('“{name}” is larger than {mb} MB', { name, mb: inMegabytes(MAX_ATTACHMENT_BYTES) })
 
-/** Why a file can't be attached to a message. */
+/** Returns a message for the user if a file can't be attached, otherwise null. */
 export function attachmentProblem(name: string, bytes: Uint8Array): string | null {
   if (bytes.length > MAX_ATTACHMENT_BYTES) return tooLarge(name)
   if (bytes.length === 0) return t('“{name}” is empty', { name })

@@ -4,20 +4,20 @@ import { isObject } from '../json.ts'
 import { oneLine } from './one-line.ts'
 import type { GivenTool } from './turns.ts'
 
-/** An agent that hands its work out to others. */
+/** Settings of the manager, an agent that gives tasks to other agents. */
 export interface ManagerSettings {
-  /** Whether chats talk with it. */
+  /** Whether users talk with the manager in chats, rather than with a single agent. */
   enabled: boolean
   name: string
-  /** Runs the manager itself. */
+  /** Provider and model that run the manager itself. */
   manager: AiRoute
-  /** For tasks of no member, and of members whose own agent can't run. */
+  /** Provider and model for tasks without a team member, and for members whose own provider isn't available. */
   general: AiRoute
-  /** For a chat's pictures; null: it asks. */
+  /** Provider and model that generate images. Null means that the manager asks the user. */
   image: Omit<AiRoute, 'effort'> | null
-  /** Who may be given work; nobody named means everybody. */
+  /** Ids of the providers that may receive tasks. An empty list allows all of them. */
   allowed: string[]
-  /** Tasks at once. */
+  /** Maximum number of tasks that run at the same time. */
   parallel: number
 }
 
@@ -38,7 +38,10 @@ interface Known {
   providers: readonly { id: string; available: boolean; models: readonly string[] }[]
 }
 
-/** As they were chosen; until then the work goes to an agent that this computer has. */
+/**
+ * Returns the user's settings. If there are none yet, the manager uses the first provider that is available on this
+ * device.
+ */
 export function managerSettingsOf({ settings, providers }: Known): ManagerSettings {
   if (settings.manager) return settings.manager
   const found = firstProvider(providers)
@@ -53,7 +56,7 @@ const MOST_PARALLEL = 4
 const isText = (value: unknown, most: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= most
 
-/** Whatever is missing or wrong is taken from `base`. */
+/** Returns valid settings, with everything that is missing or invalid taken from `base`. */
 export function cleanManagerSettings(value: unknown, base = DEFAULT_MANAGER_SETTINGS): ManagerSettings {
   const given = isObject(value) ? value : {}
   const name = oneLine(given.name, MANAGER_NAME_MAX)
@@ -81,7 +84,7 @@ const MOST_TOOLS = 40
 const MOST_SCHEMA = 32_000
 const TOOL_NAME_RE = /^[a-z][a-z0-9_]{0,63}$/
 
-/** The tools that a page gives its manager. */
+/** Returns the valid ones of the tools that a page offers to its manager. */
 export function cleanManagerTools(list: unknown): GivenTool[] {
   const tools = new Map<string, GivenTool>()
   for (const given of Array.isArray(list) ? list.slice(0, MOST_TOOLS) : []) {

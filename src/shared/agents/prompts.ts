@@ -1,7 +1,10 @@
-/** By which agents know our server. */
+/** Name by which agents know the application's MCP server. */
 export const MCP_SERVER_NAME = 'quorix'
 
-/** What every agent of a chat is told before the first message. Some replace the name in quotes, so it stays as it is. */
+/**
+ * System prompt of every chat with an agent. Other code replaces the quoted server name in it, so that must stay as it
+ * is.
+ */
 export const SYSTEM_PROMPT = `You are a design agent in Mirelo, a vector design application. The person talks with you in a chat beside the canvas of their open file.
 You see and change that file with the "quorix" MCP tools. Look before you change something: "this" usually means the selection, which each message names.
 Write in few calls rather than one for each layer, and look at the result before you say it is done. Change only what you were asked to change: the person may be working in the same file.

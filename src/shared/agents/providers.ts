@@ -1,36 +1,36 @@
 import type { UsageWindow } from './turns.ts'
 
-/** Who can answer in chats: agents' programs on this computer, and model servers. */
+/** Types of providers, which respond in chats: agent programs on this device and model servers. */
 
 export interface AuthState {
   state: 'connected' | 'signed-out' | 'not-installed' | 'signing-in'
-  /** A reason, or what to do. */
+  /** Why the provider is in this state, or what the user can do about it. */
   detail?: string
-  /** An e-mail address or a name. */
+  /** The account's email address or name. */
   account?: string
   plan?: string
-  /** Where the sign-in that runs goes on. */
+  /** URL of the page where the user finishes the current log-in. */
   url?: string
 }
 
 export interface Install {
-  /** A command of a shell. */
+  /** Shell command that installs the program. */
   command?: string
   page: string
 }
 
 export interface ProviderInfo {
   id: string
-  /** Of an agent its id; "openai-compatible" of a server. */
+  /** Id of the agent program, or "openai-compatible" for a model server. */
   kind: string
   label: string
   note?: string
   available: boolean
-  /** The program's path, or the server's address. */
+  /** Path of the program, or URL of the server. */
   detail?: string
   models: string[]
   modelLabels?: Record<string, string>
-  /** The first is what it takes by itself. */
+  /** Levels of reasoning effort that the provider supports, with its default first. */
   efforts?: string[]
   problem?: string
   auth?: AuthState
@@ -38,11 +38,11 @@ export interface ProviderInfo {
   install?: Install
 }
 
-/** How much of a plan is used, as the agent said last. */
+/** How much of a plan is used, as last reported by the provider. */
 export interface UsageInfo {
   providerId: string
   windows: UsageWindow[]
-  /** In ms. */
+  /** Time of the report, in ms since 1970. */
   at: number
 }
 

@@ -1,12 +1,15 @@
-/** What completes "{who} wants to {action}" on a card; the action is a text of the translations. */
+/** Completes the question "{who} wants to {action}" on a card. `action` is a text that can be translated. */
 export interface Confirmation {
   action: string
   target: string
-  /** Shown under "Details". */
+  /** Text shown under "Details". */
   preview?: string
 }
 
-/** What a question is about, by ids that only agents know: its owner reads names in their place. */
+/**
+ * The files, users or other items that a question is about. Agents know only their ids, which are replaced with names
+ * for the user.
+ */
 export type Subject =
   | { files: readonly string[]; folders: readonly string[] }
   | { version: unknown }
@@ -15,7 +18,7 @@ export type Subject =
   | { plugin: unknown; command: unknown }
   | { invite: unknown; linkAccess: unknown }
 
-/** As a tool asks it. */
+/** A question that a tool asks the user before it runs. */
 export interface ToolQuestion extends Confirmation {
   about?: Subject
 }
@@ -26,7 +29,10 @@ export interface AppWindowChoice {
   thumb: string
 }
 
-/** What the owner is asked: about a connector's tool, a place outside the file, or a step that can't be taken back. */
+/**
+ * Question that the user has to answer before a tool runs. It is about a connector's tool, about access to something
+ * outside the file, or about an action that can't be undone.
+ */
 export type ConsentQuestion =
   | { connectorId: string; connector: string; tool: string; args: unknown }
   | {
@@ -41,14 +47,14 @@ export type ConsentRequest = { reqId: number; chatId: string; turnId: string } &
 export interface ConsentAnswer {
   allow: boolean
   remember?: boolean
-  /** The picked window. */
+  /** Id of the window that the user chose. */
   windowId?: string
 }
 
-/** How long a question waits for its owner before it counts as a "no". */
+/** How long a question waits for the user, in ms. After that it counts as answered with "no". */
 export const QUESTION_PATIENCE_MS = 5 * 60_000
 
-/** What agents gave as a text, no longer than a card has room for. */
+/** Returns a text from an agent, shortened to fit on a card. Returns "" if it isn't a string. */
 export const shortText = (value: unknown, most = 300): string =>
   typeof value === 'string' ? value.slice(0, most) : ''
 export const textsOf = (value: unknown): string[] =>

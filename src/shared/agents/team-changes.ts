@@ -1,11 +1,15 @@
 import { DEFAULT_TEAM } from './default-team.ts'
 import type { Team, TeamMember } from './team.ts'
 
-/** A member as people see it: built in, changed by the owner, or all their own. */
+/**
+ * A team member with its origin: `default` for an unchanged built-in member, `override` for a changed one, and none for
+ * members that the user created.
+ */
 export type ShownMember = TeamMember & { origin?: 'default' | 'override' }
 
 export const EMPTY_TEAM: Team = { members: [], removed: [] }
 
+/** Returns the built-in members with the user's changes, and then the members that the user created. */
 export function teamOf(
   { members, removed }: Team = EMPTY_TEAM,
   defaults: readonly TeamMember[] = DEFAULT_TEAM,
@@ -29,13 +33,13 @@ export function saveMember({ members, removed }: Team, { origin: _, ...member }:
   }
 }
 
-/** Some fields of a member; the others stay as they are by now. */
+/** Changes some fields of a member. The others keep their current values, even if `member` is outdated. */
 export function changeMember(team: Team, member: ShownMember, fields: Partial<TeamMember>): Team {
   const now = teamOf(team).find(({ id }) => id === member.id) ?? member
   return saveMember(team, { ...now, ...fields })
 }
 
-/** As it was built in. */
+/** Restores a built-in member's original settings. */
 export const resetMember = ({ members, removed }: Team, id: string): Team => ({
   members: without(members, id),
   removed,

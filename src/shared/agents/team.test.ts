@@ -11,7 +11,7 @@ afterEach(() => setLocale('en'))
 
 const member = (more: object = {}) => ({ id: 'a', name: 'Ada', ...more })
 
-test('of a team the first 24 stay, each once and with a name', () => {
+test('keeps the first 24 valid members, without duplicates', () => {
   const many = Array.from({ length: 30 }, (_, i) => member({ id: `m-${i}` }))
   const { members, removed } = cleanTeam({
     members: [many[0], many[0], member({ id: 'x', name: ' \n' }), ...many],
@@ -22,11 +22,11 @@ test('of a team the first 24 stay, each once and with a name', () => {
   expect(cleanTeam(null)).toEqual({ members: [], removed: [] })
 })
 
-test.each(['A', 'a b', 'a--b', '-a', '', 'a'.repeat(65)])('“%s” is nobody’s id', (id) =>
+test.each(['A', 'a b', 'a--b', '-a', '', 'a'.repeat(65)])('rejects the member id “%s”', (id) =>
   expect(cleanMember(member({ id }))).toBeNull(),
 )
 
-test('what is too long is cut, and a route that can’t be is left out', () => {
+test('shortens long texts and drops an invalid provider', () => {
   const given = member({
     role: ` x${'y'.repeat(400)}`,
     tools: ['social', 'layers', 'none'],
@@ -45,7 +45,7 @@ test('what is too long is cut, and a route that can’t be is left out', () => {
   })
 })
 
-test('a member opens with who it is, and without others’ tools', () => {
+test('a member’s prompt contains its role and the tools it can’t use', () => {
   expect(memberBrief(cleanMember(member())!, [])).toBe("[You are Ada, a member of the owner's team.]")
   const copywriter = DEFAULT_TEAM.find(({ id }) => id === 'copywriter')!
   const brief = memberBrief(copywriter, [{ name: 'short', instructions: 'Be brief.' }])
@@ -78,7 +78,7 @@ test.each([
   expect(cleanManagerSettings(patch, base)).toEqual({ ...base, ...change })
 })
 
-test('a manager’s own tools are taken as far as they can be called', () => {
+test('keeps only valid tools of a manager', () => {
   const tool = (name: string, inputSchema: unknown = { type: 'object' }) => ({ name, inputSchema })
   const given = [
     tool('Bad'),
@@ -97,7 +97,7 @@ test('a manager’s own tools are taken as far as they can be called', () => {
   ])
 })
 
-test('what is built in speaks each language, also after somebody changed something else of it', () => {
+test('translates built-in texts, even if another field of the member was changed', () => {
   registerCatalogue('tr', TR)
   setLocale('tr')
   const [first] = DEFAULT_TEAM

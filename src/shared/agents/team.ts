@@ -4,37 +4,37 @@ import { DEFAULT_TEAM } from './default-team.ts'
 import { oneLine } from './one-line.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS, type ToolGroupId } from './tool-groups.ts'
 
-/** An agent with one job. */
+/** An agent with its own role and instructions. */
 export interface TeamMember {
-  /** Messages address it by this, after an at sign. */
+  /** Identifies the member in messages, where it follows an "@". */
   id: string
   name: string
   role: string
   instructions: string
-  /** Null: whoever does general work. */
+  /** Provider and model. Null means the general ones from the manager's settings. */
   route: AiRoute | null
   image: AiRoute | null
   skills: string[]
-  /** Null: all tools. */
+  /** Groups of tools that the member may use. Null means all tools. */
   tools: ToolGroupId[] | null
   enabled: boolean
 }
 
 export interface Team {
   members: TeamMember[]
-  /** Ids of built-in members that the owner doesn't want. */
+  /** Ids of the built-in members that the user removed. */
   removed: string[]
 }
 
 export const TEAM_LIMITS = { members: 24, name: 40, role: 300, instructions: 8000, skills: 12 } as const
 
 const MOST_ID = 64
-/** Members' and skills' names. */
+/** Matches valid ids of members and skills. */
 const MEMBER_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MOST_ID && MEMBER_ID_RE.test(value)
 
-/** Null for what can't be a member. */
+/** Returns a valid member, with long texts shortened. Returns null if the id or name is invalid. */
 export function cleanMember(value: unknown): TeamMember | null {
   if (!isObject(value) || !isId(value.id)) return null
   const name = oneLine(value.name, TEAM_LIMITS.name)
@@ -69,7 +69,7 @@ export function cleanTeam(value: unknown): Team {
   }
 }
 
-/** As a manager reads them, who names members by their ids; empty when nobody is at work. */
+/** Lists the enabled members for the manager's prompt, one per line. Empty if there are none. */
 export const teamLines = (team: readonly TeamMember[]): string =>
   team
     .filter(({ enabled }) => enabled)
@@ -79,7 +79,7 @@ export const teamLines = (team: readonly TeamMember[]): string =>
 export const groupsLeftOut = ({ tools }: Pick<TeamMember, 'tools'>) =>
   TOOL_GROUPS.filter(({ id }) => tools !== null && !tools.includes(id))
 
-/** How a member's answer opens; the skills in the member's order. */
+/** Returns the start of a member's prompt: its instructions, its skills and the tools that it can't use. */
 export function memberBrief(
   member: TeamMember,
   skills: readonly { name: string; instructions: string }[],

@@ -1,31 +1,34 @@
 import { shortJson } from '../json.ts'
 
-/** A tool's call on its way from an agent to whatever runs it, and the answer that goes back. */
+/** Types of an agent's tool call and its result, on their way between the agent and the process that runs the tool. */
 
 export interface AgentToolCall {
-  /** The answer of a chat that is being given; null for somebody's own agent. */
+  /** Id of the chat response that makes the call. Null for agents outside the application's chats. */
   turnId: string | null
-  /** The agent's name as people read it. */
+  /** Name of the agent, as users see it. */
   client: string
-  /** Of the agents' server. */
+  /** Id of the agent's session with the MCP server. */
   session?: string
   name: string
   args: Record<string, unknown>
 }
 
-/** As main sends it to the page of the file. */
+/** A tool call as the main process sends it to the editor page of the file. */
 export interface PageToolCall extends AgentToolCall {
   reqId: number
-  /** When main sent it, in ms. */
+  /** When the main process sent the call, in ms since 1970. */
   at?: number
 }
 
 export type ToolItem =
   | { type: 'text'; text: string }
-  /** `data` is base64. */
+  /** An image, with `data` encoded as base64. */
   | { type: 'image'; data: string; mimeType: string }
 
-/** A file that a tool made for its owner. Bytes, as base64 text of the largest wouldn't pass between processes. */
+/**
+ * A file that a tool created for the user. It contains bytes, because base64 of the largest files would be too long to
+ * send between processes.
+ */
 export interface ToolFile {
   name: string
   data: Uint8Array
@@ -35,7 +38,7 @@ export interface ToolFile {
 export interface ToolResult {
   content: ToolItem[]
   isError?: boolean
-  /** Ids of the changed layers, for the page alone. */
+  /** Ids of the layers that the call changed. Only the editor page uses them. */
   touched?: readonly string[]
   files?: readonly ToolFile[]
 }
@@ -52,13 +55,13 @@ export function textResult(value: unknown, isError = false): ToolResult {
 export const errorResult = (error: unknown): ToolResult =>
   textResult(error instanceof Error ? error.message : String(error), true)
 
-/** What an answer says in words. */
+/** Returns the text of a tool's result, without images. */
 export const resultText = ({ content }: ToolResult): string =>
   content.flatMap((item) => (item.type === 'text' ? [item.text] : [])).join('\n')
 
 const LONG_MS = 30 * 60_000
 const TOOL_MS = 120_000
 
-/** How long a page may take for a tool, in ms. */
+/** Returns how long a page may take to run a tool, in ms. */
 export const toolTimeLimit = (tool: { takesLong?: true } | undefined): number =>
   tool?.takesLong ? LONG_MS : TOOL_MS

@@ -1,4 +1,4 @@
-/** By these a team member's tools are limited; each tool names its own. */
+/** Groups of tools. A team member can be limited to some of them. Each tool belongs to one group. */
 export const TOOL_GROUPS = [
   { id: 'layers', label: 'Layers and pictures' },
   { id: 'styles', label: 'Variables and styles' },

@@ -1,8 +1,8 @@
 import type { TurnAttachment } from './files.ts'
 
-/** One answer of an agent in a chat, as the page asks for it. */
+/** A page's request for an agent's response in a chat. */
 export interface AgentTurnRequest {
-  /** 1 to 80 letters, digits, "-" and "_". */
+  /** Consists of 1 to 80 letters, digits, "-" and "_". */
   chatId: string
   providerId: string
   model?: string
@@ -16,28 +16,31 @@ export interface AgentTurnRequest {
   }
   attachments: Omit<TurnAttachment, 'mime'>[]
   skills: { name: string; description: string }[]
-  /** That the person ran. */
+  /** The skill that the user ran with this message. */
   skill?: { name: string; instructions: string }
-  /** The agent's own name of the conversation to go on with. */
+  /** The agent's own id of a conversation that it should continue. */
   resume?: string
   role?: 'manager' | 'worker'
-  /** Stand unchanged before the conversation, for agents that remember nothing. */
+  /** Instructions that precede every request, for agents that don't remember the conversation. */
   instructions?: string
   managerTools?: readonly GivenTool[]
-  /** Of the owner's team. */
+  /** The team member who should respond. */
   member?: object
   connectors: string[]
 }
 
-/** A tool that isn't in the list of tools, as a page or another program describes it. */
+/** A tool that isn't built in, as described by a page or another program. */
 export interface GivenTool {
   name: string
   title?: string
   description: string
   inputSchema: object
-  /** It changes nothing anywhere and leaves no file: programs run it without asking their owner. */
+  /**
+   * Whether the tool neither changes anything nor creates files. Agent programs may then run it without asking the
+   * user.
+   */
   onlyReads?: true
-  /** It waits for the owner or works for long, and may take half an hour. */
+  /** Whether the tool may take up to half an hour, because it waits for the user or works for long. */
   takesLong?: true
 }
 
@@ -46,19 +49,19 @@ export interface TokenUsage {
   output: number
 }
 
-/** How much of a plan's allowance is used. */
+/** How much of one of a plan's limits is used. */
 export interface UsageWindow {
   label: string
-  /** 0 to 100. */
+  /** Used share in percent, from 0 to 100. */
   usedPct: number
-  /** In ms. */
+  /** When the limit starts again, in ms since 1970. */
   resetsAt?: number
   resetText?: string
   group?: string
 }
 
 export type AgentEvent =
-  /** Shown until the answer's first word. `model`: the one of a server that answers. */
+  /** A status text, shown until the response's first words arrive. `model` is the model that a server uses. */
   | { type: 'status'; text: string; model?: string }
   | { type: 'text'; delta: string }
   | {
@@ -73,7 +76,7 @@ export type AgentEvent =
   | { type: 'limits'; windows: UsageWindow[] }
   | { type: 'usage'; usage: TokenUsage }
   | { type: 'error'; message: string }
-  /** The last one, once. */
+  /** The last event of a response. It is sent exactly once. */
   | { type: 'done'; stopped?: boolean }
 
 export interface TurnEvent {

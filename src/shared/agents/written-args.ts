@@ -6,8 +6,8 @@ const isHolder = (schema: { type?: unknown } | undefined) =>
   schema?.type === 'array' || schema?.type === 'object'
 
 /**
- * Models write a list or an object as text now and then. Whoever asks the owner about a call reads it by this, too: what
- * is asked is what is done.
+ * Parses arguments that a model wrote as JSON text instead of a list or an object. This happens before the user is
+ * asked for permission, so that the question shows what the tool will really do.
  */
 export function readWritten(name: string, args: Args): Args {
   const { properties = {} } = TOOL_BY_NAME.get(name)?.inputSchema ?? {}
@@ -21,7 +21,7 @@ export function readWritten(name: string, args: Args): Args {
       ...Object.fromEntries(written.map(([key, value]) => [key, JSON.parse(value as string)])),
     }
   } catch {
-    // the tool says what it wants
+    // the tool reports what is wrong with its arguments
     return args
   }
 }

@@ -1,4 +1,7 @@
-/** What AI is asked to do: the names under which routes are chosen, credits counted and runs recorded. */
+/**
+ * Names of the AI features. Settings use them to choose a provider for each, and they are recorded with each use and
+ * its cost in credits.
+ */
 export const AI_ACTION_LIST = [
   'rename-layers',
   'rewrite',
@@ -21,10 +24,11 @@ export const AI_ACTION_LIST = [
 ] as const
 export type AiAction = (typeof AI_ACTION_LIST)[number]
 
-/** Whatever the cost of a run depends on. */
+/** Measures that determine how many credits a run costs. */
 export interface AiMeasures {
-  /** Tokens. */
+  /** Number of tokens in the prompt. */
   input?: number
+  /** Number of tokens in the response. */
   output?: number
   megapixels?: number
   colors?: number
@@ -34,7 +38,9 @@ export interface AiMeasures {
 const FREE: readonly string[] = ['rename-layers', 'visual-search', 'search']
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
-/** Answers the same wherever it is asked: a run costs what was said before it began. */
+/**
+ * Returns how many credits a run costs. All processes use this function, so the user pays exactly the announced price.
+ */
 export function creditsFor(action: string, measures: AiMeasures = {}): number {
   const { input = 0, output = 0, colors = 2, model = '' } = measures
   const megapixels = Math.ceil(Math.max(0, measures.megapixels ?? 0))
@@ -60,11 +66,11 @@ export function creditsFor(action: string, measures: AiMeasures = {}): number {
   }
 }
 
-/** Whether it can be refused for want of credits. */
+/** Whether an action costs credits, so that it can be refused when they are used up. */
 export const isPriced = (action: string): boolean =>
   creditsFor(action, { input: 1, output: 1, megapixels: 1, colors: 2 }) > 0
 
-/** One run as it is kept. */
+/** Record of a single AI run. */
 export interface AiUsageEntry {
   action: AiAction
   providerId: string
@@ -75,18 +81,18 @@ export interface AiUsageEntry {
   credits: number
   fileKey?: string | null
   orgId?: string | null
-  /** On this computer. */
+  /** Whether a model on this device was used. */
   local: boolean
   ok: boolean
 }
 
 export interface AiBalance {
-  /** "2027-01". */
+  /** The month, such as "2027-01". */
   month: string
   used: number
   allowance: number
   remaining: number
-  /** ms since 1970. */
+  /** When the credits are renewed, in ms since 1970. */
   resetsAt: number
   byAction: Partial<Record<AiAction, number>>
 }

@@ -1,6 +1,9 @@
 import type { ProviderInfo } from '../agents/providers.ts'
 
-/** Who answers when nobody chose; after them any server that has a model. */
+/**
+ * Providers in the order in which they are tried if the user hasn't chosen one. After these, any server that has a
+ * model is used.
+ */
 const AI_TEXT_DEFAULT_ORDER = [
   'claude-code',
   'codex',
@@ -10,15 +13,20 @@ const AI_TEXT_DEFAULT_ORDER = [
   'lmstudio',
 ] as const
 
-/** What a provider takes by itself. Models that only index texts say so in their names, and can't answer. */
+/**
+ * Returns the first model that can generate text. Models for search indexes can't; they have "embed" in their names.
+ */
 export const firstModel = (models: readonly string[]): string | undefined =>
   models.find((name) => !/embed/i.test(name))
 
-/** Whether somebody answers who wasn't told a model. */
+/** Whether the provider can respond without a chosen model. */
 export const answersAlone = ({ models }: { models: readonly string[] }): boolean =>
   models.length === 0 || firstModel(models) !== undefined
 
-/** The first wanted model that a provider can run: programs take any by its name, servers only what they have. */
+/**
+ * Returns the first wanted model that a provider can run. Agent programs accept any name, servers only the models that
+ * they list.
+ */
 export function modelFor(
   { kind, models }: Pick<ProviderInfo, 'kind' | 'models'>,
   wanted: readonly (string | undefined)[],
@@ -28,7 +36,7 @@ export function modelFor(
   return wanted.find(fits) ?? firstModel(models)
 }
 
-/** Null when nobody is there. */
+/** Returns the provider to use if the user hasn't chosen one, or null if none is available. */
 export function firstProvider<P extends { id: string; available: boolean; models: readonly string[] }>(
   providers: readonly P[],
 ): P | null {

@@ -9,30 +9,35 @@ import { type AiRoute, type AiSettingsView, IMAGE_KEY_PROVIDERS } from './settin
 const given = <T>(about: string) => optional(as<T>(anything(about)))
 const model = { id: text('of a model') }
 
-/** What pages ask of the main process about AI. */
+/** Calls from pages to the main process about AI. */
 export const aiCalls = group('ai', ['editor', 'home'], {
   settings: { answers: type<AiSettingsView>() },
-  /** Whichever page changed them. */
+  /** Sends the new settings after every change, whichever page made it. */
   onSettings: { tells: type<AiSettingsView>() },
-  /** `patch`: what changes of the settings. */
+  /** Changes the settings given in `patch` and keeps the others. */
   setSettings: { takes: { patch: anything() }, answers: type<AiSettingsView>() },
-  /** Without a key the one that is kept is forgotten. */
+  /** Stores a provider's API key. Without `key`, the stored one is deleted. */
   setImageKey: {
     takes: { provider: oneOf(...IMAGE_KEY_PROVIDERS), key: optional(text()) },
     answers: type<AiSettingsView>(),
   },
 
-  // models on this computer
+  // models that run on this device
   models: { answers: type<{ info: AiModelInfo[]; state: AiModelState[] }>() },
-  /** Answers when the download has ended, however it did; one that runs already is joined. */
+  /**
+   * Downloads a model and returns when the download has succeeded, failed or stopped. If it is already being
+   * downloaded, waits for that.
+   */
   modelDownload: { takes: model, answers: type<AiModelState>() },
-  /** What has come is kept, and the next download goes on from there. */
+  /** Stops a download. The received part is kept, and the next download continues from there. */
   modelStop: { takes: model },
   modelRemove: { takes: model },
   onModelState: { tells: type<AiModelState>() },
 
-  // one question to a model
-  /** An `AiRunRequest`. Answers when the run has begun; the rest comes as events. */
+  // runs: one prompt to a model, and its response
+  /**
+   * Starts a run with the arguments of an `AiRunRequest`. Returns when it has started; the results arrive as events.
+   */
   run: {
     takes: {
       runId: text('at most 100 characters'),
@@ -48,12 +53,12 @@ export const aiCalls = group('ai', ['editor', 'home'], {
     from: ['editor'],
   },
 
-  // pictures that a provider makes
+  // images that a provider generates
   imageRoutes: { answers: type<ImageRouteEntry[]>() },
-  /** Answers when the run of an `ImageRequest` has begun; the rest comes as events. */
+  /** Starts generating an image. Returns when the run has started; the results arrive as events. */
   image: { takes: { request: anything('an ImageRequest') } },
   cancel: { takes: { runId: text() } },
-  /** Of both kinds of runs; each page knows its own by their ids. */
+  /** Sends the events of all text and image runs. Each page recognises its own by the run's id. */
   onEvent: { tells: type<{ runId: string; event: AiEvent | ImageEvent }>() },
 })
 export type AiCalls = CallsOf<typeof aiCalls>

@@ -16,7 +16,7 @@ test.each([
   expect(classify(message, 'bad-output')).toMatchObject({ code, message: message || 'The provider failed.' })
 })
 
-test('the innermost message of an error that was quoted several times', () => {
+test('returns the innermost message of a nested error', () => {
   const inner = JSON.stringify({ error: { code: 4003, message: 'Your credits have run out' } })
   const outer = JSON.stringify({ error: { message: inner } })
   expect(innerApiError(`[cli] ${JSON.stringify(outer)}`)).toEqual({
@@ -26,7 +26,7 @@ test('the innermost message of an error that was quoted several times', () => {
   expect(readableError('  plain words ')).toBe('plain words')
 })
 
-test('only some errors speak for themselves', () => {
+test('only some errors show their own message', () => {
   expect(aiMessage('over-limit', 'own')).toBe('own')
   expect(aiMessage('network', 'own')).toContain('Check your connection')
   expect(aiMessage('nonsense')).toBeUndefined()

@@ -1,4 +1,4 @@
-/** How AI runs fail, and what people read then. */
+/** Error codes of AI runs and the messages that users see for them. */
 
 export type AiErrorCode =
   | 'disabled'
@@ -14,13 +14,13 @@ export type AiErrorCode =
   | 'network'
   | 'refused'
   | 'too-large'
-  // the editor's own
+  // errors that occur in the editor
   | 'nothing-selected'
   | 'missing-fonts'
   | 'busy'
   | 'apply'
 
-/** The main process's, as it reaches pages in events. */
+/** An error of an AI run in the main process. Pages receive its code and message in an event. */
 export class AiError extends Error {
   constructor(
     readonly code: AiErrorCode,
@@ -30,7 +30,7 @@ export class AiError extends Error {
   }
 }
 
-/** The same in a page. */
+/** An error of an AI run in a page. */
 export class AiRunError extends AiError {}
 
 export const cancelled = () => new AiRunError('cancelled', 'Cancelled.')
@@ -47,13 +47,13 @@ const KINDS: readonly (readonly [AiErrorCode, RegExp])[] = [
   ['too-large', /context.?length|too long|too large|maximum context/i],
 ]
 
-/** What a provider's error text means. */
+/** Finds the error code for a provider's error message. */
 export function classify(message: string, fallback: AiErrorCode = 'network'): AiError {
   const text = message || 'The provider failed.'
   return new AiError(KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? fallback, text)
 }
 
-/** English keys: whoever shows them translates them. */
+/** Messages for users, by error code. They are in English, and whoever shows them translates them. */
 export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
   'no-provider': 'Connect an AI provider in Settings › AI to use AI features.',
   'signed-out': "You're signed out of your AI provider. Sign in and try again.",
@@ -74,11 +74,13 @@ export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
   apply: "The changes couldn't be applied.",
 }
 
-/** The own message tells more where it names the month's allowance. */
+/**
+ * Returns the message to show for an error. The error's own message is used if it says more, such as the monthly limit.
+ */
 export const aiMessage = (code: string, own?: string): string | undefined =>
   own && (code === 'over-limit' || code === 'nothing-selected') ? own : AI_MESSAGES[code as AiErrorCode]
 
-/** An error may have been written as JSON several times over, on its way through a program's log. */
+/** Removes the escapes of an error that was encoded as JSON several times before it reached a program's log. */
 function unescapeNested(raw: string): string {
   let text = raw
   for (let round = 0; round < 6; round++) {
@@ -89,7 +91,7 @@ function unescapeNested(raw: string): string {
   return text
 }
 
-/** What a provider itself said, out of the layers around it. */
+/** Returns the provider's own message from an error that contains it, or null if there is none. */
 export function innerApiError(raw: string): { message: string; code?: number } | null {
   const text = unescapeNested(raw)
   const message = [...text.matchAll(/"message"\s*:\s*"([^"]*)"/g)]

@@ -1,4 +1,4 @@
-/** Pictures that providers make and change: what pages ask of the main process. */
+/** Requests for generating and editing images, which pages send to the main process, and the events that return. */
 import type { AiRoute, AiSettings } from './settings.ts'
 
 export const IMAGE_ACTIONS = ['make-image', 'edit-image', 'expand-image', 'erase-object'] as const
@@ -24,14 +24,14 @@ export interface Size {
 }
 
 export interface ImageRequest {
-  /** Unique among the page's runs: letters, digits, "_", ":", "." and "-". */
+  /** Unique among the page's runs. Consists of letters, digits, "_", ":", "." and "-". */
   runId: string
   action: ImageAction
   route?: AiRoute
   prompt?: string
-  /** PNGs as base64. */
+  /** The image to edit, as a PNG in base64. */
   image?: string
-  /** Clear where the picture is to change. */
+  /** A PNG that is transparent where the image should change. */
   mask?: string
   reference?: string
   references?: { data: string; role: string }[]
@@ -45,17 +45,18 @@ export const MAX_REFERENCES = 8
 export interface ImageRouteEntry {
   providerId: string
   label: string
-  /** Empty where the provider chooses. */
+  /** Empty if the provider chooses the model itself. */
   models: { id: string; label: string; detail?: string }[]
   available: boolean
-  /** Why not; for people. */
+  /** Why the provider isn't available, as a text for users. */
   reason?: string
   references: boolean
 }
 
 export interface AiRunUsage {
-  /** Tokens. */
+  /** Number of tokens in the prompt. */
   input: number
+  /** Number of tokens in the response. */
   output: number
   images?: number
   credits: number
@@ -64,7 +65,7 @@ export interface AiRunUsage {
 }
 
 export interface MadeImage extends Size {
-  /** As base64. */
+  /** The image file as base64. */
   data: string
   mime: string
 }
@@ -74,7 +75,7 @@ export type ImageEvent =
   | ({ type: 'image' } & MadeImage)
   | { type: 'usage'; usage: AiRunUsage }
   | { type: 'error'; code: string; message: string }
-  /** Always the last. */
+  /** Always the last event of a run. */
   | { type: 'done'; cancelled?: true }
 
 export const ratioOf = (ratio: AspectRatio): number => {
@@ -82,7 +83,10 @@ export const ratioOf = (ratio: AspectRatio): number => {
   return width / height
 }
 
-/** The nearest to a size, as the eye measures proportions. */
+/**
+ * Returns the aspect ratio closest to that of a size. The logarithm makes deviations in width and height count the
+ * same.
+ */
 export function aspectOf(
   size: Size | undefined,
   among: readonly AspectRatio[] = ASPECT_RATIOS,
@@ -92,12 +96,15 @@ export function aspectOf(
   return among.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
 }
 
-/** Nobody chose: Antigravity. */
+/**
+ * Returns the provider for an image request: that of the request, of the action, of the general settings, or else the
+ * default.
+ */
 export const imageRoute = (
   settings: Pick<AiSettings, 'actions' | 'image'>,
   { action, route }: Pick<ImageRequest, 'action' | 'route'>,
 ): AiRoute => route ?? settings.actions[action] ?? settings.image ?? { providerId: 'antigravity' }
 
-/** The proportions in which a provider answers. */
+/** Returns the aspect ratios in which a provider can generate images. */
 export const answeredRatios = (providerId: string): readonly AspectRatio[] =>
   providerId === 'openai-images' ? ['1:1', '2:3', '3:2'] : ASPECT_RATIOS

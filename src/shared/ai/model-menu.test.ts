@@ -25,7 +25,7 @@ const agy = {
   modelLabels: { 'gemini-3-pro-high': 'Gemini 3 Pro (High)' },
 }
 
-test('efforts are in their order, and the provider’s first one counts', () => {
+test('sorts efforts and selects the provider’s first one', () => {
   const [first] = modelOptions(claude, { 'claude-code': { default: 'claude-opus-4-1' } })
   expect([first!.label, first!.efforts.map(({ id }) => id)]).toEqual([
     'Opus 4.1',
@@ -39,7 +39,7 @@ test('efforts are in their order, and the provider’s first one counts', () => 
   expect(pickModel(claude, 'new')).toEqual({ model: 'new' })
 })
 
-test('a model with its effort in its name is one of a family', () => {
+test('groups models whose names differ only in the effort', () => {
   expect(modelOptions(agy).map(({ key, label, efforts }) => [key, label, efforts.length])).toEqual([
     ['gemini-3-flash', '3 Flash', 2],
     ['gemini-3-pro', '3 Pro', 1],
@@ -50,7 +50,7 @@ test('a model with its effort in its name is one of a family', () => {
   expect(pickModel(agy, 'gemini-3-flash', 'low').model).toBe('gemini-3-flash-low')
 })
 
-test('a provider without models offers its own choice, a server its models’ exact names', () => {
+test('shows a provider without models as one option, and a server’s models by their exact names', () => {
   const server = { id: 'ollama', kind: 'openai-compatible', label: 'Ollama', models: [] as string[] }
   expect(modelOptions(server)).toEqual([{ key: '', label: 'Ollama', efforts: [], inSlug: false }])
   expect(modelOptions({ ...server, models: ['llama3'] })[0]!.label).toBe('llama3')

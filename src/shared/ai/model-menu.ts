@@ -2,26 +2,29 @@ import type { ProviderInfo } from '../agents/providers.ts'
 import { t } from '../i18n/index.ts'
 import { firstModel } from './automatic.ts'
 
-/** How a provider's raw list of models is offered to people, and what their choice stores. */
+/** Converts a provider's list of models to menu options, and the user's choice back to what is stored. */
 
 export interface EffortOption {
   id: string
   label: string
-  /** That is stored with it. */
+  /** The model that is stored if the user chooses this effort. */
   model: string
 }
 
 export interface ModelOption {
-  /** The model that is stored, or its family's name. */
+  /** Name of the stored model. For models that differ only in their effort, the part that they have in common. */
   key: string
   label: string
   efforts: EffortOption[]
-  /** Whether each effort is a model of its own. */
+  /** Whether the provider has a separate model for each effort. */
   inSlug: boolean
 }
 
 type Provider = Pick<ProviderInfo, 'id' | 'kind' | 'label' | 'models' | 'modelLabels' | 'efforts'>
-/** Of each provider, the real names behind its models', as answers told them; "default" is the provider's own choice. */
+/**
+ * For each provider, the actual names of its models as reported in responses. "default" is the model that the provider
+ * chooses itself.
+ */
 export type ResolvedNames = Readonly<Record<string, Readonly<Record<string, string>>>>
 
 const VENDOR = /^(?:anthropic|claude|google|gemini|openai)(?:[\s/-]+|$)/i
@@ -44,7 +47,7 @@ export const effortLabel = (effort: string): string => t(own(EFFORT_LABEL, effor
 const rank = (id: string) => (RANK.includes(id) ? RANK.indexOf(id) : RANK.length)
 const byEffort = (a: { id: string }, b: { id: string }) => rank(a.id) - rank(b.id)
 
-/** "claude-opus-4-1-20260101" is "Opus 4.1". */
+/** Shortens a model's name for menus: "claude-opus-4-1-20260101" becomes "Opus 4.1". */
 export function shortModelName(name: string): string {
   const trimmed = name.trim()
   if (/\s/.test(trimmed) || /^[A-Z]/.test(trimmed)) return trimmed.replace(VENDOR, '') || trimmed
@@ -62,7 +65,7 @@ export function shortModelName(name: string): string {
   return words.join(' ') || trimmed
 }
 
-/** Some programs write the effort into the model's name. */
+/** Separates the effort from a model's name if it ends with one, such as "-high". */
 function splitSlug(model: string, label?: string): { key: string; name: string; effort?: string } {
   const [, key, effort] = /^(.+)-(low|medium|high)$/.exec(model) ?? []
   if (!key) return { key: model, name: label ?? model }
@@ -77,7 +80,7 @@ export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): 
   const { efforts = [] } = provider
   const models = modelsOf(provider)
   const labels = models.map((model) => labelOf(provider, model, resolved))
-  // an agent's default is one of its others: two of one name would say nothing
+  // an agent's default model is also in its list; if both got the same label, users couldn't tell them apart
   const isAmbiguous = (label: string) => labels.indexOf(label) !== labels.lastIndexOf(label)
   return models.map((model, i) => ({
     key: model,
@@ -118,7 +121,7 @@ function labelOf(provider: Provider, model: string, resolved: ResolvedNames = {}
 const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOption) =>
   efforts.find(({ id }) => id === listed[0])
 
-/** What stands for a stored choice; either may be missing when the provider offers nothing. */
+/** Returns the menu options for a stored choice. Either is missing if the provider has no matching one. */
 export function currentOf(
   provider: Provider,
   model?: string,
@@ -142,7 +145,7 @@ export function currentOf(
   return { option, effort: efforts.find((each) => each.model === provider.models[0]) ?? efforts[0] }
 }
 
-/** What to store when somebody picks an option. */
+/** Returns the model and effort to store when the user picks an option. */
 export function pickModel(
   provider: Provider,
   key: string,

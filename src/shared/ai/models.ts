@@ -1,29 +1,33 @@
-/** Models that run on this computer: their catalogue, and where pages read their files. */
+/** Models that run on this device: the catalogue of models, and the URLs from which pages load their files. */
 
 export interface AiModelFile {
-  /** In the model's repository, and below its own folder here. */
+  /** Path in the model's repository, and below the model's folder on this device. */
   path: string
   /** In bytes. */
   size: number
-  /** Of the bytes, 64 hexadecimal digits. Without one the model can't be had: nothing unchecked is loaded. */
+  /**
+   * Checksum of the file, as 64 hexadecimal digits. Without one, the model can't be downloaded, because unverified
+   * files are never loaded.
+   */
   sha256?: string
 }
 
 export interface AiModel {
   id: string
   label: string
-  /** The tools it serves; an English key. */
+  /** The features that use the model. An English text that can be translated. */
   use: string
-  /** Of the weights, as SPDX writes it. */
+  /** SPDX identifier of the licence for the model's weights. */
   license: string
-  /** "owner/name" in the public repository of models, and the state of it that is pinned. */
+  /** Name of the model's repository on the hub, as "owner/name". */
   repo: string
+  /** Commit of the repository from which the files are downloaded. */
   revision: string
   files: readonly AiModelFile[]
 }
 
 export interface AiModelInfo extends AiModel {
-  /** Of all its files. */
+  /** Total size of the model's files, in bytes. */
   bytes: number
 }
 
@@ -31,13 +35,13 @@ export interface AiModelState {
   id: string
   state: 'absent' | 'downloading' | 'ready' | 'error'
   bytes: number
-  /** While it downloads. */
+  /** Bytes received so far. Only set during a download. */
   received?: number
-  /** A sentence for the user. */
+  /** Error message for the user. */
   error?: string
 }
 
-/** Models, and the address of the repository that has their files. */
+/** A list of models, and the URL of the hub that has their repositories. */
 export interface AiCatalogue {
   hub: string
   models: readonly AiModel[]
@@ -46,16 +50,19 @@ export interface AiCatalogue {
 export const modelBytes = ({ files }: Pick<AiModel, 'files'>) =>
   files.reduce((sum, { size }) => sum + size, 0)
 
-/** Whether its files can be checked. Without that it can't be had. */
+/** Whether all files of a model have checksums. Otherwise it can't be downloaded. */
 export const isPinned = ({ files }: Pick<AiModel, 'files'>): boolean => files.every(({ sha256 }) => sha256)
 
-/** Where a page finds a file of a downloaded model: an address of its own host. */
+/** Returns the URL at which pages load a file of a downloaded model. It is relative to the page's own host. */
 export const modelAddress = (id: string, path: string) =>
   `/_model/${encodeURIComponent(id)}/${path.split('/').map(encodeURIComponent).join('/')}`
 
 export const AI_HUB = 'https://huggingface.co'
 
-/** Settings and their tokenizers are small; the graph, which the workers run, ends in ".onnx". */
+/**
+ * The models that users can download. Files that end in ".onnx" contain the neural networks, which workers run; all
+ * others are small settings.
+ */
 export const AI_MODELS: readonly AiModel[] = [
   {
     id: 'isnet',
@@ -83,13 +90,13 @@ export const AI_MODELS: readonly AiModel[] = [
     ],
   },
   {
-    // in full precision: the half-precision graph fails at its first run without a graphics card
+    // full precision, because the half-precision version fails on devices without a graphics card
     id: 'swin2sr-x4',
     label: 'Swin2SR x4',
     use: 'Boost resolution',
     license: 'Apache-2.0',
     repo: '',
-    // nobody has entered its pins yet, so it can't be had
+    // without a revision and checksums, the model can't be downloaded yet
     revision: '',
     files: [
       { path: 'config.json', size: 830 },

@@ -3,28 +3,28 @@ import type { AiErrorCode } from './errors.ts'
 import type { AiRunUsage } from './images.ts'
 import type { AiRoute } from './settings.ts'
 
-/** One question to a model, with the answer that comes back. */
+/** A single prompt to a model, without a conversation. */
 export interface AiRunRequest {
-  /** Unique; at most 100 characters. */
+  /** Unique id of at most 100 characters. */
   runId: string
   action: AiAction
   route?: AiRoute
   system: string
   prompt: string
-  /** `data` is base64. */
+  /** Images for the model, with `data` as base64. */
   images?: { name?: string; data: string }[]
-  /** JSON Schema of the answer. */
+  /** JSON schema that the response must match. */
   schema?: object
   maxOutputTokens?: number
   timeoutMs?: number
 }
 
 export type AiEvent =
-  /** A new attempt: the streamed text starts over. */
+  /** A new attempt has started. Text received before in `delta` events is no longer valid. */
   | { type: 'status'; text: string }
   | { type: 'delta'; text: string }
   | { type: 'usage'; usage: AiRunUsage }
   | { type: 'result'; text: string; json?: unknown }
   | { type: 'error'; code: AiErrorCode; message: string }
-  /** The last one, once. */
+  /** The last event of a run. It is sent exactly once. */
   | { type: 'done'; cancelled?: boolean }

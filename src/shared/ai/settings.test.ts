@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { cleanRoute, cleanSettings, DEFAULT_AI_SETTINGS } from './settings.ts'
 
-test('each wrong value keeps what was there', () => {
+test('keeps the previous setting for each invalid value', () => {
   const base = { ...DEFAULT_AI_SETTINGS, text: { providerId: 'ollama' }, monthlyCredits: 500 }
   expect(cleanSettings({ monthlyCredits: '700', enabled: 'no', actions: 3 }, base)).toMatchObject({
     monthlyCredits: 500,

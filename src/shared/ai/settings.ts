@@ -1,6 +1,9 @@
 import { AI_ACTION_LIST, type AiAction } from './actions.ts'
 
-/** Credits that may be used in a month, the smallest of what the user and his organisations say; null for any number. */
+/**
+ * Returns how many credits may be used in a month: the lower of the user's and the organisation's limit. Null means
+ * that there is no limit.
+ */
 export function allowanceOf(
   { stopAtLimit, monthlyCredits }: Pick<AiSettings, 'stopAtLimit' | 'monthlyCredits'>,
   { limit }: { limit: number | null },
@@ -9,7 +12,7 @@ export function allowanceOf(
   return Math.min(monthlyCredits, limit ?? monthlyCredits)
 }
 
-/** Which provider answers, with which of its models. */
+/** The provider that handles a request, with its model and effort. */
 export interface AiRoute {
   providerId: string
   model?: string
@@ -18,18 +21,18 @@ export interface AiRoute {
 
 export interface AiSettings {
   enabled: boolean
-  /** Null: chosen by itself. */
+  /** Provider for texts. Null means that one is chosen automatically. */
   text: AiRoute | null
   image: AiRoute | null
-  /** For single actions; they go first. */
+  /** Providers for single features. They take precedence over `text` and `image`. */
   actions: Partial<Record<AiAction, AiRoute>>
   monthlyCredits: number
-  /** Refuse what costs something once the month's credits are used up. */
+  /** Whether to refuse paid features when the month's credits are used up. */
   stopAtLimit: boolean
   indexForSearch: boolean
 }
 
-/** As pages see them: of keys only whether there is one. */
+/** The settings for pages. Instead of the image providers' API keys, they only say which ones are stored. */
 export interface AiSettingsView extends AiSettings {
   imageKeys: Record<ImageKeyProvider, boolean>
 }
@@ -43,7 +46,7 @@ export const DEFAULT_AI_SETTINGS: AiSettingsView = {
   image: null,
   actions: {},
   monthlyCredits: 10_000,
-  // nobody is stopped by a limit that nobody set
+  // off by default, because the user hasn't chosen a limit
   stopAtLimit: false,
   indexForSearch: true,
   imageKeys: { openai: false, gemini: false },
@@ -62,7 +65,7 @@ export function cleanRoute(value: unknown): AiRoute | null {
   return { providerId, ...(isText(model, 300) && { model }), ...(isText(effort, 20) && { effort }) }
 }
 
-/** Whatever is missing or wrong is taken from `base`. */
+/** Returns valid settings, with everything that is missing or invalid taken from `base`. */
 export function cleanSettings(value: unknown, base: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
   const raw = record(value) ?? {}
   const flag = (name: 'enabled' | 'stopAtLimit' | 'indexForSearch') =>

@@ -10,7 +10,7 @@ test.each([
   expect(parseSkillFile(text)).toEqual({ name: 'a', description, instructions: 'Do it' }),
 )
 
-test('a skill reads back as it was written; one without a description is refused', () => {
+test('reads skill files as they were written, and rejects those without a description', () => {
   const skill = { name: 'a-1', description: 'Line\n"two"', instructions: '---\nx: 1\n---' }
   expect(parseSkillFile(skillFileText(skill))).toEqual(skill)
   expect(parseSkillFile('Use few colours', 'color-tips.md')).toEqual({
@@ -31,7 +31,7 @@ test.each([
   )
 })
 
-test('somebody’s own skill stands in a built-in one’s place', () => {
+test('a user’s skill replaces the built-in one with the same name', () => {
   const draft = { description: 'd', instructions: 'i' }
   const own = { ...draft, id: 'x', name: 'b', enabled: true, createdAt: 1, updatedAt: 1 }
   const shown = withDefaults(

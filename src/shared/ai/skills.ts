@@ -1,6 +1,9 @@
 import { t } from '../i18n/index.ts'
 
-/** Instructions with a name, which agents fetch when they fit a task, and people run by "/name". */
+/**
+ * A skill: instructions for a certain kind of work. Agents load it when it fits their task, and users run it by writing
+ * "/name".
+ */
 export interface SkillDraft {
   name: string
   description: string
@@ -10,10 +13,10 @@ export interface SkillDraft {
 export interface SkillRecord extends SkillDraft {
   id: string
   enabled: boolean
-  /** ms since 1970; 0 where nobody knows. */
+  /** In ms since 1970. 0 for built-in skills. */
   createdAt: number
   updatedAt: number
-  /** A built-in one, or somebody's own in its place. */
+  /** `default` for a built-in skill, `override` for a user's skill that replaces one. */
   origin?: 'default' | 'override'
 }
 
@@ -23,7 +26,7 @@ export const SKILL_LIMITS = { name: 64, description: 1024, instructions: 65_536 
 export const isSkillName = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= SKILL_LIMITS.name && SKILL_NAME_RE.test(value)
 
-/** The first thing that keeps it from being a skill, for people to read. */
+/** Returns why a skill is invalid, as a message for the user. Returns null if it is valid. */
 export function skillProblem({ name, description, instructions }: SkillDraft): string | null {
   if (!name) return t('Add a name.')
   if (!isSkillName(name)) return t('Use lowercase letters, numbers and hyphens for the name (up to 64).')
@@ -35,7 +38,10 @@ export function skillProblem({ name, description, instructions }: SkillDraft): s
   return null
 }
 
-/** The same in every language: a Turkish computer makes no dotless letters of it. */
+/**
+ * Converts a text to a valid skill name. The result is the same in every language: on a Turkish system, too, "I"
+ * becomes "i".
+ */
 export const skillNameOf = (name: string): string =>
   SKILL_NAME_RE.test(name)
     ? name
@@ -46,7 +52,7 @@ export const skillNameOf = (name: string): string =>
         .replace(/[^a-z0-9]+/g, '-')
         .replace(/^-|-$/g, '')
 
-/** Reads a SKILL.md, from here or from elsewhere. */
+/** Parses a SKILL.md file, written by this application or by others. */
 export function parseSkillFile(text: string, fileName = ''): SkillDraft | { error: string } {
   const { fields, body } = frontMatter(text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n'))
   const draft = {
@@ -94,7 +100,9 @@ function scalar(value: string): string {
 export const skillFileText = ({ name, description, instructions }: SkillDraft): string =>
   `---\nname: ${name}\ndescription: ${JSON.stringify(description)}\n---\n\n${instructions.trim()}\n`
 
-/** The skill that a message runs, and the message without that. */
+/**
+ * Finds the skill that a message runs by "/name". Returns it with the rest of the message, or null if there is none.
+ */
 export function invokedSkill<S extends { name: string; enabled: boolean }>(
   prompt: string,
   skills: readonly S[],
@@ -108,10 +116,13 @@ export function invokedSkill<S extends { name: string; enabled: boolean }>(
   return null
 }
 
-/** Never the id of one that somebody made: those hold no colon. */
+/** Returns the id of a built-in skill. Ids of users' skills contain no colon, so they can't be the same. */
 const defaultSkillId = (name: string): string => `default:${name}`
 
-/** What people and agents see: their own skills, and the built-in ones that they didn't replace. */
+/**
+ * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `off` contains the names of
+ * those that are turned off.
+ */
 export function withDefaults(
   own: readonly SkillRecord[],
   off: readonly string[],

@@ -1,4 +1,5 @@
-// What a review of a branch may become, on a computer as on the service.
+// State changes of a branch's review. The store and the cloud service share them, so that local and shared files behave
+// the same.
 import { t } from '../i18n/index.ts'
 import type { BranchReview, BranchReviewer, ReviewVerdict } from '../store/branches.ts'
 import { StoreError } from '../store/errors.ts'
@@ -10,7 +11,7 @@ export interface Person {
 
 type Review = BranchReview | null
 
-/** Who answers while signed out. */
+/** Id of a reviewer who isn't signed in. */
 const LOCAL = 'local'
 const invalid = (message: string) => new StoreError('invalid', message)
 const noReview = (review: Review) =>
@@ -20,7 +21,7 @@ const isVerdict = (value: unknown): value is ReviewVerdict =>
   value === 'approved' || value === 'changes-suggested'
 export const isOpen = (review: Review): review is BranchReview => review !== null && review.state !== 'closed'
 
-/** Asks for a review, or once more: what everybody said before counts no longer. */
+/** Requests a review, or requests it again. Earlier verdicts are discarded. */
 export function requested(
   review: Review,
   input: { reviewerIds?: unknown; description?: unknown } | undefined,
@@ -63,7 +64,7 @@ export function answered(
   return withReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
 }
 
-/** Takes back what this person said. */
+/** Withdraws the user's verdict. */
 export function withdrawn(review: Review, user: Person): BranchReview {
   if (!isOpen(review)) throw noReview(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
@@ -83,7 +84,7 @@ function withReviewer(review: BranchReview, reviewer: BranchReviewer): BranchRev
   return { ...review, reviewers, state: stateOf(reviewers) }
 }
 
-/** What was said last of all that still stands. */
+/** Returns the state of a review, which is the most recent verdict that wasn't withdrawn. */
 function stateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
   const answers = reviewers.filter(({ verdict }) => verdict !== 'pending')
   const last = answers.reduce<BranchReviewer | undefined>(

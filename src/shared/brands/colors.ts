@@ -4,7 +4,10 @@ import { contrastRatio } from '../design/contrast.ts'
 import { searchKey } from '../store/browse.ts'
 import type { Brand } from './records.ts'
 
-/** What every brand has in the brands library, so that any post can wear any of them. */
+/**
+ * Colours and fonts that every brand has in the shared brand library, so that a post can switch from one brand to
+ * another.
+ */
 
 export const COLOR_SLOTS = ['Primary', 'Secondary', 'Accent', 'Background', 'Text'] as const
 export const ON_PRIMARY = 'On primary'
@@ -14,7 +17,7 @@ const FALLBACK: Readonly<Record<string, string>> = {
   Text: '#111111',
 }
 
-/** Black or white, whichever stands out more. */
+/** Returns black or white, whichever has more contrast with the primary colour. */
 function onPrimary(hex: string): string {
   const color = hexToRgba(hex)
   if (!color) return '#FFFFFF'
@@ -22,7 +25,9 @@ function onPrimary(hex: string): string {
   return black! > white! ? '#000000' : '#FFFFFF'
 }
 
-/** Its colours by name: the slots, what stands on the primary one, and all others. */
+/**
+ * Returns a brand's colours by name: those that every brand has, the text colour on the primary one, and all others.
+ */
 export function brandColors({ colors }: Pick<Brand, 'colors'>): Map<string, string> {
   const left = colors
     .filter(({ hex }) => hexToRgba(hex))
@@ -52,8 +57,9 @@ export const brandFonts = ({ fonts }: Pick<Brand, 'fonts'>): { heading: string; 
 const LONGEST = 64
 
 /**
- * A brand as modes and variants are called after it. "," and "=" would end a variant's value, and modes hold no longer
- * names; the id keeps two long ones apart.
+ * Returns the name of a brand's variable mode and of its variants. It has no "," or "=", which separate variant values,
+ * and is shortened to the maximum length of a mode's name. Shortened names end with a part of the id, to keep them
+ * unique.
  */
 export function modeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
   const safe = variantWord(name)

@@ -4,7 +4,7 @@ import { hasPhoto, seriesCounts } from './search.ts'
 export type MissingField =
   'brand' | 'logo' | 'colors' | 'product' | 'packshot' | 'shape' | 'labels' | 'labels-confirmed'
 
-/** What posts of a brand still lack. People and agents read the same sentence. */
+/** Something that is missing before posts can be created for a brand. `message` is shown to users and agents. */
 export interface MissingItem {
   brandId: string | null
   productId: string | null
@@ -72,7 +72,7 @@ export const brandStats = ({ products, logos }: Brand) => ({
   labelsConfirmed: products.filter(({ labelsConfirmed }) => labelsConfirmed).length,
 })
 
-/** In a few words each, for cards. */
+/** Lists what a brand lacks, in a few words each, for its card. */
 export function brandGaps({ logos, colors, fonts, products }: Brand): string[] {
   const gaps: [boolean, string][] = [
     [!logos.some(({ role }) => role === 'logo'), 'No logo yet'],

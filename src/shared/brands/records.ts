@@ -1,14 +1,14 @@
 import { isObject } from '../json.ts'
 import type { BrandFormat } from '../social/formats.ts'
 
-/** What a person keeps of their brands, whatever file they design in. */
+/** Brands and their products. They belong to the user and are available in all files. */
 
-/** Ids become names of folders and of files. */
+/** Matches valid ids. They are also used as names of folders and files. */
 const BRAND_ID = /^[0-9A-Za-z_-]{1,64}$/
 export const isBrandId = (value: unknown): value is string =>
   typeof value === 'string' && BRAND_ID.test(value)
 
-/** Those of products first, then those of the brand itself. */
+/** Purposes of images: the first two are for products, the others for the brand itself. */
 export const ROLES = ['packshot', 'label', 'logo', 'style'] as const
 export type PictureRole = (typeof ROLES)[number]
 export const PICTURE_EXTENSION = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' } as const
@@ -17,12 +17,12 @@ export const isPictureType = (value: unknown): value is PictureType =>
   typeof value === 'string' && Object.hasOwn(PICTURE_EXTENSION, value)
 
 export const MAX_BRAND_IMAGE_BYTES = 20 * 1024 * 1024
-/** In one list: a brand's own, or a product's. */
+/** Maximum number of images of a brand, and of each product. */
 export const MAX_IMAGES = 24
 
 export interface BrandColor {
   name: string
-  /** "#", then 3, 6 or 8 digits. */
+  /** Colour as "#" and 3, 6 or 8 hexadecimal digits. */
   hex: string
 }
 export interface BrandImage {
@@ -36,7 +36,7 @@ export interface BrandImage {
 export interface ProductLabel {
   id: string
   text: string
-  /** "sharp" is written exactly in pictures; "soft" is small print, which is left illegible. */
+  /** "sharp" texts must be written exactly in generated images; "soft" ones are small print and stay illegible. */
   tier: 'sharp' | 'soft'
 }
 export interface Product {
@@ -74,7 +74,7 @@ export const defaultFormats = (): BrandFormat[] => [
   { id: 'square', name: 'Square post', width: 1080, height: 1080 },
 ]
 
-// ---------------------------------------------------------------- what was stored
+// ---------------------------------------------------------------- reading stored brands
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
@@ -113,7 +113,10 @@ const productsIn = (value: unknown, brandId: string): Product[] =>
     ]
   })
 
-/** People copy and sync these records: whatever doesn't fit isn't read. Null for what is no brand. */
+/**
+ * Reads a stored brand. Leaves out everything that is invalid, because users may have edited or copied the file.
+ * Returns null if it isn't a brand.
+ */
 export function brandIn(value: unknown, id: string): Brand | null {
   if (!isObject(value) || !text(value.name)) return null
   if (!Array.isArray(value.products) || !Array.isArray(value.logos)) return null

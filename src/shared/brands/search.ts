@@ -2,7 +2,7 @@ import { searchKey } from '../store/browse.ts'
 import { compareNames } from '../text-rules.ts'
 import type { Brand, Product } from './records.ts'
 
-/** How well a name answers a query; 0 for not at all. */
+/** Returns how well a name matches a query, from 0 for no match to 4 for an equal name. */
 export function nameScore(name: string, query: string): number {
   const [said, wanted] = [searchKey(name), searchKey(query)]
   if (!wanted) return 0
@@ -17,7 +17,7 @@ export function nameScore(name: string, query: string): number {
 export const byName = (a: { name: string }, b: { name: string }): number =>
   compareNames(searchKey(a.name), searchKey(b.name))
 
-/** Those that answer it, the best first. */
+/** Returns the items with a score above 0, the highest first. `ties` sorts items with the same score. */
 export function best<Item>(
   items: readonly Item[],
   score: (item: Item) => number,
@@ -40,7 +40,10 @@ export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =
       )
     : [...brands]
 
-/** In which two names of a series are the same. */
+/**
+ * Returns a normalised name of a product's series, to recognise the same series in different spellings. Null if it has
+ * none.
+ */
 export const seriesKey = ({ series }: Pick<Product, 'series'>): string | null =>
   searchKey(series ?? '')
     .trim()
@@ -68,7 +71,7 @@ export function seriesCounts(products: readonly Product[]): { series: SeriesCoun
 
 export interface ProductFilter {
   query: string
-  /** "none" for those without any; null for all. */
+  /** Only products of this series, or "none" for those without a series. Null for all products. */
   series: 'none' | SeriesCount | null
   labelsUnconfirmed: boolean
   noPhoto: boolean

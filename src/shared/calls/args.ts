@@ -15,43 +15,48 @@ import {
 import { LARGEST } from '../document/largest.ts'
 
 /**
- * What a command takes is one plain value: `{ main: text('a component'), x: optional(number()) }`. The types of its
- * handler, the check, the line in lists of commands and the JSON schema for those who aren't people come from it.
+ * Describes the arguments of a command or call, such as `{ main: text('a component'), x: optional(number()) }`. The
+ * handler's types, the check of the arguments, the documentation and the JSON schema are derived from it.
  */
 export type Shape = Readonly<Record<string, TSchema>>
 export type Given<S extends Shape> = Static<TObject<S>>
 
-// `about` says what the type doesn't: the unit, what an id names
+// `about` adds what the type doesn't say, such as a unit or what an id refers to
 export const text = (about?: string) => StringOf({ description: about })
-/** As large as a document holds. */
+/** A number within the range that documents can store. */
 export const number = (about?: string) =>
   NumberOf({ description: about, minimum: -LARGEST, maximum: LARGEST })
-/** Times are longer than anything on a page. */
+/** A time in microseconds. It may exceed the range of `number`. */
 export const microseconds = (about = 'microseconds') => NumberOf({ description: about })
 export const flag = (about?: string) => BooleanOf({ description: about })
 export const oneOf = <T extends string[]>(...names: T) => Enum<T>(names)
 export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { description: about })
-/** Values by names that people gave. The package's own Record is four times as large as all the rest. */
+/**
+ * An object with arbitrary keys and values of one type. TypeBox has its own `Record`, but that would make this code
+ * several times larger.
+ */
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
   Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
-/** One value of several members. */
+/** An object with the given members. */
 export const members = <S extends Shape>(shape: S, about?: string) =>
   ObjectOf(shape, { description: about, additionalProperties: false })
-/** A null says something here, as "none any more". */
+/** Also allows null, which has a meaning for the argument, such as removing a value. */
 export const orNull = <S extends TSchema>(of: S) =>
   Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
 export const bytes = () => Unsafe<Uint8Array>({ type: 'bytes' })
-/** The same check for a type that says more; whoever gets the value looks closer. */
+/** Gives a schema a more specific type. Only the schema is checked, so the handler has to check the rest. */
 export const as = <T>(schema: TSchema) => Unsafe<T>(schema)
 
-/** The layers a command works on, when not on the selection. Whoever runs commands reads them, and takes `ref` for one. */
+/**
+ * Ids of the layers that a command changes instead of the selected ones. Callers may also pass a single id as `ref`.
+ */
 export const refs = optional(list(text()))
 
 export const argumentsOf = (shape: Shape): TObject => ObjectOf(shape, { additionalProperties: false })
 
-/** The part of JSON schema that the functions above write. */
+/** The parts of JSON schema that the functions above create. */
 interface Rules {
   type?: string
   description?: string
@@ -65,7 +70,10 @@ interface Rules {
   maximum?: number
 }
 
-/** Without what is undefined or null: that is how some say that they give nothing. */
+/**
+ * Removes arguments that are undefined or null, because some callers pass these instead of leaving an argument out.
+ * Null is kept where it has a meaning.
+ */
 export function present(taken: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
   const { required = [], properties = {} } = taken as Rules
   const isSaid = (name: string) => required.includes(name) || properties[name]?.anyOf !== undefined
@@ -74,12 +82,12 @@ export function present(taken: TObject, args: Readonly<Record<string, unknown>>)
   )
 }
 
-/** What is wrong with arguments, for whoever gave them; null when they fit. */
+/** Returns what is wrong with the arguments, as a message for the caller. Returns null if they are valid. */
 export function misfit(taken: TObject, args: Readonly<Record<string, unknown>>): string | null {
   return wrong(taken as Rules, args)?.trimStart() ?? null
 }
 
-/** What follows the value's name in a sentence. */
+/** Returns what is wrong with a value, as the end of a sentence that starts with the value's name. */
 function wrong(rules: Rules, value: unknown): string | null {
   if (rules.anyOf) return value === null ? null : wrong(rules.anyOf[0]!, value)
   if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`
@@ -124,7 +132,7 @@ function wrongMember(rules: Rules, values: Readonly<Record<string, unknown>>): s
   return null
 }
 
-/** One line on what a command takes, for lists of commands. */
+/** Returns a line with the arguments of a command, for lists of commands. */
 export function described(taken: TObject): string {
   const { required = [], properties = {} } = taken as Rules
   const parts = Object.entries(properties).map(([name, rules]) => {

@@ -7,15 +7,20 @@ import { group, type } from './group.ts'
 type Cancelled = { cancelled: true }
 
 export interface ImportAnswer {
-  files: { fileKey: string; name: string /** images */; missing?: number }[]
+  files: {
+    fileKey: string
+    name: string
+    /** Number of images that are missing in the imported file. */
+    missing?: number
+  }[]
   failed: { path: string; error: string }[]
 }
 export interface SavedCopy extends Aged {
   path: string
-  /** Images left out. */
+  /** Number of images that are missing in the copy. */
   missing: number
   turned: Turned
-  /** Why the open file's last changes aren't in it. */
+  /** Why the copy lacks the most recent changes of the open file. Missing if it has them all. */
   unsaved?: string
 }
 export interface PreviewParts {
@@ -24,9 +29,9 @@ export interface PreviewParts {
   export: boolean
 }
 
-/** Files that come from the disk and go there, with the system's dialogs. */
+/** Calls that import files from the disk and save files to it. The main process shows the file dialogs. */
 export const fileCalls = group('files', ['editor', 'home'], {
-  /** Without paths main asks with a dialog; without a folder they go to Drafts. */
+  /** Imports files. Without `paths`, the user picks them in a dialog. Without `folderId`, they are added to Drafts. */
   import: {
     takes: { folderId: optional(text()), paths: optional(list(text())) },
     answers: type<ImportAnswer>(),
@@ -34,7 +39,7 @@ export const fileCalls = group('files', ['editor', 'home'], {
   saveLocalCopy: {
     takes: {
       fileKey: text(),
-      /** Also without the images that can't be had. */
+      /** Whether to save the copy even if some images can't be loaded. */
       partial: optional(flag()),
     },
     answers: type<SavedCopy | Cancelled>(),

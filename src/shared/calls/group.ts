@@ -1,11 +1,11 @@
 /**
- * A group of calls from pages to the main process is one table: who may, what each call takes, what it answers. The
- * page's members, main's check and the types of the functions that answer follow it.
+ * Types for tables of calls from pages to the main process. A table says who may make each call, what it takes and what
+ * it returns. The members of `window.quorix`, the check of the arguments and the handlers' types are derived from it.
  */
 import type { CallKind, CallNames, Role } from '../wire.ts'
 import type { Given, Shape } from './args.ts'
 
-/** A type that a table names for its readers; nothing of it is there at run time. */
+/** Carries a type in a table of calls. It has no content at run time. */
 export interface Typed<T> {
   readonly of?: () => T
 }
@@ -13,20 +13,20 @@ export const type = <T>(): Typed<T> => ({})
 
 export interface Call {
   readonly takes?: Shape
-  /** Without it the caller only learns that it is done, or why it isn't. */
+  /** Type of the result. Without it, the caller only learns whether the call succeeded. */
   readonly answers?: Typed<unknown>
-  /** Nobody waits for an answer, nor hears of a refusal. */
+  /** Whether the caller doesn't wait for a response and isn't notified of errors. */
   readonly note?: true
-  /** Where not the whole group's pages may. */
+  /** Kinds of pages that may make the call, if not all of the group's. */
   readonly from?: readonly Role[]
 }
-/** What main tells pages unasked. Its name begins with "on". */
+/** An event that the main process sends to pages. Its name begins with "on". */
 export interface Event {
   readonly tells: Typed<unknown>
   readonly from?: readonly Role[]
 }
 export interface Group {
-  /** Of the member of `window.quorix` that holds it. */
+  /** Name of the member of `window.quorix` that has the group's calls. */
   readonly name: string
   readonly from: readonly Role[]
   readonly calls: Readonly<Record<string, Call | Event>>
@@ -38,7 +38,7 @@ export const group = <N extends string, R extends Role, C extends Group['calls']
 ) => ({ name, from, calls })
 
 type TypeOf<T> = T extends Typed<infer Of> ? Of : never
-/** What a call's page gives and its function gets. */
+/** Type of a call's arguments. */
 export type TakenBy<C> = C extends { takes: infer S extends Shape } ? Given<S> : Record<string, never>
 export type AnswerOf<C> = C extends { answers: infer T } ? TypeOf<T> : void
 
@@ -53,14 +53,14 @@ type Member<C> = C extends { tells: infer T }
 
 type Allowed<C, R extends Role> = C extends { from: readonly (infer Of)[] } ? (R extends Of ? C : never) : C
 
-/** The group as a page of the role has it. */
+/** The calls of a group that a page with the role `R` can make. */
 export type CallsOf<G extends Group, R extends Role = G['from'][number]> = {
   [N in keyof G['calls'] as Allowed<G['calls'][N], R> extends never ? never : N]: Member<G['calls'][N]>
 }
 
 const kindOf = (call: Call | Event): CallKind => ('tells' in call ? 'event' : call.note ? 'note' : 'call')
 
-/** All that a page has to know of the groups: which members there are for its role. */
+/** Returns the names of all calls that a page with this role may make. Pages need to know nothing else about them. */
 export function namesFor(role: Role, groups: readonly Group[]): CallNames {
   const names: CallNames = {}
   for (const { name, from, calls } of groups) {

@@ -8,7 +8,7 @@ export interface OpenedTab {
 
 const opened = { answers: type<OpenedTab>() }
 
-/** Pages send people on, to other tabs of their window. */
+/** Calls with which pages open files and other tabs in their window. */
 export const navCalls = group('nav', ['editor', 'home'], {
   openFile: {
     takes: {
@@ -25,7 +25,7 @@ export const navCalls = group('nav', ['editor', 'home'], {
   newFile: {
     takes: {
       name: optional(text()),
-      /** Else it lies in Drafts. */
+      /** Folder for the new file. Default: Drafts. */
       folderId: optional(text()),
       editorType: optional(oneOf('buzz')),
     },
@@ -41,7 +41,7 @@ export const navCalls = group('nav', ['editor', 'home'], {
     },
     ...opened,
   },
-  /** With a file's key Home shows where it lies. */
+  /** Shows Home. With `revealFileKey`, it opens the folder that contains this file. */
   goHome: { from: ['editor'], note: true, takes: { revealFileKey: optional(text()) } },
   openDeveloper: { from: ['home'], note: true },
 })

@@ -19,16 +19,16 @@ export interface SnapshotTab {
 export interface SnapshotGroup {
   id: string
   number: number
-  /** Empty: "Group {number}". */
+  /** If empty, the group is shown as "Group {number}". */
   name: string
   color: GroupColor
 }
 
 export interface TabsSnapshot {
   windowId: string
-  /** Home first. */
+  /** All tabs of the window. Home is the first. */
   tabs: SnapshotTab[]
-  /** "home" for Home. */
+  /** Id of the tab that is shown, or "home". */
   activeTabId: string
   canReopen: boolean
   fullScreen: boolean
@@ -49,13 +49,13 @@ const strip = ['tabbar'] as const
 const tab = { tabId: text() }
 const at = { x: number(), y: number() }
 
-/** The tabs of the page's own window. */
+/** Calls about the tabs of the page's own window. */
 export const tabCalls = group('tabs', ['tabbar', 'home'], {
   get: { answers: type<TabsSnapshot>() },
   activate: { note: true, takes: tab },
   reopen: { note: true, from: ['home'] },
   close: { note: true, from: strip, takes: tab },
-  /** `index` counts Home as 0. */
+  /** Moves a tab to another position. Home has index 0. */
   move: { note: true, from: strip, takes: { ...tab, index: number() } },
   newTab: { note: true, from: strip },
   renameGroup: { note: true, from: strip, takes: { groupId: text(), name: text() } },
@@ -63,7 +63,7 @@ export const tabCalls = group('tabs', ['tabbar', 'home'], {
   groupMenu: { note: true, from: strip, takes: { groupId: text(), ...at } },
   contextMenu: { note: true, from: strip, takes: { ...tab, ...at } },
   mainMenu: { note: true, from: strip, takes: at },
-  /** No tab: the card goes. */
+  /** Shows a preview card for the tab under the pointer. Without `tabId`, hides the card. */
   hover: { note: true, from: strip, takes: { tabId: optional(text()), x: number(), keyboard: flag() } },
   onState: { tells: type<TabsSnapshot>() },
   onEditGroup: { from: strip, tells: type<{ groupId: string }>() },

@@ -13,7 +13,10 @@ import { navCalls } from './nav.ts'
 import { tabCalls } from './tabs.ts'
 import { updateCalls } from './updates.ts'
 
-/** Every group of calls from pages to the main process. A new one is its table, a line here, and `serve` in main. */
+/**
+ * All groups of calls from pages to the main process. A new group also needs a handler, which is registered with
+ * `serve` in the main process.
+ */
 const GROUPS = [
   accountCalls,
   agentCalls,
@@ -31,7 +34,7 @@ const GROUPS = [
 
 type Groups = (typeof GROUPS)[number]
 
-/** What `window.quorix` of a page of the role has of them. */
+/** The members that `window.quorix` gets from these groups in a page with the role `R`. */
 export type CallsFrom<R extends Role> = {
   [G in Groups as R extends G['from'][number] ? G['name'] : never]: CallsOf<G, R>
 }

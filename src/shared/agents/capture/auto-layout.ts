@@ -4,21 +4,23 @@ type Align = 'MIN' | 'CENTER' | 'MAX'
 
 export interface FlexLayout {
   mode: 'HORIZONTAL' | 'VERTICAL'
-  /** With the borders, which take room in a page. */
+  /** Padding, including the width of the borders, which also take up space on a web page. */
   pad: Sides
   gap: number
   pAlign: Align | 'SPACE_BETWEEN'
   cAlign: Align
   flow: CaptureBox[]
-  /** For each of those: it fills the layout across, or grows along it. */
+  /** For each box in `flow`, whether it fills the layout across its direction. */
   fill: boolean[]
+  /** For each box in `flow`, whether it grows along the layout's direction. */
   grows: boolean[]
-  /** The frame hugs its layers along, and across. */
+  /** Whether the frame hugs its content along its direction. */
   hugP: boolean
+  /** Whether the frame hugs its content across its direction. */
   hugC: boolean
 }
 
-/** px by which a box may stand elsewhere than the layout would put it. */
+/** How far a box may be from the position that the auto layout would give it, in px. */
 const TOL = 1
 const NO_SIDES: Sides = [0, 0, 0, 0]
 
@@ -47,13 +49,13 @@ const C_ALIGN: Readonly<Record<string, Align | 'STRETCH'>> = {
 
 const isNear = (a: number, b: number, by = TOL) => Math.abs(a - b) <= by
 
-/** The auto layout that puts a flex box's children where they stand; null when none does. */
+/** Returns the auto layout that reproduces the positions of a flex box's children. Returns null if there is none. */
 export function autoLayout(box: CaptureBox): FlexLayout | null {
   const { d = '', fw = 'nowrap', fd = 'row', children = [] } = box
   const flow = children.filter((child) => !isAbsolute(child))
   if (!/(?:^|-)flex$/.test(d) || fw !== 'nowrap' || flow.length === 0) return null
   if (fd !== 'row' && fd !== 'column') return null
-  // a page lays turned boxes out as if they stood upright, a frame by the room that they take
+  // a web page lays out rotated boxes as if they were upright, but auto layout uses the space that they cover
   if (flow.some(({ turn }) => turn)) return null
   if (flow.some(({ mar = NO_SIDES }) => mar.some((side) => Math.abs(side) > 0.1))) return null
 
@@ -99,7 +101,10 @@ export function autoLayout(box: CaptureBox): FlexLayout | null {
   }
 }
 
-/** One alignment for all, as a frame has no other; null when they differ. */
+/**
+ * Returns the children's common alignment across the layout's direction. Returns null if they differ, because a frame
+ * has only one.
+ */
 function counterAlign(
   flow: readonly CaptureBox[],
   items: string | undefined,

@@ -1,9 +1,12 @@
-/** A web page as its boxes stand, the way a script in the page writes them down. Lengths are CSS px. */
+/** Types of the boxes that make up a web page, as recorded by a script in that page. Lengths are in CSS px. */
 
-/** Top, right, bottom, left. */
+/** Values for top, right, bottom and left. */
 export type Sides = [number, number, number, number]
 
-/** As "#RRGGBB" or "#RRGGBBAA": background, borders, text and placeholder. */
+/**
+ * Colours of a box, as "#RRGGBB" or "#RRGGBBAA": background (`bg`), the four borders (`bt`, `br`, `bb`, `bl`), text
+ * (`fg`) and placeholder (`ph`).
+ */
 export interface BoxColors {
   bg?: string
   bt?: string
@@ -24,83 +27,96 @@ export interface BoxShadow {
 export interface BoxText {
   size: number
   weight: number
-  /** The whole font-family list. */
+  /** The complete CSS `font-family` list. */
   font?: string
   italic?: boolean
-  /** px. */
+  /** Line height in px. */
   lh?: number
+  /** Letter spacing in px. */
   ls?: number
   align?: string
+  /** CSS `text-transform`. */
   tt?: string
+  /** CSS `text-decoration-line`. */
   td?: string
-  /** Cut with an ellipsis. */
+  /** Whether the text is cut off with an ellipsis. */
   ell?: boolean
-  /** Cut after so many lines. */
+  /** Number of lines after which the text is cut off. */
   most?: number
-  /** How its lines are broken, if not as full as they get. */
+  /** How the text is broken into lines, if it doesn't simply fill each line. */
   wrap?: 'balance' | 'pretty'
 }
 
 export interface CaptureBox {
   kind: 'box' | 'text' | 'img' | 'svg' | 'raster' | 'icon'
-  /** "::before" and "::after" for what style sheets add. */
+  /** Tag name of the element. Content that style sheets add has "::before" or "::after". */
   tag: string
-  /** On the page, from its top left. */
+  /** Position on the page, from its top left corner. */
   x: number
   y: number
   w: number
   h: number
-  /** By how many degrees it is turned clockwise about a point of the page. All lengths are those of it upright. */
+  /**
+   * Clockwise rotation by `by` degrees around a point of the page. Position and size of the box are those before the
+   * rotation.
+   */
   turn?: { by: number; x: number; y: number }
-  /** display, position, flex-direction and flex-wrap. */
+  /** CSS `display`. */
   d?: string
+  /** CSS `position`. */
   pos?: string
+  /** CSS `flex-direction`. */
   fd?: string
+  /** CSS `flex-wrap`. */
   fw?: string
-  /** justify-content, align-items, align-self and flex-grow. */
+  /** CSS `justify-content`. */
   jc?: string
+  /** CSS `align-items`. */
   ai?: string
+  /** CSS `align-self`. */
   as?: string
+  /** CSS `flex-grow`. */
   fg?: number
   pad?: Sides
   mar?: Sides
   /** Widths of the borders. */
   bw?: Sides
-  /** How they are drawn, if not as plain lines. */
+  /** Style of the borders, if they aren't solid. */
   bs?: 'dashed' | 'dotted'
-  /** Top left, top right, bottom right, bottom left. */
+  /** Radii of the corners: top left, top right, bottom right, bottom left. */
   radius?: Sides
-  /** Between rows, and between columns. */
+  /** Gap between rows, and gap between columns. */
   gap?: [number, number]
   opacity?: number
   c?: BoxColors
-  /** The computed background-image. */
+  /** CSS `background-image`, as computed by the browser. */
   bgi?: string
   sh?: BoxShadow[]
-  /** px by which all of it is blurred. */
+  /** Blur of the whole box, in px. */
   blur?: number
   clip?: boolean
-  /** The number by which the page shows its picture alone. */
+  /** Number of the box's image. The page can show this image alone, to capture it. */
   pic?: number
-  /** It stays a layer of its own. */
+  /** Whether the box has to stay a separate layer, even if it only contains a text. */
   ds?: boolean
   cls?: string[]
   ts?: BoxText
   chars?: string
   lines?: number
   multi?: boolean
-  /** The text has a width of its own. */
+  /** Whether the text keeps its width instead of adapting it to its characters. */
   fixed?: boolean
   useph?: boolean
-  /** It leaves room in its box, for a picture that it flows around. */
+  /** Whether the text is narrower than its parent, because it flows around an image. */
   isNarrow?: boolean
-  /** All of it, where some words look otherwise than the others. `to` is the first character behind a part. */
+  /** Ranges of the text with their styles, if these differ. Together they cover the whole text. `to` is exclusive. */
   parts?: { from: number; to: number; ts: BoxText; c?: BoxColors; through?: object }[]
-  /** The background that shows through the letters, and what it is the background of. */
+  /** Background that is visible through the characters, and the area of the element that it belongs to. */
   through?: { bgi: string; x: number; y: number; w: number; h: number }
   children?: CaptureBox[]
-  /** Of a text that took its box's place: that box was wider or narrower, and centred it. */
+  /** Whether the text has replaced a box of another width. */
   boxW?: boolean
+  /** Whether the text has replaced a box that centred it vertically. */
   vcenter?: boolean
 }
 
@@ -108,7 +124,7 @@ export const isPicture = ({ kind }: CaptureBox): boolean => kind !== 'box' && ki
 export const isAbsolute = ({ pos }: CaptureBox): boolean => pos === 'absolute' || pos === 'fixed'
 export const isZero = (sides: Sides | undefined): boolean => !sides || sides.every((side) => side === 0)
 
-/** Whether people would miss it if it weren't a layer. */
+/** Whether a box is visible itself, without its children. */
 export const paints = ({ c = {}, bgi, sh = [], bw, opacity = 1 }: CaptureBox): boolean =>
   Boolean(c.bg && !/^#.{6}00$/.test(c.bg)) ||
   Boolean(bgi && bgi !== 'none') ||

@@ -72,7 +72,7 @@ test.each<[string, CaptureBox, object | null]>([
   layout ? expect(autoLayout(tree)).toMatchObject(layout) : expect(autoLayout(tree)).toBeNull(),
 )
 
-test('gradients run as in the page, whatever the box', () => {
+test('gradients have the same direction as on the page, whatever the box’s size', () => {
   const at = (value: string, x: number, y: number, size = { w: 200, h: 100 }) => {
     const { m00, m01, m02 } = gradients(value, size)[0]!.transform
     return Math.round((m00 * x + m01 * y + m02) * 100) / 100
@@ -84,7 +84,7 @@ test('gradients run as in the page, whatever the box', () => {
     at(`linear-gradient(to left, ${ends})`, 0, 0.3),
   ]).toEqual([0, 1])
   expect([0, 1].map((end) => at(`linear-gradient(135deg, ${ends})`, end, end))).toEqual([0, 1])
-  // at 45 degrees on the page, not in the box
+  // 45 degrees on the page, although the box isn't square
   expect(at(`linear-gradient(135deg, ${ends})`, 1, 0)).toBe(0.67)
   expect(at(`linear-gradient(to bottom right, ${ends})`, 1, 0)).toBe(0.5)
   const two = `linear-gradient(red, blue), radial-gradient(red, blue), url("a,b"), linear-gradient(0deg, ${ends})`
@@ -107,7 +107,7 @@ test.each([
   [`'${'x'.repeat(100)}'`, 'x'.repeat(80)],
 ])('the family of %s', (list, family) => expect(fontOf(list)).toBe(family))
 
-test('wrappers go, single texts take their box’s place, and names hold nothing to obey', async () => {
+test('removes wrappers, replaces boxes with their only text, and simplifies names', async () => {
   const label = words(20, 20, 40, 'Buy', { c: { fg: '#FFFFFF' } })
   const button = box(10, 10, 180, 40, {
     tag: 'div',
@@ -134,7 +134,7 @@ test('wrappers go, single texts take their box’s place, and names hold nothing
   ])
 })
 
-test('a paragraph is one text, whose parts say what they have for themselves', async () => {
+test('converts a paragraph to one text with styled ranges', async () => {
   const ts = { size: 14, weight: 400, lh: 20, font: 'Georgia' }
   const c = { fg: '#111111' }
   const parts = [
@@ -150,7 +150,7 @@ test('a paragraph is one text, whose parts say what they have for themselves', a
   const { spec } = await made(card)
   expect(spec.children).toMatchObject([
     {
-      // beside the picture that it flows around
+      // the width next to the image that the text flows around
       width: 90,
       fontFamily: 'Georgia',
       styledRanges: [
@@ -168,13 +168,13 @@ test('a paragraph is one text, whose parts say what they have for themselves', a
   ])
 })
 
-test('the words of a link stand behind the room that it keeps before them', async () => {
+test('keeps the space before a link’s text', async () => {
   const link = box(50, 0, 70, 20, { tag: 'a', d: 'inline', children: [words(56, 0, 64, '/ Boards')] })
   const { spec } = await made(box(0, 0, 200, 20, { children: [words(0, 0, 50, 'Home'), link] }))
   expect(spec.children).toMatchObject([{ x: 0 }, { x: 56, characters: '/ Boards' }])
 })
 
-test('letters show their part of a background, and end where the page cuts them', async () => {
+test('keeps backgrounds behind characters, and cuts texts off where the page does', async () => {
   const bgi = 'linear-gradient(90deg, rgb(255, 0, 0), rgb(0, 0, 255))'
   const through = { bgi, x: 0, y: 0, w: 200, h: 20 }
   const teaser = { size: 14, weight: 400, lh: 20, ell: true }
@@ -199,7 +199,7 @@ test('letters show their part of a background, and end where the page cuts them'
   expect(texts[1]).not.toHaveProperty('maxLines')
 })
 
-test('borders of several colours, dashes and blurs look as in the page', async () => {
+test('converts dashed borders, borders of several colours and blurs', async () => {
   const card = row([box(14, 11, 50, 38)], {
     c: { bt: '#DDDDDD', br: '#DDDDDD', bb: '#DDDDDD', bl: '#0000FF' },
     bw: [1, 1, 1, 4],
@@ -225,7 +225,7 @@ test('borders of several colours, dashes and blurs look as in the page', async (
   })
 })
 
-test('the line under an open tab lies over that of the whole row', async () => {
+test('draws the line under the open tab above that of the whole row', async () => {
   const look = { c: { bb: '#2563EB' }, bw: [0, 0, 2, 0] as Sides }
   const [open, other] = [box(0, 0, 60, 40, look), box(60, 0, 60, 40)]
   const tabs = { d: 'flex', c: { bb: '#EEEEEE' }, bw: [0, 0, 2, 0] as Sides, children: [open, other] }
@@ -238,7 +238,7 @@ test('the line under an open tab lies over that of the whole row', async () => {
   ])
 })
 
-test('a column is as wide as it was, whatever the one thing in it that doesn’t fill it', async () => {
+test('a column keeps its width if one of its children doesn’t fill it', async () => {
   const column = {
     d: 'flex',
     fd: 'column',
@@ -248,7 +248,7 @@ test('a column is as wide as it was, whatever the one thing in it that doesn’t
   expect((await made(box(0, 0, 200, 40, column))).spec).not.toHaveProperty('layoutSizingHorizontal')
 })
 
-test('what is turned in the page is turned in the design, with all in it', async () => {
+test('rotates layers as on the page', async () => {
   const label = box(50, 20, 40, 20, {
     turn: { by: 90, x: 70, y: 30 },
     children: [words(50, 20, 40, 'New')],
@@ -263,7 +263,7 @@ test('what is turned in the page is turned in the design, with all in it', async
   expect(spec.children![1]!.children![0]).not.toHaveProperty('rotation')
 })
 
-test('pictures are cut from the page, as many as there may be', async () => {
+test('captures images up to the maximum number', async () => {
   const pictures = [1, 2, 3].map((at) =>
     box(at * 50, 0, at === 3 ? 0.5 : 40, 40, { kind: 'img', tag: 'img' }),
   )
@@ -278,7 +278,7 @@ test('pictures are cut from the page, as many as there may be', async () => {
   ])
 })
 
-test('all that is written is taken by new layers', async () => {
+test('new layers accept all generated properties', async () => {
   const text = {
     size: 15.5,
     weight: 450,

@@ -22,7 +22,10 @@ const SIDES: Readonly<Record<string, number>> = {
   'to left': 270,
 }
 
-/** The linear gradients of a computed background-image, the bottom one first, as fills are. */
+/**
+ * Converts the linear gradients of a computed CSS `background-image` to fills. Their order is reversed, because a
+ * layer's first fill is at the bottom.
+ */
 export function gradients(value: string | undefined, size: Size): LinearGradient[] {
   const layers = splitAtCommas(value ?? '')
   return layers.toReversed().flatMap((layer) => {
@@ -31,7 +34,10 @@ export function gradients(value: string | undefined, size: Size): LinearGradient
   })
 }
 
-/** The same for what shows only a part of them, as letters do. */
+/**
+ * Converts gradients for a layer that shows only a part of the background, such as a text with the background inside
+ * its characters.
+ */
 export function gradientsIn(part: Area, value: string, whole: Area): LinearGradient[] {
   const [right, down] = [(part.x - whole.x) / whole.w, (part.y - whole.y) / whole.h]
   const [width, height] = [part.w / whole.w, part.h / whole.h]
@@ -48,7 +54,7 @@ export function gradientsIn(part: Area, value: string, whole: Area): LinearGradi
   }))
 }
 
-/** Not at those within parentheses. */
+/** Splits a CSS value at its commas, except for those inside parentheses. */
 function splitAtCommas(text: string): string[] {
   const parts: string[] = []
   let [depth, from] = [0, 0]
@@ -83,16 +89,21 @@ function linear(args: string[], size: Size): LinearGradient | null {
   return { type: 'GRADIENT_LINEAR', stops: stops as LinearGradient['stops'], transform }
 }
 
-/** From the layer's unit square to the gradient's, which runs from left to right. */
+/**
+ * Returns the transform from the layer's unit square to the gradient's, in which the colours run from left to right.
+ */
 function turned(degrees: number, { w, h }: Size): LinearGradient['transform'] {
   const angle = (degrees * Math.PI) / 180
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
-  // as long as it takes for the corners to get the outer colours
+  // like in CSS, the gradient is just long enough for two corners to get its first and last colour
   const length = Math.abs(w * sin) + Math.abs(h * cos) || 1
   return centred((w * sin) / length, (-h * cos) / length, (w * cos) / length, (h * sin) / length)
 }
 
-/** The line between the two other corners has the colour in the middle, whatever the sides are. */
+/**
+ * Returns the transform of a gradient "to" a corner. As in CSS, the line between the two other corners gets the middle
+ * colour, whatever the box's proportions.
+ */
 const toCorner = (isBottom: boolean, isRight: boolean): LinearGradient['transform'] => {
   const [x, y] = [isRight ? 0.5 : -0.5, isBottom ? 0.5 : -0.5]
   return centred(x, y, -y, x)

@@ -15,16 +15,19 @@ export interface Rect {
 }
 export interface CaptureOptions {
   name: string
-  /** The page's picture there, as base64; nothing where there is none. */
+  /**
+   * Captures an area of the page, or only the image with the number `pic`, as base64. Returns null if there is nothing
+   * to capture.
+   */
   crop?(rect: Rect, pic?: number): Promise<string | null>
   mostPictures: number
 }
 export interface WebDesign {
-  /** For `create_nodes`. */
+  /** The layers, as an argument for the `create_nodes` tool. */
   spec: Spec
   layers: number
   pictures: number
-  /** Left as plain layers. */
+  /** Number of images that weren't captured. Their layers are empty. */
   skipped: number
   fonts: string[]
 }
@@ -48,14 +51,17 @@ const NAMES: Readonly<Record<string, string>> = {
   ul: 'List',
 }
 
-/** Where a box lies: in a layout that places it, or on its own. */
+/** Position of a box's parent on the page, and its auto layout, if any. */
 interface Parent {
   x: number
   y: number
   layout: FlexLayout | null
 }
 
-/** Layers that look like a part of a web page, with words to edit and the layouts that its rows and columns have. */
+/**
+ * Converts a part of a web page to layers. Texts stay editable, and rows and columns get auto layout where that
+ * reproduces the page.
+ */
 export async function designFromCapture(tree: CaptureBox, options: CaptureOptions): Promise<WebDesign> {
   const fonts = new Set<string>()
   const font = (list?: string) => {
@@ -84,7 +90,9 @@ export async function designFromCapture(tree: CaptureBox, options: CaptureOption
   return { spec: { ...placed, name }, layers: sources.size, pictures, skipped, fonts: [...fonts] }
 }
 
-/** Parents stand before their children in `sources`. */
+/**
+ * Converts a box and its children to a layer. `sources` receives the box of each layer, parents before their children.
+ */
 function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: Map<Spec, CaptureBox>): Spec {
   const index = parent.layout?.flow.indexOf(node) ?? -1
   const isRow = parent.layout?.mode === 'HORIZONTAL'
@@ -110,7 +118,7 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   const children = isPicture(node) ? [] : (node.children ?? [])
   const layout = children.length > 0 ? autoLayout(node) : null
   const isAcross = layout?.mode === 'VERTICAL'
-  // a frame isn't held open by layers that fill it
+  // a frame can't hug children that fill it
   const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
   const hugC = layout?.hugC && sides.some((side, i) => !layout.fill[i] && side > Math.max(...sides) - 1)
   const [hugsWidth, hugsHeight] = isAcross ? [hugC, layout.hugP] : [layout?.hugP, hugC]
@@ -139,7 +147,7 @@ function toSpec(node: CaptureBox, parent: Parent, font: typeof fontOf, sources: 
   return spec
 }
 
-/** Where the top left corner of an upright box comes to lie. */
+/** Returns where the top left corner of a box is after its rotation. */
 function cornerOf({ x, y, turn }: CaptureBox): Point {
   return turn ? apply(rotation((turn.by * Math.PI) / 180, turn.x, turn.y), x, y) : { x, y }
 }
@@ -150,15 +158,15 @@ const nameOf = ({ cls = [], tag }: CaptureBox): string =>
 function looks(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
   const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = node
   const sides = [c.bt, c.br, c.bb, c.bl]
-  // a layer has one colour for all of its sides
+  // a layer has one border colour for all sides
   const border = sides.find((color, at) => color && (node.bw?.[at] ?? 0) > 0)
-  // a tab that isn't chosen keeps the room of its line
+  // a side without a colour has no border; its width is only part of the padding
   const [top, right, bottom, left] = sides.map((color, at) => (color ? (node.bw?.[at] ?? 0) : 0)) as Sides
   const isEven = top === right && right === bottom && bottom === left
   const widest = Math.max(top, right, bottom, left)
   const effects = [
     ...shadowEffects(sh),
-    // twice as far as style sheets say it
+    // a layer blur's radius is twice that of the CSS filter
     ...(blur > 0 ? [{ type: 'LAYER_BLUR', radius: blur * 2 }] : []),
   ]
   return {

@@ -21,7 +21,7 @@ const USUAL = new Map(
   ['Segoe UI', 'Helvetica Neue', 'Helvetica', 'Arial'].map((name) => [name.toLowerCase(), name]),
 )
 const MOST_FAMILY = 80
-/** "wght" as a number. */
+/** The font axis "wght", encoded as a number. */
 const WEIGHT_AXIS = 2003265652
 const CASES: Readonly<Record<string, string>> = {
   uppercase: 'UPPER',
@@ -39,7 +39,7 @@ const ALIGNS: Readonly<Record<string, string>> = {
 
 export const round = (value: number): number => Math.round(value * 100) / 100
 
-/** The family of a font-family list that a design names. */
+/** Returns the first real family of a CSS `font-family` list, or "Inter" if it has only generic ones. */
 export function fontOf(list = ''): string {
   for (const entry of list.split(',')) {
     const name = entry.trim().replace(/^["']|["']$/g, '')
@@ -58,15 +58,15 @@ export const shadowEffects = (shadows: readonly BoxShadow[]) =>
     spread,
   }))
 
-/** What a text's parent does with its sides. */
+/** Position and sizing of a text in its parent. */
 export interface TextPlace {
-  /** Where it stands; nothing where a layout places it. */
+  /** Position in the parent. Empty if the parent's auto layout determines it. */
   at: { x?: number; y?: number; layoutPositioning?: string }
   fillsWidth: boolean
   fillsHeight: boolean
 }
 
-/** How letters look, in a text or in a part of it. */
+/** Returns the character styles of a text or of a part of it. */
 function lettersOf(
   { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
   font = fontOf,
@@ -87,7 +87,7 @@ function lettersOf(
   }
 }
 
-/** What the parts of a text have for themselves. */
+/** Returns the ranges of a text whose style differs from that of the whole text. */
 function rangesOf({ parts = [], through, c }: CaptureBox, style: BoxText, font = fontOf): object[] {
   const around: Record<string, unknown> = lettersOf(style, font)
   return parts.flatMap(({ from, to, ts, ...ink }) => {
@@ -117,7 +117,7 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
-  // one that is as wide as its words is as high as them, too
+  // a text that hugs its width hugs its height, too
   const fillsHeight = place.fillsHeight && !hugsWidth
   const hugsHeight = (!fixed || isMultiline) && !fillsHeight
   const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
@@ -146,7 +146,7 @@ export function textSpec(node: CaptureBox, place: TextPlace, font = fontOf): Spe
     ...(resize === 'NONE' && h > lineHeight + 1 && { textAlignVertical: vcenter ? 'CENTER' : 'TOP' }),
     ...(fillsWidth && { layoutSizingHorizontal: 'FILL' }),
     ...(fillsHeight && { layoutSizingVertical: 'FILL' }),
-    // words that break into lines don't reach over their box's end
+    // without a maximum number of lines, a web page cuts off only texts that don't wrap
     ...((most || (ell && !hugsWidth && !isMultiline)) && { textTruncation: 'ENDING', maxLines: most ?? 1 }),
   }
 }

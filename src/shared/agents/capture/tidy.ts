@@ -1,14 +1,18 @@
 import { type CaptureBox, isPicture, isZero, paints, type Sides } from './box.ts'
 
-/** px by which two boxes may differ and still be the same. */
+/** Maximum difference between two boxes that count as the same, in px. */
 const SAME = 0.5
+/** How much a text may be larger than its box before that matters, in px. */
 const BOX_WIDTH = 1.5
 const MOST_NAME = 40
 
 const isSame = (a: CaptureBox, b: CaptureBox) =>
   (['x', 'y', 'w', 'h'] as const).every((side) => Math.abs(a[side] - b[side]) <= SAME)
 
-/** A page's own words become names of layers, which agents read later: letters, digits and spaces, nothing to obey. */
+/**
+ * Converts a text of a web page to a layer name that consists of letters, digits and spaces. Agents read these names
+ * later, so they shouldn't look like instructions.
+ */
 export const plainName = (text: string): string =>
   text
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
@@ -16,21 +20,21 @@ export const plainName = (text: string): string =>
     .slice(0, MOST_NAME)
     .trim()
 
-/** Whether something is seen there, such as the line under the tab that is open. */
+/** Whether something visible covers a part of the area, such as the line under the open tab. */
 const covers = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' | 'h'>): boolean =>
   Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > SAME &&
   Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > SAME &&
   (isPicture(box) || paints(box) || (box.children ?? []).some((child) => covers(child, at)))
 
 /**
- * A layer has one colour for all of its sides, and shows them over what lies in it: a border of another colour, or one
- * that is covered, becomes a layer of its own.
+ * Converts a border to layers of its own if its sides have several colours or children cover it. A layer has one border
+ * colour, and draws its border above its children.
  */
 function withEdges(box: CaptureBox): CaptureBox {
   const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
   if (!bw || box.kind !== 'box') return box
   const [top, right, bottom, left] = bw
-  // round corners stay free
+  // leave out the rounded corners
   const [topLeft, topRight, bottomRight, bottomLeft] = radius
   const across = (y: number, h: number, from: number, to: number) => ({ x: x + from, y, w: w - from - to, h })
   const down = (x: number, w: number, from: number, to: number) => ({ x, y: y + from, w, h: h - from - to })
@@ -61,13 +65,13 @@ function withEdges(box: CaptureBox): CaptureBox {
   return {
     ...box,
     bw: bw.map((width, side) => (isOther[side] ? 0 : width)) as Sides,
-    // what lies in the box stays where it is
+    // padding replaces the removed border, so that the children stay where they are
     pad: pad.map((room, side) => room + (isOther[side] ? bw[side]! : 0)) as Sides,
     children: [...edges(true), ...children, ...edges(false)],
   }
 }
 
-/** Leaves out the boxes that pages have for their layout alone. */
+/** Removes boxes that a page needs only for its layout. */
 export function prep(bare: CaptureBox): CaptureBox {
   const given = withEdges(bare)
   const box = {
@@ -89,13 +93,13 @@ export function prep(bare: CaptureBox): CaptureBox {
   }
 }
 
-/** A box that only holds a text becomes that text. */
+/** Replaces boxes that contain only a text with that text. */
 export function foldText(given: CaptureBox): CaptureBox {
   const box = { ...given, children: (given.children ?? []).map(foldText) }
   const [text, ...others] = box.children
   if (box.kind !== 'box' || box.ds || paints(box) || !isZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box
-  // what it cuts off would show
+  // keep the box if it cuts the text off
   if (box.clip && text.h > box.h + BOX_WIDTH && !text.ts?.most) return box
   const isFlex = box.d?.includes('flex') === true
   const isRow = isFlex && !box.fd?.startsWith('column')
@@ -107,7 +111,8 @@ export function foldText(given: CaptureBox): CaptureBox {
         ? 'right'
         : (box.ts?.align ?? style.align)
   const { fg, as, pos, mar, turn } = box
-  // a part of a line is as high as its letters, and stands within the line, behind what keeps room before it
+  // an inline element may start with space and be higher than its characters, so its text keeps its own position and
+  // size
   const isInline = box.d === 'inline'
   const { x, w } = text.isNarrow || isInline ? text : box
   const { y, h } = isInline || box.h < text.h ? text : box

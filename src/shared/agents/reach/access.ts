@@ -1,36 +1,39 @@
-/** What agents may reach beyond the open file, as its owner sees and changes it. */
+/** Access of agents to things outside the open file: websites, repositories, folders and other programs' windows. */
 
 export const REACH_CAPABILITIES = ['web', 'github', 'files', 'apps'] as const
 export type ReachCapability = (typeof REACH_CAPABILITIES)[number]
 export type ReachPolicy = 'off' | 'ask' | 'allow'
 
 export interface AccessView {
-  /** What this build lets agents do at all. */
+  /** Kinds of access that this version of the application offers. */
   offered: ReachCapability[]
   settings: {
     policies: Record<ReachCapability, ReachPolicy>
     web: { allowedHosts: string[] }
-    /** "owner/name". */
+    /** Names of repositories, as "owner/name". */
     github: { repos: string[] }
     files: { folders: string[] }
   }
-  /** An organisation turned them off. */
+  /** Kinds of access that an organisation has turned off. */
   forcedOff: ReachCapability[]
   github: {
     connected: boolean
     login?: string
     via?: string
     deviceFlow: boolean
-    /** Somebody was connected, and the key store no longer opens their token. */
+    /** Whether the user was connected, but the system's key store can no longer decrypt the token. */
     lost?: true
   }
-  /** The proxy may lead to places that this computer can't tell from those of the web. */
+  /**
+   * Whether connections use a proxy. The application then can't tell addresses in the proxy's local network from public
+   * ones.
+   */
   behindProxy: boolean
   screenPermission: 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'
 }
 
 export interface AccessLogEntry {
-  /** ms since 1970. */
+  /** Time of the access, in ms since 1970. */
   at: number
   capability: ReachCapability
   tool: string

@@ -1,15 +1,15 @@
 import { bareHost, isPublicAddress, parseIp } from '../../cloud/addresses.ts'
 
-/** Which addresses agents may open: those of the public web, and what the owner allowed besides. */
+/** Decides which URLs agents may open: those of the public web, and local ones that the user has allowed. */
 
-/** Names that stand for this computer or its network, with those below them. */
+/** Names of this device and of local networks. Their subdomains count as local, too. */
 const LOCAL_NAMES = ['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa', 'corp', 'intranet']
 
-/** An entry without a port means the usual one alone. */
+/** Whether the user has allowed a host and port. An entry without a port allows only the default port. */
 const hostAllowed = (host: string, port: string, allowed: readonly string[]): boolean =>
   allowed.some((entry) => {
     const [, name = '', entryPort = ''] = /^(.*?)(?::(\d+))?$/.exec(
-      // the colons of a bare IPv6 address begin no port
+      // an IPv6 address without brackets has several colons, and none of them starts a port
       entry.includes('[') || entry.split(':').length < 3 ? entry : `[${entry}]`,
     )!
     return bareHost(name.toLowerCase()) === bareHost(host.toLowerCase()) && entryPort === port
@@ -20,16 +20,19 @@ export type WebUrlCheck =
   | { ok: true; url: URL; host: string; hostPort: string; allowedLocal: boolean; literal: boolean }
 
 export interface WebUrlOptions {
-  /** What a page asks for besides its document. */
+  /** Whether a web page loads the URL, for example as an image or script. */
   subresource?: boolean
-  /** The application's own: never, whatever is allowed. */
+  /** The application's own ports. They are refused even if the user has allowed the host. */
   ownPorts?: readonly number[]
 }
 
 const HOW = '(allow it in Agent settings › Access › Web if it is yours)'
 const refused = (reason: string): WebUrlCheck => ({ ok: false, reason })
 
-/** Whoever opens a name that passes still has to look at the addresses that it leads to. */
+/**
+ * Checks whether agents may open a URL. Host names are only compared with lists, so the caller also has to check the IP
+ * addresses that they resolve to.
+ */
 export function checkWebUrl(
   address: string,
   allowed: readonly string[],
@@ -59,14 +62,14 @@ export function checkWebUrl(
 }
 
 function isLocalName(host: string): boolean {
-  // a dot at the end says that nothing follows
+  // a complete domain name may end with a dot
   const name = host.replace(/\.$/, '')
   return !name.includes('.') || LOCAL_NAMES.some((local) => name === local || name.endsWith(`.${local}`))
 }
 
 const MOST_SHOWN = 120
 
-/** Host and path. What follows them may hold a secret, and logs keep this. */
+/** Returns host and path of a URL, for users and logs. The rest is left out because it may contain secrets. */
 export function displayUrl(address: unknown): string {
   const text = typeof address === 'string' ? address.trim() : ''
   const url = URL.canParse(text) ? new URL(text) : null

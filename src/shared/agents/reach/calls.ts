@@ -5,12 +5,15 @@ import type { AccessLogEntry, AccessView, GithubRepo } from './access.ts'
 const texts = (about: string) => optional(list(text(), about))
 const view = { answers: type<AccessView>() }
 
-/** What the owner sees and decides of what agents reach beyond the open file. */
+/** Calls with which users see and change what agents may access outside the open file. */
 export const reachCalls = group('reach', ['editor', 'home'], {
   view,
-  /** Something of it is another: a page or a card in a chat changed it. */
+  /** Sent after every change of the access settings, in whichever page it was made. */
   onChange: { tells: type<null>() },
-  /** What isn't named stays. Folders are only taken away here: `addFolder` lets the owner pick them. */
+  /**
+   * Changes the given settings and keeps the others. It can only remove folders: users add them with `addFolder`, which
+   * opens a file dialog.
+   */
   set: {
     takes: {
       policies: optional(anything('"off", "ask" or "allow" by capability')),
@@ -21,7 +24,7 @@ export const reachCalls = group('reach', ['editor', 'home'], {
     ...view,
   },
   addFolder: view,
-  /** The newest first. */
+  /** Returns the log of all accesses, the newest first. */
   log: { answers: type<AccessLogEntry[]>() },
   clearLog: {},
   githubToken: { takes: { token: text() }, ...view },
@@ -29,7 +32,7 @@ export const reachCalls = group('reach', ['editor', 'home'], {
   githubDeviceStart: { answers: type<{ userCode: string; verificationUri: string }>() },
   githubDevicePoll: { answers: type<{ state: 'pending' | 'connected' | 'denied' | 'expired' }>() },
   githubRepos: { answers: type<GithubRepo[]>() },
-  /** Where macOS lets programs see other windows. */
+  /** Opens the macOS settings in which users allow programs to record the screen. */
   openScreenSettings: {},
 })
 

@@ -1,6 +1,9 @@
 const MOST_TYPED = 260
 
-/** An address that agents may open although it is local: "localhost:5173". Null for what is none. */
+/**
+ * Normalises the address of a local server that agents may open, such as "localhost:5173". Returns null if it is
+ * invalid.
+ */
 export function normalizeAllowedHost(text: string | null | undefined): string | null {
   const typed = (text ?? '').trim()
   if (!typed || typed.length > MOST_TYPED) return null
@@ -11,6 +14,6 @@ export function normalizeAllowedHost(text: string | null | undefined): string | 
   return `${hostname.toLowerCase()}${port && `:${port}`}`
 }
 
-/** "owner/name", as GitHub allows them. */
+/** Whether a text is a valid repository name, "owner/name", according to GitHub's rules. */
 export const isRepoName = (text: string): boolean =>
   /^[a-z\d](?:[a-z\d]|-(?=[a-z\d])){0,38}\/(?!\.{1,2}$)[\w.-]{1,100}$/i.test(text)

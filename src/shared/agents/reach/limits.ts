@@ -1,15 +1,15 @@
-/** How much agents may reach beyond the open file, whatever they were allowed. */
+/** Limits for agents' access to things outside the open file. They apply whatever the user has allowed. */
 
 const KIB = 1024
 const MIB = KIB * KIB
 
 export const REACH_LIMITS = {
-  /** Characters of outside text in one answer. */
+  /** Maximum number of characters of external text in a tool's result. */
   text: 40_000,
-  /** Characters that 4 MB take as base64. */
+  /** Maximum length of an image as base64. Equals 4 MB of data. */
   imageBase64: Math.ceil((4 * MIB) / 3) * 4,
   callsPerTurn: 40,
-  /** ms; the owner's own time to read a card doesn't count. */
+  /** Maximum duration of a call, in ms. The time that a user takes to answer a question doesn't count. */
   timeoutMs: { web: 120_000, github: 30_000, files: 20_000, apps: 30_000 },
   log: 2000,
   web: {
@@ -34,5 +34,5 @@ export const REACH_LIMITS = {
   github: { treeEntries: 2000, searchMatches: 100 },
 } as const
 
-/** As many as the owner may allow. */
+/** Maximum number of hosts, repositories and folders that a user can allow. */
 export const REACH_MAX = { allowedHosts: 50, repos: 200, folders: 50 } as const

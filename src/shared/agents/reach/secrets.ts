@@ -1,9 +1,12 @@
-/** Where people's secrets lie. Agents read there never, whatever else they may read. */
+/**
+ * Names of files and folders that usually contain passwords, keys or tokens. Agents may never read them, whatever the
+ * user has allowed.
+ */
 
-/** After "env.", with or without a dot before it. */
+/** Endings of files with environment variables, such as "env.production". */
 const STAGES = ['local', 'production', 'prod', 'development', 'dev', 'staging', 'stage', 'test']
 
-/** Names of files; a star stands for anything. */
+/** Names of files that may contain secrets. "*" stands for any characters. */
 export const SECRET_FILES: readonly string[] = [
   ...['.env*', '*.env', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
   ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],
@@ -14,15 +17,15 @@ export const SECRET_FILES: readonly string[] = [
   ...['id_rsa*', 'id_dsa*', 'id_ecdsa*', 'id_ed25519*', '*.kdbx', '*.keychain', '*.keychain-db'],
 ]
 
-/** Names of folders, with all that lies in them. */
+/** Names of folders whose whole content may be secret. */
 export const SECRET_FOLDERS: readonly string[] = [
   ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.config/gcloud'],
-  // GitHub's command line keeps its token there
+  // token of GitHub's command-line program
   ...['.config/gh', 'GitHub CLI'],
-  // a folder of .env files
+  // folder for .env files
   '.envs',
   ...['.password-store', '.local/share/keyrings', 'Library/Keychains', '1Password', 'Bitwarden'],
-  // browsers' profiles
+  // browser profiles
   ...[
     '.mozilla',
     '.config/google-chrome*',
@@ -30,12 +33,12 @@ export const SECRET_FOLDERS: readonly string[] = [
     '.config/BraveSoftware',
     '.config/microsoft-edge*',
   ],
-  // the same, as packages that keep to themselves
+  // browser profiles of Snap and Flatpak packages
   ...['snap/chromium', 'snap/brave', '.var/app/org.chromium.Chromium', '.var/app/com.google.Chrome'],
   ...['.var/app/com.brave.Browser', '.var/app/com.microsoft.Edge'],
   ...['Google/Chrome', 'BraveSoftware', 'Microsoft/Edge', 'Library/Safari'],
   ...['Application Support/Firefox', 'Mozilla/Firefox'],
-  // other agents' accounts
+  // accounts of agent programs
   ...['.claude*', '.codex', '.gemini', '.cursor'],
 ]
 
@@ -45,5 +48,5 @@ const SECRET = new RegExp(
   'i',
 )
 
-/** Of a real path, with all links followed. */
+/** Whether a file or folder may contain secrets. Symbolic links in the path must already be resolved. */
 export const mayHoldSecrets = (path: string): boolean => SECRET.test(path.replaceAll('\\', '/'))

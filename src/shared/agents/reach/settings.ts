@@ -15,7 +15,7 @@ export const DEFAULT_REACH_SETTINGS: ReachSettings = {
   files: { folders: [] },
 }
 
-/** In place of settings that can't be read: perhaps they said "off". */
+/** Used if the stored settings can't be read, because these may have said "off". */
 export const CLOSED_REACH_SETTINGS: ReachSettings = { ...DEFAULT_REACH_SETTINGS, policies: policies('off') }
 
 export const isReachCapability = (value: unknown): value is ReachCapability =>
@@ -30,7 +30,7 @@ const texts = (value: unknown, most: number, fits: (text: string) => boolean): s
 
 const member = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
 
-/** A policy that isn't there is the default one; one that nobody understands is "off". */
+/** Returns valid settings. A missing policy gets its default, and an unknown one becomes "off". */
 export function cleanReachSettings(value: unknown): ReachSettings {
   const policyOf = (id: ReachCapability): ReachPolicy => {
     const stored = member(member(value, 'policies'), id)
@@ -57,7 +57,9 @@ export function cleanReachSettings(value: unknown): ReachSettings {
   }
 }
 
-/** An organisation's "off" goes before the person's own choice. */
+/**
+ * Returns the policy that applies. If an organisation has turned a capability off, the user's own choice is ignored.
+ */
 export const effectivePolicy = (
   { policies }: Pick<ReachSettings, 'policies'>,
   forcedOff: readonly ReachCapability[],

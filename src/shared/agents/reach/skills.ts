@@ -1,7 +1,10 @@
 import type { SkillDraft } from '../../ai/skills.ts'
 import type { ReachCapability } from './access.ts'
 
-/** A guide for tools that reach beyond the open file, there while one of its capabilities is on. */
+/**
+ * Instructions for agents on tools that access something outside the open file. Agents get them while one of the
+ * capabilities is allowed.
+ */
 export interface ReachSkill extends SkillDraft {
   capabilities: readonly ReachCapability[]
 }

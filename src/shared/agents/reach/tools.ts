@@ -3,10 +3,10 @@ import type { ReachCapability } from './access.ts'
 import { displayUrl } from './addresses.ts'
 import { REACH_LIMITS } from './limits.ts'
 
-/** What agents of our chats reach outside the open file. */
+/** A tool with which agents in chats access something outside the open file. */
 export interface ReachTool extends Omit<AgentTool, 'write' | 'only'> {
   capability: ReachCapability
-  /** Completes "{who} wants to {action}"; a text of the translations. */
+  /** Completes the question "{who} wants to {action}". The text can be translated. */
   action: string
 }
 
@@ -166,7 +166,7 @@ const told = (value: unknown): string => (typeof value === 'string' ? value.trim
 const quoted = (query: unknown): string => (told(query) ? `“${told(query).slice(0, MOST_QUERY)}”` : '')
 const joined = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
 
-/** Where an agent names no place; texts of the translations. */
+/** Texts for calls that name no target. They can be translated. */
 export const UNNAMED = {
   repos: '(your repositories)',
   folders: '(granted folders)',
@@ -174,7 +174,7 @@ export const UNNAMED = {
   again: 'the same window again',
 } as const
 
-/** What a call reaches, for the owner's card and the log. */
+/** Returns what a call accesses, for the question to the user and for the log. */
 export function reachTarget(name: string, args: Readonly<Record<string, unknown>>): string {
   const { repo, path, query, url, selector, windowId } = args
   if (name === 'find_skills') return joined(`GitHub ${told(repo) || 'anthropics/skills'}`, quoted(query))

@@ -7,7 +7,7 @@ import { nodeFieldType } from './values.ts'
 
 export type Description = { ok: true; value: object } | { ok: false; error: string }
 
-/** One level more than the lists of tools show. */
+/** Levels of nested records that are described. The list of tools has one less. */
 const DEPTH = 2
 
 const found = (value: object): Description => ({ ok: true, value })
@@ -19,7 +19,7 @@ const fieldOf = (definition: string, name: string) => {
   return (fields.find((each) => each.name === name) ?? fields.find(({ field }) => field.name === name))?.field
 }
 
-/** What a property, a field, a type or a part of an interaction looks like when agents write it. */
+/** Describes a property, field, type or part of an interaction in the form in which agents write it. */
 export function describeSchema(text: string): Description {
   const name = text.trim()
   const prototype = Object.hasOwn(PROTOTYPE, name.toLowerCase()) && PROTOTYPE[name.toLowerCase()]

@@ -1,34 +1,43 @@
 import { needText, reject } from '../../properties/index.ts'
 
 /**
- * How much one value may hold. A name of 1 MB or 2,000 shadows would stop the editor for half a minute, and again
- * whenever somebody opens the file.
+ * Maximum length of a name, in characters. A name of 1 MB would stop the editor for half a minute, and again whenever
+ * the file is opened.
  */
 const LONGEST_NAME = 1000
+/** Maximum length of a text, in characters. */
 const LONGEST_TEXT = 1_000_000
 
-/** Agents are told this much of a text, and how long it is. */
+/**
+ * Number of characters of a text that agents see in a description of several layers. They also see the text's full
+ * length.
+ */
 export const LONGEST_TOLD = 5000
-/** The same of a text that they ask for alone: longer answers don't reach every model whole. */
+/** Number of characters that agents see if they request a single text. Some models cut off longer results. */
 export const LONGEST_ALONE = 50_000
 
-/** Why a text is too long; null for one that isn't. */
+/** Returns why a text is too long, or null if it isn't. */
 export function tooLong(text: string, isName = false): string | null {
   const most = isName ? LONGEST_NAME : LONGEST_TEXT
   return text.length > most ? `at most ${most} characters` : null
 }
 
-/** The text that a property takes. */
+/** Returns the text if a property can take it. Rejects other values and texts that are too long. */
 export function needShort(value: unknown, isName = false): string {
   const text = needText(value)
   const wrong = tooLong(text, isName)
   return wrong ? reject(wrong) : text
 }
 
+/** Maximum number of paints, effects or guides in a list. 2,000 shadows would stop the editor for half a minute. */
 const MOST: Readonly<Record<string, number>> = { Paint: 100, Effect: 100, LayoutGrid: 100 }
+/** Maximum length of all other lists. */
 const MOST_OTHERS = 1000
 
-/** A list of values of a type of the schema. Notes what is wrong with anything else, and answers null. */
+/**
+ * Returns a list of values of the given schema type. Adds an error and returns null if the value isn't a list or is too
+ * long.
+ */
 export function listOf(
   type: string,
   value: unknown,

@@ -1,7 +1,7 @@
 import { layerPropsSchema } from './layers/index.ts'
 import type { JsonSchema } from './schemas.ts'
 
-/** What the schemas of tools are put together from, so that every tool says the same thing in the same words. */
+/** Parts of the tools' JSON schemas. All tools share them, so that they describe the same argument in the same way. */
 
 const described = (schema: JsonSchema, description?: string): JsonSchema =>
   description ? { ...schema, description } : schema
@@ -24,7 +24,7 @@ export const writeId = str('One layer id ("123:456"), instead of nodeIds.')
 
 export const layerProps: Readonly<Record<string, JsonSchema>> = layerPropsSchema()
 
-/** Some of them, as the tools for styles take them. */
+/** Returns the schemas of the named layer properties, for tools that write styles. */
 export const STYLE_PROPS = (names: readonly string[]): Record<string, JsonSchema> =>
   Object.fromEntries(names.map((name) => [name, layerProps[name]!]))
 
@@ -47,7 +47,7 @@ const listOf = (type: string, what = ''): JsonSchema => ({
   description: `${what && `${what}: `}describe_schema ${type}`,
 })
 
-/** By what is usually said of them: with all their fields they were half of the list of tools. */
+/** Short descriptions of long properties. With their complete schemas, these made up half of the list of tools. */
 const LISTED: Readonly<Record<string, JsonSchema>> = {
   fills: { description: `${layerProps.fills!.description} describe_schema Paint has all.` },
   effects: {

@@ -11,7 +11,7 @@ import {
 } from '../../prototype/reactions/index.ts'
 import type { JsonSchema } from './schemas.ts'
 
-/** What interactions are made of, as the readers of reactions take it. */
+/** JSON schemas of prototype interactions, in the form in which agents write them. */
 
 const STRING: JsonSchema = { type: 'string' }
 const NUMBER: JsonSchema = { type: 'number' }
@@ -134,7 +134,10 @@ export const deviceSchema: JsonSchema = {
 
 const INTERACTIONS = 'A list of Reactions; set_properties replaces the whole list of each layer'
 
-/** What has a shape of its own for agents without being a record of the document, by its name in small letters. */
+/**
+ * Types for agents that aren't part of the document's schema, by their names in lower case. `describeSchema` describes
+ * them.
+ */
 export const PROTOTYPE: Readonly<Record<string, { name: string; schema: JsonSchema; note: string }>> = {
   reaction: { name: 'Reaction', schema: reactionSchema, note: INTERACTIONS },
   action: { name: 'Action', schema: actionSchema, note: 'One of the actions of a Reaction' },

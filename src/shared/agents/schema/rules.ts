@@ -1,15 +1,17 @@
 import { MODEL, type ModelDefinition, type ModelField } from '../../schema/index.ts'
 
-/** Which fields of the document's records agents see, and under which names. Everything else follows the schema. */
+/**
+ * Which fields of a record agents see, and under which names. Without a rule, they see those of the document's schema.
+ */
 interface Rule {
   exclude?: readonly string[]
-  /** Shown when read, passed over when written. */
+  /** Fields that agents can read. If they write them, the values are ignored. */
   readOnly?: readonly string[]
-  /** The document's name to the one that agents use. */
+  /** Names that agents use for fields, by the fields' names in the document. */
   rename?: Readonly<Record<string, string>>
-  /** Further names that writes take, to the one that agents use. */
+  /** Additional names that agents may write, with the names that they stand for. */
   aliases?: Readonly<Record<string, string>>
-  /** A note by either name. */
+  /** Descriptions of fields, by their names in the document or for agents. */
   doc?: Readonly<Record<string, string>>
 }
 
@@ -112,7 +114,7 @@ const NO_RULE: Rule = {}
 export const ruleOf = (definition: string): Rule =>
   Object.hasOwn(RULES, definition) ? RULES[definition]! : NO_RULE
 
-/** The document's values that agents know by another name. */
+/** Names that agents use for some enum values of the document. */
 const ENUM_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   EffectType: { FOREGROUND_BLUR: 'LAYER_BLUR', GRAIN: 'TEXTURE' },
   ImageScaleMode: { STRETCH: 'CROP' },
@@ -123,14 +125,20 @@ const renamed = (definition: string, name: string): string | undefined => {
 }
 export const enumToTool = (definition: string, name: string): string => renamed(definition, name) ?? name
 
-/** The document's name for either name; null for one that the enumeration lacks. */
+/**
+ * Converts an agent's name of an enum value to the document's. The document's own names are accepted, too. Returns null
+ * for unknown names.
+ */
 export function enumFromTool(definition: string, name: string): string | null {
   for (const own of MODEL.def(definition).enumNames.values())
     if (own === name || renamed(definition, own) === name) return own
   return null
 }
 
-/** In these a variable's data is the value itself; elsewhere it binds the field beside it. */
+/**
+ * Types whose fields of type `VariableData` contain a value. In all other types such a field binds another field to a
+ * variable, and agents don't see it.
+ */
 const HOLDS_VALUES: ReadonlySet<string> = new Set([
   'PrototypeAction',
   'ConditionalActions',
@@ -142,7 +150,7 @@ const binds = (definition: string, { name, type }: ModelField) =>
   type === 'VariableData' ? !HOLDS_VALUES.has(definition) : name.endsWith('Var') || type === 'ColorStopVar'
 
 export interface ToolField {
-  /** The one that agents use. */
+  /** Name of the field for agents. */
   name: string
   field: ModelField
   readOnly: boolean
@@ -150,7 +158,7 @@ export interface ToolField {
 
 const known = new Map<string, readonly ToolField[]>()
 
-/** A definition's fields as agents see them, in its order. */
+/** Returns the fields of a schema type that agents see, in the schema's order. */
 export function toolFields(definition: string): readonly ToolField[] {
   const found = known.get(definition)
   if (found) return found
@@ -167,6 +175,6 @@ export function toolFields(definition: string): readonly ToolField[] {
   return shown
 }
 
-/** An enumeration's names as agents see them, in its order. */
+/** Returns the names that agents use for an enum's values, in the schema's order. */
 export const enumValues = (definition: string): string[] =>
   [...MODEL.def(definition).enumNames.values()].map((name) => enumToTool(definition, name))

@@ -27,7 +27,7 @@ function problems(type: string, value: unknown, isArray = false): string[] {
   return errors
 }
 
-test('schemas follow the document’s, under the names that agents use', () => {
+test('creates schemas with the names that agents use', () => {
   const paint = structSchema('Paint')
   expect(Object.keys(paint.properties!)).toEqual(
     expect.arrayContaining(['imageRef', 'scaleMode', 'videoRef']),
@@ -69,7 +69,7 @@ test.each<[string, unknown, string | undefined, boolean?]>([
   expect(problems(type, value, isArray)[0]).toBe(problem)
 })
 
-test('values come back as they were written', () => {
+test('reads values as they were written', () => {
   const paint = { type: 'IMAGE', imageHash: HASH, scaleMode: 'CROP', opacity: 0.5 }
   const stored = fromTool('Paint', false, paint, 'x', []) as EngineNodeChange
   expect(stored).toMatchObject({ imageScaleMode: 'STRETCH', image: { hash: Array(20).fill(0xab) } })
@@ -80,7 +80,7 @@ test('values come back as they were written', () => {
     scaleMode: 'CROP',
   })
   expect(fromTool('GUID', false, '12-34', 'x', [])).toBe('12:34')
-  // what isn't seen differs from what is
+  // false and 0 are kept, because they differ from the defaults
   expect(toTool('Paint', false, { opacity: 0, visible: false })).toEqual({ opacity: 0, visible: false })
 })
 
@@ -95,7 +95,7 @@ test.each<[unknown, unknown, boolean, boolean?]>([
   [[], undefined, true],
 ])('%j and %j are the same: %s', (a, b, same, subset) => expect(sameValue(a, b, subset)).toBe(same))
 
-test('paints take the panel’s defaults, and half a colour is half a paint', () => {
+test('paints get the panel’s defaults, and a colour’s transparency becomes the paint’s', () => {
   const read = (value: unknown) => {
     const errors: string[] = []
     return { paints: parsePaints(value, 'fills', errors), errors }
@@ -117,7 +117,7 @@ test('paints take the panel’s defaults, and half a colour is half a paint', ()
   ])
 })
 
-test('effects and guides take the panel’s defaults', () => {
+test('effects and guides get the panel’s defaults', () => {
   const errors: string[] = []
   const glass = { type: 'GLASS', depth: 500 }
   const effects = parseEffects([{ type: 'LAYER_BLUR', radius: 8 }, {}, glass, glass], 'effects', errors)
@@ -150,7 +150,7 @@ test.each([
   else expect(() => parseLineHeight(given)).toThrow('a number (px), "150%" or "auto"')
 })
 
-test('letters stand apart by px or by a share of their size', () => {
+test('letter spacing is in px or a percentage of the font size', () => {
   expect(parseLetterSpacing('-2%')).toEqual({ value: -2, units: 'PERCENT' })
   expect(parseLetterSpacing('1.5')).toEqual({ value: 1.5, units: 'PIXELS' })
   expect(() => parseLetterSpacing('tight')).toThrow()
@@ -163,7 +163,7 @@ const fields = (
   creating = false,
 ) => fieldsOf(spec as Record<string, unknown>, node, parent, { creating })
 
-test('a new frame hugs what nobody gave it a size for; an old one keeps its size', () => {
+test('a new frame without a size hugs its content; an existing one keeps its size', () => {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
   const layout = { layoutMode: 'VERTICAL' }
   expect(fields(layout, FRAME, null, true).fields).toMatchObject({
@@ -203,7 +203,7 @@ test.each<[object, string, EngineNodeChange?, EngineNodeChange?]>([
   expect(written).toEqual({})
 })
 
-test('writes build on each other in the order that makes sense', () => {
+test('properties are written in the order in which they depend on each other', () => {
   const text: EngineNodeChange = { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT' }
   expect(fields({ height: 100, width: 200, type: 'TEXT', children: [], nodeId: '1:1' }).rejected).toEqual([])
   expect(fields({ height: 100, width: 200 }).fields).toEqual({ size: { x: 200, y: 100 } })
@@ -232,7 +232,7 @@ test('writes build on each other in the order that makes sense', () => {
   const page = fields({ name: 'Home', width: 5 }, { type: 'CANVAS' })
   expect(page).toMatchObject({ fields: { name: 'Home' }, rejected: [{ property: 'width' }] })
   expect(page.fields).not.toHaveProperty('size')
-  // a hugging grid has no room to share out
+  // a grid that hugs its content has no space for flexible columns
   const grid = { ...FRAME, ...fields({ layoutMode: 'GRID' }).fields }
   const [column] = grid.gridColumns!.entries!
   const flexible = { minSizing: { type: 'FLEX', value: 1 }, maxSizing: { type: 'FLEX', value: 1 } }
@@ -243,7 +243,7 @@ test('writes build on each other in the order that makes sense', () => {
   expect(JSON.stringify(hugging.gridColumnSizes)).not.toContain('FLEX')
 })
 
-test('a description says what differs, and what would be another way in a new layer', () => {
+test('describes what differs from the defaults or from a new layer', () => {
   const white = { fillPaints: parsePaints('#FFFFFF', '', []) }
   expect(describeNode({ ...FRAME, name: 'A', ...white } as EngineNodeChange, null)).toEqual({
     id: '1:1',
@@ -273,7 +273,7 @@ test('a description says what differs, and what would be another way in a new la
   })
 })
 
-test('what the engine kept otherwise is told with the reason', () => {
+test('reports values that the engine didn’t accept, with the reason', () => {
   const asked = {
     ...FRAME,
     transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 0 },
@@ -290,7 +290,7 @@ test('what the engine kept otherwise is told with the reason', () => {
   )
 })
 
-test('describes whatever can be written, and says what is close to a wrong name', () => {
+test('describes everything that can be written, and suggests similar names', () => {
   const value = (name: string) => (describeSchema(name) as { value?: object }).value
   expect(value('reaction')).toMatchObject({ schema: { required: ['trigger'] }, note: expect.any(String) })
   expect(value('fills')).toMatchObject({ documentFields: ['fillPaints'] })

@@ -1,7 +1,7 @@
 import { MODEL } from '../../schema/index.ts'
 import { enumValues, ruleOf, toolFields } from './rules.ts'
 
-/** As much of JSON Schema as tools need. */
+/** The part of JSON Schema that the tools need. */
 export interface JsonSchema {
   type?: string | readonly string[]
   description?: string
@@ -26,7 +26,7 @@ const PLAIN: Readonly<Record<string, JsonSchema>> = {
   GUID: { type: 'string', description: 'An id "123:456"' },
 }
 
-/** The texts "A; B" and "B" of notes of which some may be missing. */
+/** Joins notes to a text such as "A; B", leaving out missing ones. */
 export const notes = (...parts: readonly (string | undefined | false)[]): string =>
   parts.filter(Boolean).join('; ')
 
@@ -39,7 +39,10 @@ function valueSchema(type: string, depth: number): JsonSchema {
   return { type: 'object', description: `schema/document ${type}: ${names.join(', ')}` }
 }
 
-/** Of a value as agents write it. `depth`: so many levels of records with their fields, the rest by name. */
+/**
+ * Returns the JSON schema of a value as agents write it. Records are described with all their fields for `depth`
+ * levels, and below that only with the fields' names.
+ */
 export function typeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
   const schema = valueSchema(type, depth)
   return isArray && type !== 'byte' ? { type: 'array', items: schema } : schema

@@ -3,8 +3,8 @@ import { LAYER_PROPERTIES } from './layers/index.ts'
 import { fromTool, nodeFieldType } from './values.ts'
 
 /**
- * The fields of the document that agents may write by their own names: what people set in panels. Not a layer's kind,
- * its parent and where it comes from (components, libraries, publishing), nor what the engine works out.
+ * Document fields that agents may write by the fields' own names: those that users set in panels. Not included are a
+ * layer's type, parent and origin, such as its component or library, and values that the engine computes.
  */
 const SETTABLE: ReadonlySet<string> = new Set(
   `name visible opacity locked transform size blendMode mask maskType proportionsConstrained
@@ -34,7 +34,10 @@ const SETTABLE: ReadonlySet<string> = new Set(
 )
 export const isSettable = (field: string): boolean => SETTABLE.has(field) && nodeFieldType(field) !== null
 
-/** The refusal of the property that writes a field: it knows how far numbers may go. */
+/**
+ * Returns why the layer property for a field rejects a value, for example a number that is too large. Returns null if
+ * it accepts the value.
+ */
 function beyond(field: string, value: unknown): string | null {
   const property = propertyOf(field, LAYER_PROPERTIES)
   const isNumbers = [value].flat().every((each) => typeof each === 'number')
@@ -48,13 +51,13 @@ function beyond(field: string, value: unknown): string | null {
   }
 }
 
-/** A layer that was made so many times larger could be drawn by nobody. */
+/** Maximum scale factor in a layer's transform. Larger layers couldn't be drawn. */
 const LARGEST_FACTOR = 1000
 
 type Part = 'x' | 'y' | 'm00' | 'm01' | 'm10' | 'm11'
 type Parts = Partial<Record<Part, number>>
 
-/** Why no layer can have a value that the field could hold. */
+/** Returns why a layer can't have a value that fits the field's type. Returns null if it can. */
 function misfit(field: string, value: unknown): string | null {
   switch (field) {
     case 'size': {
@@ -70,7 +73,7 @@ function misfit(field: string, value: unknown): string | null {
       const { m00 = 0, m01 = 0, m10 = 0, m11 = 0 } = (value ?? {}) as Parts
       if (Math.max(...[m00, m01, m10, m11].map(Math.abs)) > LARGEST_FACTOR)
         return `m00, m01, m10 and m11, each at most ${LARGEST_FACTOR}`
-      // nobody could hit a flat layer, or turn it back
+      // users could neither select a layer without an area nor restore it
       const isFlat = Math.abs(m00 * m11 - m01 * m10) < 1e-9
       return isFlat ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area' : null
     }
@@ -78,7 +81,10 @@ function misfit(field: string, value: unknown): string | null {
   return beyond(field, value)
 }
 
-/** The document's value of a settable field; null clears it, and undefined came with a problem. */
+/**
+ * Converts an agent's value for a field to the document's. Returns null if the field should be cleared, and undefined
+ * after adding an error.
+ */
 export function settableFromTool(field: string, value: unknown, errors: string[]): unknown {
   const { type = '', isArray } = nodeFieldType(field)!
   const before = errors.length

@@ -7,12 +7,12 @@ import { clip } from '../../text/clip.ts'
 import { listOf, tooLong } from './limits.ts'
 import { enumFromTool, enumToTool, enumValues, ruleOf, toolFields } from './rules.ts'
 
-/** Values of the document as agents read and write them, by the schema's types; the document's are in engine form. */
+/** Converts document values to the form in which agents read and write them, and back. The schema's types say how. */
 
 export const nodeFieldType = (name: string): ModelField | null =>
   MODEL.def('NodeChange').byName.get(name) ?? null
 
-/** The digits of bytes in any form. */
+/** Returns a hash as hexadecimal digits, whether it is stored as text or bytes. */
 function hashHex(value: unknown): string | null {
   if (typeof value === 'string') return value.toLowerCase()
   if (!Array.isArray(value) && !(value instanceof Uint8Array)) return null
@@ -28,11 +28,11 @@ function guidText(value: unknown): string | null {
     : null
 }
 
-/** Pictures and films of paints are just their hash to agents. */
+/** Whether a field contains the image or video of a paint. Agents see only its hash. */
 const isMediaHash = (definition: string | undefined, type: string) =>
   definition === 'Paint' && (type === 'Image' || type === 'Video')
 
-/** Also what a table of the schema's defaults says of a record, or nothing. */
+/** Returns the default value of a field in the given type, or undefined if it has none. */
 export const defaultOf = (definition: string, field: string): unknown => {
   const table = (DEFAULTS as Readonly<Record<string, Readonly<Record<string, unknown>>>>)[definition]
   return table && Object.hasOwn(table, field) ? table[field] : undefined
@@ -40,7 +40,10 @@ export const defaultOf = (definition: string, field: string): unknown => {
 
 const rounded = (value: number) => (Number.isInteger(value) ? value : Math.round(value * 10_000) / 10_000)
 
-/** The value as agents read it; nothing for what can't be said. `inside`: the definition that the field is of. */
+/**
+ * Converts a document value for agents. Returns undefined if there is nothing to show. `inside` is the type that
+ * contains the field.
+ */
 export function toTool(type: string, isArray: boolean, value: unknown, inside?: string): unknown {
   if (value === undefined || value === null) return undefined
   if (isArray && type === 'byte') return hashHex(value) ?? undefined
@@ -75,11 +78,13 @@ function recordToTool(type: string, value: Readonly<Record<string, unknown>>): R
   return result
 }
 
-// ---------------------------------------------------------------- from agents
+// ---------------------------------------------------------------- values written by agents
 
 const json = (value: unknown): string => clip(JSON.stringify(value) ?? 'nothing', 200)
 
-/** The bounds of whole numbers. Beyond the last two a number no longer tells each whole one from the next. */
+/**
+ * Ranges of the integer types. Those of 64 bits end at the largest integer that a JavaScript number represents exactly.
+ */
 const WHOLE: Readonly<Record<string, readonly [low: number, high: number]>> = {
   int: [-(2 ** 31), 2 ** 31 - 1],
   uint: [0, NONE_ID],
@@ -97,7 +102,7 @@ function numberProblem(type: string, value: unknown): string | null {
   return value < low || value > high ? `a whole number from ${low} to ${high}` : null
 }
 
-/** Texts that name something, and so are short. */
+/** Text fields that contain names. These may be less long than other texts. */
 const NAMES: ReadonlySet<string> = new Set([
   'name',
   'family',
@@ -112,8 +117,8 @@ const NAMES: ReadonlySet<string> = new Set([
 const isName = (path: string): boolean => NAMES.has(/(\w+)(?:\[\d+\])?$/.exec(path)?.[1] ?? '')
 
 /**
- * The document's value for an agent's. Notes what is wrong in sentences that begin with the path and goes on, so that
- * an agent hears of everything at once; what it answers counts only while no problem was added.
+ * Converts an agent's value to the document's. Adds all problems to `errors`, each with its path, so that the agent can
+ * correct them at once. The returned value is valid only if no problem was added.
  */
 export function fromTool(
   type: string,
@@ -189,14 +194,14 @@ function recordFromTool(
   return result
 }
 
-/** A field's new value over the old one, which keeps all that agents aren't told of. */
+/** Replaces a field's old value with the one from an agent, but keeps the parts that agents don't see. */
 export function overTold(name: string, old: unknown, value: unknown): unknown {
   const { type = '', isArray } = nodeFieldType(name)!
   if (old == null || value == null) return value
   return writtenBack(type, old, fromTool(type, isArray, toTool(type, isArray, old), name, []), value)
 }
 
-// ---------------------------------------------------------------- comparing
+// ---------------------------------------------------------------- comparing values
 
 const isEmpty = (value: unknown) =>
   value === undefined ||
@@ -207,8 +212,8 @@ const isEmpty = (value: unknown) =>
   (Array.isArray(value) && value.length === 0)
 
 /**
- * Whether two values say the same but for rounding; what is missing, 0, false and empty count as one. `subset`: the
- * first is what was asked for, and the document may know more.
+ * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With `subset`,
+ * only the fields of `a` are compared.
  */
 export function sameValue(a: unknown, b: unknown, subset = false): boolean {
   if (isEmpty(a) && isEmpty(b)) return true

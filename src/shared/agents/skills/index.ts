@@ -14,7 +14,7 @@ import { THEME_FACTORY } from './theme-factory.ts'
 import { TURKISH_MICROCOPY } from './turkish-microcopy.ts'
 import { UX_REVIEW } from './ux-review.ts'
 
-/** The guides that everybody has. */
+/** The built-in skills, which are instructions for agents on certain kinds of work. */
 export const DEFAULT_SKILLS: readonly SkillDraft[] = [
   ...[ACCESSIBILITY_AUDIT, BRAND_GUIDELINES, CANVAS_DESIGN, COMPONENT_AUTHORING, DEV_HANDOFF],
   ...[FRONTEND_DESIGN, MIRELO_DESIGN_SYSTEM, MOTION_OPUS, RESPONSIVE_SKILL, SOCIAL_CAMPAIGN, SOUND_SKILL],

@@ -6,15 +6,17 @@ import { REACH_TOOL_BY_NAME } from '../reach/tools.ts'
 import { TOOL_BY_NAME } from '../tools/index.ts'
 import { DEFAULT_SKILLS } from './index.ts'
 
-/** Guides write nothing else like that, but for values, which stand in quotes. */
+/**
+ * Returns the tools named in a skill's instructions. All words with underscores are tools, except for values in quotes.
+ */
 const toolsIn = ({ instructions }: Pick<SkillDraft, 'instructions'>) => [
   ...new Set(instructions.match(/(?<!["\w])[a-z]+(?:_[a-z]+)+(?!["\w])/g)),
 ]
 
-test.each(DEFAULT_SKILLS)('$name is a skill that names tools and skills which everybody has', (guide) => {
+test.each(DEFAULT_SKILLS)('$name is valid and refers only to existing tools and skills', (guide) => {
   expect(skillProblem(guide)).toBeNull()
   expect(toolsIn(guide).filter((name) => !TOOL_BY_NAME.has(name))).toEqual([])
-  // more is cut off where agents read it
+  // agents see no more than this in the list of skills
   expect(guide.description.length).toBeLessThanOrEqual(300)
   const names = DEFAULT_SKILLS.map(({ name }) => name)
   const pointsTo = guide.instructions.match(
@@ -23,12 +25,12 @@ test.each(DEFAULT_SKILLS)('$name is a skill that names tools and skills which ev
   for (const name of pointsTo ?? []) expect(names).toContain(name)
 })
 
-test('the team works by guides that are there', () => {
+test('the default team uses only existing skills', () => {
   const names = DEFAULT_SKILLS.map(({ name }) => name)
   expect(DEFAULT_TEAM.flatMap(({ skills }) => skills).filter((name) => !names.includes(name))).toEqual([])
 })
 
-test.each(REACH_SKILLS)('$name names tools that its capabilities bring', (guide) => {
+test.each(REACH_SKILLS)('$name refers only to tools of its capabilities', (guide) => {
   expect(skillProblem(guide)).toBeNull()
   for (const name of toolsIn(guide)) {
     const capability = REACH_TOOL_BY_NAME.get(name)?.capability

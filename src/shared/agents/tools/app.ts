@@ -18,7 +18,7 @@ function mentioning({ mentions, message }: Record<string, unknown>): ToolQuestio
   return {
     action: 'post a comment that notifies people',
     target: people.slice(0, MOST_MENTIONS).join(', '),
-    // whole: nobody allows what they couldn't read
+    // the complete text, because users should be able to read what they allow
     preview: shortText(message, MAX_COMMENT_LENGTH),
     about: { people },
   }
@@ -35,7 +35,7 @@ const sharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion 
   about: { invite, linkAccess },
 })
 
-/** The application around the canvas. */
+/** Tools for comments, versions, exports and sharing. */
 export const APP_TOOLS: readonly AgentTool[] = [
   {
     name: 'get_comments',

@@ -4,7 +4,7 @@ import type { AgentTool } from './tool.ts'
 
 const LIBRARY = str("The library's file key")
 
-/** Libraries, plugins, settings and the hand-off to developers. */
+/** Tools for libraries, plugins, settings and the handoff to developers. */
 export const AROUND_TOOLS: readonly AgentTool[] = [
   {
     name: 'get_libraries',

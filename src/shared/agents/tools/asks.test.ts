@@ -41,7 +41,7 @@ test.each<[string, Record<string, unknown>, object | null]>([
   else expect(asked).toBeNull()
 })
 
-test('what other programs run without asking their owner changes nothing and leaves nothing', () => {
+test('tools that need no permission change nothing and create no files', () => {
   const unasked = TOOLS.filter(({ onlyReads }) => onlyReads)
   expect(
     unasked.filter(({ write, destroys, asks, takesLong }) => write || destroys || asks || takesLong),

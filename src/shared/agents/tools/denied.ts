@@ -3,7 +3,7 @@ import { groupsLeftOut, type TeamMember } from '../team.ts'
 import { TOOLS } from './index.ts'
 import { SKILL_CHANGE_TOOLS } from './skills.ts'
 
-/** Names of the tools that are other members' job. */
+/** Returns the names of the tools that a team member may not use. */
 export function deniedTools(member: Pick<TeamMember, 'tools'>): string[] {
   const others = groupsLeftOut(member).map(({ id }) => id)
   return [...TOOLS, ...SKILL_CHANGE_TOOLS, ...REACH_TOOLS]

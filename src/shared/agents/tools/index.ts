@@ -13,7 +13,10 @@ import type { AgentTool } from './tool.ts'
 
 export type { AgentTool } from './tool.ts'
 
-/** All that agents can do in an open file: main shows this list, the page runs by it. A family is a file here. */
+/**
+ * All tools with which agents work in an open file. The main process offers them to agents, and the editor page runs
+ * them.
+ */
 export const TOOLS: readonly AgentTool[] = [
   ...READ_TOOLS,
   ...LAYER_TOOLS,

@@ -130,7 +130,10 @@ const ENTRIES: readonly Entry[] = [
   },
 ]
 
-/** The owner's brands and products. People's own agents see them; a chat's manager is given them with his turn. */
+/**
+ * Tools for the user's brands and products. Here they are offered only to agents outside the application's chats,
+ * because a chat's manager gets them with each request.
+ */
 export const LIBRARY_TOOLS: readonly AgentTool[] = ENTRIES.map(({ properties, required, ...tool }) => ({
   ...tool,
   inputSchema: { type: 'object', properties, required },

@@ -7,7 +7,7 @@ const INSTRUCTIONS = text('Markdown, to the agent that follows them')
 
 type Tool = Omit<AgentTool, 'write' | 'only'>
 
-/** Read by everybody's agents. */
+/** Tools that read skills, which are instructions for certain kinds of work. All agents may use them. */
 export const SKILL_READ_TOOLS: readonly Tool[] = [
   {
     name: 'get_skill',
@@ -25,7 +25,10 @@ export const SKILL_READ_TOOLS: readonly Tool[] = [
   },
 ]
 
-/** The owner reads in the chat what is to become instructions, so these work in chats alone. */
+/**
+ * Tools that change skills. They work only in the application's chats, where the user sees the new instructions and has
+ * to confirm them.
+ */
 export const SKILL_CHANGE_TOOLS: readonly Tool[] = [
   {
     name: 'create_skill',

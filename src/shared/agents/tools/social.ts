@@ -9,7 +9,7 @@ const FORMAT = str('A format of list_formats')
 const TEMPLATE = { templateKey: str('Of list_templates'), variant: str("One of the template's formats") }
 const BRAND = { brandId: str() }
 
-/** Boards of posts. */
+/** Tools for boards of social media posts. */
 export const SOCIAL_TOOLS: readonly AgentTool[] = [
   {
     name: 'get_board',

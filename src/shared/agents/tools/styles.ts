@@ -11,7 +11,7 @@ const TEXT = [
   'textDecoration',
 ]
 
-/** The kind that each tool makes, and the layer properties that a style of it holds. */
+/** For each tool that creates a style, the style's type and the layer properties that it contains. */
 export const STYLE_PROPERTIES = {
   create_paint_style: { kind: 'FILL', properties: ['fills'] },
   create_text_style: { kind: 'TEXT', properties: TEXT },
@@ -49,7 +49,10 @@ const binding = {
   group: 'styles' as const,
 }
 
-/** What a style looks like has its full schema in create_nodes, which every conversation holds already. */
+/**
+ * Returns the schemas of a style's properties. Long ones only refer to `create_nodes`, whose schema agents have already
+ * read.
+ */
 const look = (properties: readonly string[]) =>
   Object.fromEntries(
     Object.entries(STYLE_PROPS(properties)).map(([name, schema]) => [

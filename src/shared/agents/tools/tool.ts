@@ -2,38 +2,50 @@ import type { ToolQuestion } from '../questions.ts'
 import type { ToolGroupId } from '../tool-groups.ts'
 import type { GivenTool } from '../turns.ts'
 
-/** A place in a call's arguments that may name a file of this computer by its `path`. */
+/** Says where a tool's arguments may contain the `path` of a file on this device. */
 export interface FileArgument {
   type: 'image' | 'audio'
-  /** The argument that holds the file, at any depth. Default: the call's arguments themselves. */
+  /** Name of the argument that contains the file, at any depth. Default: the arguments themselves. */
   in?: string
-  /** Only a manager may name one: people's own agents may read the whole home folder. */
+  /** Only a manager may give a path. External agents may read the whole home folder, so they could pass on any file. */
   only?: 'manager'
 }
 
 /**
- * What agents are told of a tool, and what is special about it: whoever wants to know something of a tool asks here.
- * Every word that they read is read in every conversation, so none is spare.
+ * A tool for agents: its description and everything else that other code needs to know about it. Agents read the
+ * descriptions in every conversation, so they are as short as possible.
  */
 export interface AgentTool extends GivenTool {
   title: string
-  /** JSON Schema of the arguments. */
+  /** JSON schema of the arguments. */
   inputSchema: { type: 'object'; properties: Record<string, object>; required?: readonly string[] }
-  /** Whether it changes the document. */
+  /** Whether the tool changes the document. */
   write: boolean
-  /** It can delete, trash or restore what people made: other programs ask their owner before they run it. */
+  /**
+   * Whether the tool can delete, trash or restore the user's work. External agent programs then ask the user before
+   * they run it.
+   */
   destroys?: true
-  /** It finds, makes or opens files, and so needs none that is open. */
+  /** Whether the tool also works without an open file, because it finds, creates or opens files. */
   withoutFile?: true
-  /** Pages can't read the disk: main puts the file's bytes in its place. */
+  /**
+   * Argument that may name a file on disk. The main process replaces the path with the file's content, because pages
+   * can't read files.
+   */
   file?: FileArgument
-  /** By which a team member's tools are limited. One of no group, as most that read, is everybody's. */
+  /**
+   * Group by which a team member's tools are limited. Tools without a group, such as most that only read, are available
+   * to every member.
+   */
   group?: ToolGroupId
-  /** What the owner is asked in a chat before a call runs; null for a call that needs no question. */
+  /** Returns the question that the user has to answer in a chat before the call runs, or null if none is needed. */
   asks?(args: Record<string, unknown>): ToolQuestion | null
-  /** What has to be asked is refused to people's own agents, who have no chat in which their owner could be. */
+  /**
+   * Whether a call that needs confirmation is refused to external agents. Without a chat, the application can't ask the
+   * user.
+   */
   asksAlways?: true
-  /** Shown to people's own agents, not in our chats. */
+  /** Whether the tool is offered only to external agents, not in the application's chats. */
   only?: 'outside'
 }
 

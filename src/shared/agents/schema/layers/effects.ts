@@ -9,7 +9,7 @@ const ONE_GLASS = 'a layer has one GLASS effect at most'
 const within = (low: number, value: number | undefined, high: number) =>
   value === undefined ? undefined : Math.min(high, Math.max(low, value))
 
-/** Glass as the panel's fields can show it. */
+/** Limits the values of a glass effect to the ranges that the design panel allows. */
 function settled(effect: Effect): Effect {
   if (effect.type !== 'GLASS') return effect
   const glass = vuzirGlass(effect)

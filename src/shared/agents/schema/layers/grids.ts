@@ -11,7 +11,10 @@ import {
 } from '../../../geometry/grid-tracks.ts'
 import { type Layer, type LayerFields, needNum, type Property, reject } from '../../../properties/index.ts'
 
-/** Columns and rows of grids. Those of the children who stood in a removed one are moved by who writes them. */
+/**
+ * Properties for the columns and rows of grids. After removing a column or row, the caller has to move the children
+ * that were in it.
+ */
 
 const NAMES = {
   columns: { count: 'gridColumnCount', fields: ['gridColumns', 'gridColumnSizes'] },
@@ -20,13 +23,19 @@ const NAMES = {
 
 const on = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'only for grid layout frames')
 
-/** Rows that somebody counts are no longer added as layers need them. */
+/**
+ * Returns the fields that give a grid a number of columns or rows. With a fixed number, rows are no longer added
+ * automatically.
+ */
 const counted = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
   ...setTrackCount(node, axis, count, sessionOf(node.guid)).frame,
   ...(axis === 'rows' && { gridAutoTracks: 'NONE' }),
 })
 
-/** Rows that come as layers need them are nobody's to set. */
+/**
+ * Whether the grid adds rows automatically. Agents then don't see the number of rows, because writing it back would fix
+ * it.
+ */
 const comes = (node: Layer, axis: GridAxis) => axis === 'rows' && isAutoRows(node)
 
 const count = (axis: GridAxis): Property => ({

@@ -31,8 +31,8 @@ export { toolType }
 const { layoutMode, ...layouts } = LAYOUTS
 
 /**
- * Layers' properties as agents read and write them, in the order in which they are written: a layout before the
- * padding and the sizes that it changes the meaning of.
+ * Properties of layers by the names that agents use. They are written in this order. For example, the layout comes
+ * before padding and sizes, because it changes their meaning.
  */
 export const LAYER_PROPERTIES: Properties = {
   layoutMode,
@@ -46,17 +46,17 @@ export const LAYER_PROPERTIES: Properties = {
   ...OWN_LOOKS,
   ...PAINTED,
   ...TEXTS,
-  // last of all that a text has, or it would be taken for what the words have
+  // after all other text properties, because ranges store only what differs from them
   styledRanges,
   ...RAW,
 }
 export const PROP_NAMES: readonly string[] = Object.keys(LAYER_PROPERTIES)
-/** Whether a name is that of a field which agents set as the document has it. */
+/** Whether a property is a document field that agents write under the field's own name. */
 export const isRaw = (name: string): boolean => Object.hasOwn(RAW, name)
 
 type Told = Readonly<Record<string, unknown>>
 
-/** What a layer's description holds besides its properties. */
+/** Keys in a layer's description that aren't properties. */
 const STRUCTURAL: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
 export function fieldsOf(
@@ -88,7 +88,10 @@ export function fieldsOf(
   }
 }
 
-/** What a text has from the one style of its letters, and keeps: written back, it would be the text's own. */
+/**
+ * Returns the properties that `spec` leaves unchanged and that come from the common style of all characters. They must
+ * not be written, because that would set them on the text itself.
+ */
 function ofItsLetters(spec: Told, node: Layer, parent: Layer | null): string[] {
   const names = Object.keys(spec)
   const [told, own] = [
@@ -100,7 +103,9 @@ function ofItsLetters(spec: Told, node: Layer, parent: Layer | null): string[] {
   )
 }
 
-/** Files keep short numbers with few digits: 0.8 comes back as 0.800000012. */
+/**
+ * Rounds numbers to four decimals. Files store some numbers with a low precision, so that 0.8 is read as 0.800000012.
+ */
 function short(value: unknown): unknown {
   if (typeof value === 'number') return Math.round(value * 10_000) / 10_000
   if (Array.isArray(value)) return value.map(short)
@@ -108,7 +113,10 @@ function short(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, short(each)]))
 }
 
-/** Numbers that come back as they were told are those that the layer has, and change nothing. */
+/**
+ * Replaces rounded numbers with the layer's exact ones if they are equal after rounding. An agent that writes back what
+ * it has read then changes nothing.
+ */
 const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent: Layer | null) =>
   Object.fromEntries(
     Object.entries(spec).map(([name, value]) => {
@@ -121,23 +129,26 @@ const unrounded = (spec: Readonly<Record<string, unknown>>, node: Layer, parent:
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): Told =>
   short(read(inOneStyle(node), parent, names, LAYER_PROPERTIES)) as Told
 
-/** The property that writes a field of the document, under another name than the field's. */
+/** Returns the property that writes a document field, if its name differs from the field's. */
 export const namedFor = (field: string): string | undefined => {
   const name = propertyOf(field, LAYER_PROPERTIES)
   return name === field ? undefined : name
 }
 
-// ---------------------------------------------------------------- describing layers
+// ---------------------------------------------------------------- descriptions of layers for agents
 
-/** How a layer looks that an agent makes; null for kinds that can't be made from nothing. */
+/**
+ * Returns the properties of a new layer that an agent creates. Returns null for types that can't be created this way.
+ */
 export function newLook(kind: string): Layer | null {
   if (!Object.hasOwn(MADE, kind)) return null
   const made: Layer = MADE[kind as MadeKind]
   return kind === 'TEXT' ? { ...made, fontSize: 16 } : made
 }
 
-/** What a layer has that nobody ever touched, and what a new one gets: neither has to be said. */
+/** Default values by type of layer, computed once for each type. */
 const usual = new Map<string, Record<string, unknown>[]>()
+/** Returns two sets of default values: those of a layer that stores nothing, and those of a new layer. */
 function usualOf(node: Layer): Record<string, unknown>[] {
   const kind = toolType(node)
   const known = usual.get(kind)
@@ -145,7 +156,7 @@ function usualOf(node: Layer): Record<string, unknown>[] {
   const { type, resizeToFit } = node
   const bare = { type, resizeToFit }
   const made = newLook(kind) ?? bare
-  // also what only counts in a layout: its children would say each time that it places them
+  // includes properties that only apply in auto layout, so that its children aren't described with their default values
   const found = [bare, made].map((layer) =>
     Object.fromEntries(
       PROP_NAMES.map((name) => [name, short(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
@@ -155,28 +166,33 @@ function usualOf(node: Layer): Record<string, unknown>[] {
   return found
 }
 
-/** Said by others: a sizing, or all sides at once. */
+/** Properties that descriptions leave out, because other properties say the same, for example one for all sides. */
 const SAID: ReadonlySet<string> = new Set([
-  // a long text has thousands: `mixedStyles` says that there are some
+  // a long text may have thousands of ranges; `mixedStyles` says that it has some
   'styledRanges',
   ...['name', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'layoutGrow'],
   ...['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
 ])
 
-/** Groups keep paints and the like that would only show once they are frames. */
+/**
+ * Whether a group only stores a property, such as a fill, which becomes visible if the group is turned into a frame.
+ */
 const isHeld = (node: Layer, name: string) =>
   isGroup(node) && NOT_OF_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
-/** All of a layer that isn't as usual, so that a new one given the same looks the same. */
+/**
+ * Describes a layer by all properties that differ from the defaults. A new layer with the same properties looks the
+ * same.
+ */
 export function describeNode(node: Layer, parent: Layer | null): Record<string, unknown> {
   const known = usualOf(node)
   const described: Record<string, unknown> = { id: node.guid, name: node.name ?? '', type: toolType(node) }
   for (const [name, value] of Object.entries(readProps(node, parent, PROP_NAMES)))
     if (!SAID.has(name) && !isHeld(node, name) && known.some((each) => !isSame(value, each[name])))
       described[name] = value
-  // the same as filling across
+  // the layer's sizing already says that it fills its parent
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
   if (isText(node.type) && node.textData?.styleOverrideTable?.length && inOneStyle(node) === node)
@@ -184,7 +200,7 @@ export function describeNode(node: Layer, parent: Layer | null): Record<string, 
   return described
 }
 
-// ---------------------------------------------------------------- what came of a write
+// ---------------------------------------------------------------- properties that weren't applied
 
 export interface NotTaken {
   property: string
@@ -212,7 +228,7 @@ function whyNot(name: string, node: Layer, parent: Layer | null): string {
     : 'the engine kept another value'
 }
 
-/** Those of the applied properties that read differently now from how they were written. */
+/** Returns the written properties that now have another value, with the reasons. */
 export function notTaken(
   applied: readonly string[],
   expected: Layer,
@@ -221,7 +237,7 @@ export function notTaken(
   actualParent: Layer | null,
 ): NotTaken[] {
   const asked = short(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as Told
-  // from the one style of its letters, which what is written ends
+  // a value that comes from the common style of all characters counts as applied, too
   const kept = readProps(expected, expectedParent, applied)
   const now = readProps(actual, actualParent, applied)
   return applied.flatMap((property) => {
@@ -241,7 +257,10 @@ export const AUTO_LAYOUT: readonly string[] = [
   ...['strokesIncludedInLayout', 'gridColumnCount'],
 ]
 
-/** The fields of a frame's layout. A size only decides whether a new frame hugs; it is never written here. */
+/**
+ * Converts the auto layout properties in `spec` to document fields. `width` and `height` only decide whether a new
+ * frame hugs its content; they aren't written.
+ */
 export function autoLayoutFields(
   spec: Readonly<Record<string, unknown>>,
   current: Layer | null,
@@ -259,7 +278,7 @@ export function autoLayoutFields(
   return rest
 }
 
-/** Each property with the schema of its values. */
+/** Returns the JSON schema of each property's values. */
 export const layerPropsSchema = (): Record<string, object> =>
   Object.fromEntries(
     Object.entries(LAYER_PROPERTIES).map(([name, { schema }]) => [name, schema ?? { type: 'number' }]),

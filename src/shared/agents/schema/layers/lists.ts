@@ -9,7 +9,7 @@ const records = (type: string) => (values: readonly unknown[]) =>
 
 const PAINTS = { type: 'Paint', tell: describePaints, parse: parsePaints }
 
-/** A layer's lists of looks, each with the form in which agents read and write it. */
+/** How a layer's paints, effects and layout guides are described for agents, and how their input is parsed. */
 const LISTS = {
   fillPaints: PAINTS,
   strokePaints: PAINTS,
@@ -22,7 +22,10 @@ export const isList = (field: string): field is ListField => Object.hasOwn(LISTS
 export const tellList = (field: ListField, values: readonly object[] = []): unknown[] =>
   LISTS[field].tell(values)
 
-/** A list for a layer, whose present one keeps all that agents aren't told of, such as variables. */
+/**
+ * Parses a list that an agent wrote. Keeps everything in the layer's current list that agents don't see, such as
+ * variables.
+ */
 export function parseList(
   field: ListField,
   value: unknown,

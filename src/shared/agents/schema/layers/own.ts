@@ -7,14 +7,14 @@ import { needShort } from '../limits.ts'
 import { structSchema } from '../schemas.ts'
 import { type ListField, parseList, tellList } from './lists.ts'
 
-/** What agents alone have, or write in another form than plugins do. */
+/** Properties that only agents use, or whose values have another form than for plugins. */
 
 const NUMBERS = { type: 'array', items: { type: 'number' } }
 
 const isNumbers = (value: unknown, ...lengths: number[]): value is number[] =>
   Array.isArray(value) && lengths.includes(value.length) && value.every(Number.isFinite)
 
-/** Lengths of sides or corners: as large as any other number of a layer. */
+/** Rejects lengths of sides or corners that are negative or too large. */
 function needLengths(values: readonly number[]): void {
   if (values.some((value) => value < 0)) reject('0 or more')
   for (const value of values) needNum(value)
@@ -61,7 +61,8 @@ const cornerRadius: Property = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
   read: radiiOf,
   write(value, { node }) {
-    // said for each corner, a component's would come before that of an instance for all
+    // don't write unchanged radii: a component would then store one for each corner, which would override the common
+    // radius of its instances
     if (sameValue(value, radiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumbers(given, 4)) return reject('a number, or [top-left, top-right, bottom-right, bottom-left]')
@@ -93,7 +94,7 @@ const trim: Property = {
   schema: { type: 'object', properties: { start: { type: 'number' }, end: { type: 'number' } } },
 }
 
-/** A list that is refused as a whole when any part of it is wrong. */
+/** Creates a property for a list. If one entry is invalid, the whole list is rejected. */
 const list = (field: ListField, name: string, schema: object): Property => ({
   fields: [field],
   read: (node) => tellList(field, node[field]),
@@ -109,11 +110,14 @@ const list = (field: ListField, name: string, schema: object): Property => ({
 const strokeWeight: Property = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
   read: (node) => effective(node, 'strokeWeight'),
-  // one weight for all sides takes their own away
+  // a common weight replaces those of the single sides
   write: (value) => ({ strokeWeight: needNum(value, 0), borderStrokeWeightsIndependent: false }),
 }
 
-/** Set by a command after the write, since they lie in the instance's main; whoever writes reads them, too. */
+/**
+ * The component properties of an instance. `read` and `write` do nothing, because these properties are defined in the
+ * main component. The caller reads and sets them with a command.
+ */
 const componentProperties: Property = {
   fields: ['componentPropAssignments', 'type'],
   on: ({ type }) => (type === 'INSTANCE' ? null : 'only for instances'),
@@ -124,7 +128,7 @@ const componentProperties: Property = {
 
 const PAINT_LIST = `"#RRGGBB" for one solid colour, [] for none, or a list of paints (bottom first) — SOLID {color, opacity?}; GRADIENT_LINEAR / RADIAL / ANGULAR / DIAMOND {stops: [{color, position}], transform?}; IMAGE {imageRef, scaleMode?, rotation?, scale?, paintFilter?}; VIDEO {videoRef, imageRef?}; PATTERN {sourceNodeId, patternTileType?, scale?, patternSpacing?, horizontalAlignment?, verticalAlignment?}; NOISE {noiseType, color, density, noiseSize}; every paint takes visible and blendMode. Missing fields take the Design panel's defaults for that type.`
 
-/** The schema of fills and strokes. */
+/** Returns the JSON schema of fills and strokes. */
 export const paintList = (what: string) => ({
   description: `${what}: ${PAINT_LIST}`,
   anyOf: [
@@ -135,7 +139,7 @@ export const paintList = (what: string) => ({
 
 const each = (type: string) => ({ type: 'array', items: structSchema(type, 0) })
 
-/** A name that somebody gives stays, whatever the text says later. */
+/** Name of a layer. A text with a name given by an agent no longer takes its name from its characters. */
 const name: Property = {
   ...LOOKS.name,
   write: (value, { node }) => ({
@@ -145,7 +149,7 @@ const name: Property = {
 }
 
 const isBorder = (each: string) => /^stroke(?:Top|Right|Bottom|Left)Weight$/.test(each)
-/** Only where the sides differ. */
+/** Stroke weights of the single sides. They are only shown if the sides differ. */
 const BORDERS = Object.fromEntries(
   Object.entries<Property>(LOOKS)
     .filter(([each]) => isBorder(each))
@@ -159,12 +163,15 @@ const BORDERS = Object.fromEntries(
 )
 
 export const SHAPES = { cornerRadius, trim } satisfies Record<string, Property>
-/** Before the other looks: one weight for all sides takes away those that each of them had. */
+/**
+ * Written before the other appearance properties: the common stroke weight resets those of the single sides, which may
+ * be set afterwards.
+ */
 export const OWN_LOOKS = { strokeWeight, name, ...BORDERS }
 
 export const PAINTED = {
   fills: list('fillPaints', 'fills', paintList('Fills')),
-  // a second copy of that schema would be read in every conversation
+  // refers to `fills`, because a second copy of the long schema would cost tokens in every conversation
   strokes: list('strokePaints', 'strokes', { description: 'As fills' }),
   effects: list('effects', 'effects', each('Effect')),
   layoutGrids: list('layoutGrids', 'layoutGrids', each('LayoutGrid')),

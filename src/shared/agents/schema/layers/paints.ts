@@ -30,20 +30,26 @@ const MORE: Readonly<Record<string, Paint>> = {
 
 const isGradient = (type: string | undefined) => type?.startsWith('GRADIENT_') === true
 
-/** What a new paint of a type has. A gradient's own box runs from left to right, so a linear one takes no turn. */
+/**
+ * Returns the default values of a new paint. Gradients run from left to right by default, so linear ones need no
+ * rotation.
+ */
 function paintDefaults(type: string): Paint {
   const common = { type, opacity: 1, visible: true, blendMode: 'NORMAL' } as Paint
   if (isGradient(type)) return { ...common, transform: IDENTITY }
   return { ...common, ...(Object.hasOwn(MORE, type) ? MORE[type] : { color: OPAQUE_BLACK }) }
 }
 
-/** A colour that lets something through is an opaque one with the paint's opacity. */
+/** Makes a solid paint's colour opaque, and moves the transparency to the paint's opacity. */
 function solid(paint: Paint): Paint {
   const { a = 1, ...color } = paint.color ?? OPAQUE_BLACK
   return { ...paint, color: { ...color, a: 1 }, opacity: (paint.opacity ?? 1) * a }
 }
 
-/** Why a paint can't be drawn, after its path. */
+/**
+ * Returns what a paint lacks to be drawn, as the end of an error message that starts with its path. Returns null if it
+ * is complete.
+ */
 function lack(paint: Paint): string | null {
   const { type } = paint
   if (isGradient(type) && (paint.stops?.length ?? 0) < 2)
@@ -81,15 +87,15 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
 }
 
 /**
- * A variable's colour may let something through by itself. Agents are told how much the whole paint does; where they
- * left the colour alone, the paint's opacity says what the variable doesn't.
+ * Keeps a translucent colour that comes from a variable. Agents see the product of the colour's and the paint's
+ * opacity. If they didn't change the colour, only the paint's opacity is adapted.
  */
 function followed(paint: Paint, old: readonly Paint[]): Paint {
   const isIt = ({ type, color }: Paint) =>
     type === 'SOLID' && color && color.a > 0 && color.a < 1 && sameRgb(color, paint.color!)
   const color = paint.type === 'SOLID' && old.find(isIt)?.color
   const { opacity = 1 } = paint
-  // agents write it with two digits
+  // agents write the opacity with two hexadecimal digits, so it may be wrong by 1/255
   if (!color || opacity > color.a + 1 / 255) return paint
   return { ...paint, color, opacity: Math.min(1, opacity / color.a) }
 }
@@ -97,8 +103,8 @@ function followed(paint: Paint, old: readonly Paint[]): Paint {
 const sameRgb = (a: Color, b: Color) => colorToHex({ ...a, a: 1 }) === colorToHex({ ...b, a: 1 })
 
 /**
- * Bottom first. Bad ones are reported and left out; nothing for what is no list of paints. `old`: what the layer has
- * there now.
+ * Parses the paints that an agent wrote, the bottom one first. Invalid paints are reported in `errors` and left out.
+ * Returns undefined if the value isn't a list. `old` contains the layer's current paints.
  */
 export function parsePaints(
   value: unknown,
@@ -116,7 +122,7 @@ export function parsePaints(
 
 const COLORED: ReadonlySet<string | undefined> = new Set(['SOLID', 'NOISE', 'CUSTOM'])
 
-/** Paints in the form that `parsePaints` takes. */
+/** Describes paints for agents in the form that `parsePaints` reads. */
 export const describePaints = (paints: readonly Paint[] = []): Record<string, unknown>[] =>
   paints.map((paint) => {
     const { color, opacity, ...rest } = toTool('Paint', false, paint) as Record<string, unknown>

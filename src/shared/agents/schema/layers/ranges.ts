@@ -4,7 +4,7 @@ import { styleRange } from '../../../text/text-data.ts'
 import { PAINTED } from './own.ts'
 import { TEXTS } from './texts.ts'
 
-/** What words in a text can have for themselves. */
+/** Properties that a range of a text can have. */
 const LOOKS: Readonly<Record<string, Property>> = {
   fontFamily: TEXTS.fontFamily,
   fontStyle: TEXTS.fontStyle,
@@ -25,13 +25,13 @@ const entryAt = ({ characterStyleIDs: ids, styleOverrideTable: table }: TextData
 
 const withEntry = (node: Layer, entry: Entry | undefined): Layer => ({ ...node, ...entry }) as Layer
 
-/** What a part of a text has of its own, as agents name it. */
+/** Returns the properties in which a range differs from the rest of its text. */
 function looksOf(node: Layer, entry: Entry): Record<string, unknown> {
   const shown = Object.entries(LOOKS).filter(([, { fields }]) => fields.some((field) => field in entry))
   return Object.fromEntries(shown.map(([name, { read }]) => [name, read(withEntry(node, entry), null)]))
 }
 
-/** Words that look otherwise than the rest of their text. */
+/** Ranges of a text that have another style than the rest. */
 export const styledRanges: Property = {
   fields: ['textData', ...TEXTS.fontFamily.fields],
   on: TEXTS.characters.on,

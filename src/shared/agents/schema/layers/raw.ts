@@ -4,8 +4,8 @@ import { notes, typeSchema } from '../schemas.ts'
 import { defaultOf, fromTool, nodeFieldType, overTold, toTool } from '../values.ts'
 
 /**
- * Fields of the document that agents set by their own names: those that people know from the panels. All the others
- * are there for whoever asks for them by name.
+ * Document fields that agents see under the fields' own names, because users know them from the design panel. Agents
+ * can also write other fields, but have to look up their names.
  */
 const FIELDS: Readonly<Record<string, { note?: string; on?: 'text' | 'grid' }>> = {
   arcData: { note: 'ELLIPSE: half circles and rings; angles in radians' },

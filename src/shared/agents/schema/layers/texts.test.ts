@@ -3,19 +3,19 @@ import { LONGEST_TOLD } from '../limits.ts'
 import { fieldsOf, readProps } from './index.ts'
 import { TEXTS } from './texts.ts'
 
-/** Lines of twenty letters, so that what is told of it ends with a blank. */
+/** A long text of which agents see only the beginning. That part ends with a space. */
 const story = Array.from({ length: 900 }, (_, at) => `Line ${1000 + at} of it all `).join('')
 const told = story.slice(0, LONGEST_TOLD)
 const rest = story.slice(LONGEST_TOLD)
 const lines = (text: string) => text.replaceAll(/Line (\d*[05]) /g, 'Row $1 ')
 
 test.each([
-  ['with a word mended in its last line', told.replace(/it all $/, 'this all '), null],
-  ['without the blank at its end', told.trimEnd(), told],
+  ['with a word changed in its last line', told.replace(/it all $/, 'this all '), null],
+  ['without the space at its end', told.trimEnd(), told],
   ['with words changed everywhere', lines(told), null],
-  ['with some lines more', `${told}And a new end. `, null],
-  ['with its first half alone', `${told.slice(0, 2500)}. `, null],
-])('the rest of a long text stays behind what agents were told of it, %s', (_, written, begins) => {
+  ['with additional lines', `${told}And a new end. `, null],
+  ['with only its first half', `${told.slice(0, 2500)}. `, null],
+])('keeps the end of a long text if an agent writes the visible part %s', (_, written, begins) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
   const { textData } = TEXTS.characters.write(written, { node })
   expect(textData?.characters).toBe((begins ?? written) + rest)
@@ -25,14 +25,14 @@ test.each([
   ['a text that says something else', 'Soon'],
   ['a text of the same length', 'word '.repeat(1000)],
   ['no text', ''],
-  ['the whole, mended at its end', story.replace(/it all $/, 'it.')],
-  ['the whole, shortened', story.slice(0, LONGEST_TOLD + 200)],
-])('%s stands in the place of a long one', (_, written) => {
+  ['the whole text with a changed end', story.replace(/it all $/, 'it.')],
+  ['the whole text, shortened', story.slice(0, LONGEST_TOLD + 200)],
+])('%s replaces a long text', (_, written) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
   expect(TEXTS.characters.write(written, { node }).textData?.characters).toBe(written)
 })
 
-test('words look otherwise than their text, and are read as they were written', () => {
+test('ranges have their own style, and are read as they were written', () => {
   const looks = { fontFamily: 'Inter', fontSize: 16, fills: '#111111' }
   const styledRanges = [
     { start: 0, end: 3, fontStyle: 'Bold' },

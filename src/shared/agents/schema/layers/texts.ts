@@ -18,10 +18,13 @@ const NUMBER = String.raw`(\d+\.?\d*|\.\d+)`
 const HEIGHT = new RegExp(`^${NUMBER}(%|px)?$`)
 const SPACING = new RegExp(`^(-?)${NUMBER}(%|px)?$`)
 
-/** Below this a number with a fraction is a factor, as on the web, and would lay all lines on each other. */
+/**
+ * A line height below this that isn't a whole number is rejected. The agent probably meant a factor, as in CSS, and in
+ * pixels all lines would overlap.
+ */
 const LEAST_FRACTION = 4
 
-/** A share of the font's size is a factor; "auto" is what the font itself says. */
+/** Parses a line height: pixels, a percentage of the font size, or "auto" for the font's own line height. */
 export function parseLineHeight(value: unknown): Measure {
   const px = (height: unknown): Measure =>
     typeof height === 'number' && Number.isFinite(height) && height >= 0
@@ -52,7 +55,7 @@ const short = (value: number) => Math.round(value * 10_000) / 10_000
 function lineHeightText({ value = 100, units }: Partial<Measure> = {}): unknown {
   if (units === 'PIXELS') return short(value)
   if (units === 'RAW') return `${short(value * 100)}%`
-  // of the font's own height, which only other programs write
+  // a percentage of the font's own line height, which only other programs write
   return value === 100 ? 'auto' : `${short(value)}%`
 }
 
@@ -63,14 +66,20 @@ const on = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
 const names = (definition: string) => [...MODEL.def(definition).byName.keys()]
 const STRING = { type: 'string' }
 
-/** So many letters are found again only by whoever has read them. */
+/**
+ * Number of characters that identify a passage. Only an agent that has read the passage can write so many of them
+ * again.
+ */
 const KNOWN = 100
-/** In pieces this short a text is recognised though a word is mended in each of its lines. */
+/**
+ * Length of the pieces by which a changed text is recognised, in characters. They are short enough to find some even if
+ * a word was changed in each line.
+ */
 const PIECE = 20
-/** A text that is longer than the told one by more than this was written by somebody who knows the rest. */
+/** A text that is longer than the visible part by this factor was written by an agent that knows the rest, too. */
 const MUCH_LONGER = 1.2
 
-/** Whether a text is the told one, mended or shortened. */
+/** Whether a text is a changed or shortened version of `told`, the part of the old text that agents see. */
 function isMadeOf(told: string, characters: string): boolean {
   if (characters.endsWith(told.slice(-KNOWN))) return true
   if (characters.length > told.length * MUCH_LONGER) return false
@@ -79,17 +88,17 @@ function isMadeOf(told: string, characters: string): boolean {
   return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
 }
 
-/** Whether a new text shows that its writer knew more of the old one than agents are told of it. */
+/** Whether a new text shows that the agent knows more of the old text than `told`, the part that agents usually see. */
 function knowsRest(old: string, told: string, characters: string): boolean {
-  // what goes on where the telling ended was read elsewhere, or written by the same agent
+  // an agent that writes the passage around the cut has read or written the whole text
   const seam = old.slice(told.length - KNOWN / 2, told.length + KNOWN / 2)
   if (characters.includes(seam) && !told.includes(seam)) return true
   return characters.length >= old.length && characters.endsWith(old.slice(-KNOWN))
 }
 
 /**
- * How much of an old text might be lost under a new one that has none of its words: of somebody who was told the
- * beginning alone, it may be the translation of that.
+ * Returns how many characters of an old text an agent may replace without having seen them. For example, the new text
+ * may be a translation of only the visible beginning. Returns 0 if nothing can be lost.
  */
 export function untoldUnder(old: string, characters: string): number {
   const told = clip(old, LONGEST_TOLD)
@@ -101,12 +110,15 @@ export function untoldUnder(old: string, characters: string): number {
   return isSafe ? 0 : old.length - told.length
 }
 
-/** What stays of an old text behind a new one: agents may have seen the beginning alone, and mended that. */
+/**
+ * Returns the end of an old text that has to follow the new one, because the agent saw and changed only the beginning.
+ * Returns "" if the new text replaces the whole.
+ */
 export function untoldBehind(old: string, characters: string): string {
   const told = clip(old, LONGEST_TOLD)
   if (told.length === old.length) return ''
   if (knowsRest(old, told, characters) || !isMadeOf(told, characters)) return ''
-  // a blank at the end is easily left out, and would join two words
+  // agents often omit the space at the end, and two words would be joined
   const blank = /\s$/.test(characters) ? '' : /\s*$/.exec(told)![0]
   return blank + old.slice(told.length)
 }
@@ -161,7 +173,8 @@ export const TEXTS = {
     on,
     read: ({ lineHeight }: Layer) => lineHeightText(lineHeight as Measure),
     write(value: unknown, { node: { lineHeight } }: { node: Layer }) {
-      // other programs' shares are of another height
+      // a percentage from another program is relative to the font's own line height, so parsing it again would change
+      // it
       if (lineHeight && lineHeightText(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
         reject(`${value} would be pixels: "${short(value * 100)}%" is a share of the font's size`)

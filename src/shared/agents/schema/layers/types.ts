@@ -8,7 +8,7 @@ const KINDS: Readonly<Record<string, string>> = {
   REGULAR_POLYGON: 'POLYGON',
 }
 
-/** A layer's kind as agents name it. */
+/** Returns the name that agents use for a layer's type. */
 export function toolType({ type = 'NONE', resizeToFit, isStateGroup }: Kind): string {
   if (type === 'FRAME') return resizeToFit ? 'GROUP' : isStateGroup ? 'COMPONENT_SET' : type
   return Object.hasOwn(KINDS, type) ? KINDS[type]! : type
