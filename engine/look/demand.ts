@@ -22,6 +22,8 @@ interface Use {
   readonly paint: Paint
   /** Layers drawn with it since it last changed, each with the whole picture's longer side in its units */
   readonly layers: Map<Layer, { side: number; rev: number }>
+  /** The longest of their sides, or an earlier, longer one: thousands of layers may show one picture */
+  longest: number
   /** Device pixels last asked for; -1 never */
   asked: number
   /** That is still to come */
@@ -40,6 +42,8 @@ interface Demand {
   view: { box: Box; scale: number } | null
   /** Nothing is missing up to this scale, wherever the view goes */
   settled: number
+  /** When an unfinished canvas next looks for missing pictures */
+  next: number
 }
 
 const demands = new WeakMap<EngineInstance, Demand>()
@@ -56,13 +60,15 @@ const TOLERANCE = 1.25
 const BUDGET = 512 * 2 ** 20
 /** An export asks again and again while it waits; after so long without a word it was given up. */
 const RESERVED_MS = 15_000
+/** While the canvas is unfinished, so that more frames follow, it looks for missing pictures this often. */
+const UNFINISHED_MS = 100
 /** Others take a picture as it is at once, such as one of the screen: that says nothing of what comes. */
 const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
 
 function demandOf(instance: EngineInstance): Demand {
   let found = demands.get(instance)
   if (!found) {
-    demands.set(instance, (found = { uses: new Map(), view: null, settled: -1 }))
+    demands.set(instance, (found = { uses: new Map(), view: null, settled: -1, next: 0 }))
     watching.add(new WeakRef(instance))
   }
   return found
@@ -84,6 +90,7 @@ function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
       hash,
       paint,
       layers: new Map(),
+      longest: 0,
       asked: -1,
       waiting: false,
       smallComing: false,
@@ -118,6 +125,7 @@ export function noteShown(
   if (!known || side > known.side) demandOf(instance).settled = -1
   // one layer may show a picture twice
   if (known?.rev !== layer.rev || side > known.side) use.layers.set(layer, { side, rev: layer.rev })
+  use.longest = Math.max(use.longest, side)
   noted?.set(use, Math.max(side, noted.get(use) ?? 0))
 }
 
@@ -150,16 +158,17 @@ export function followDemand(instance: EngineInstance, scale: number, box: Box):
   const demand = demandOf(instance)
   demand.view = { box, scale }
   if (demand.settled >= scale) return
+  const now = performance.now()
+  if (instance.canvas?.unfinished && now < demand.next) return
+  demand.next = now + UNFINISHED_MS
   demand.settled = scale
   for (const use of demand.uses.values()) {
-    let most = 0
-    for (const { side } of use.layers.values()) if (side > most) most = side
-    if (!most || !isWanting(use, Math.ceil(most * scale))) continue
+    if (!use.longest || !isWanting(use, Math.ceil(use.longest * scale))) continue
     const drawn = drawnSide(instance, use)
     if (drawn && isWanting(use, drawn))
       ask(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
     // what lies outside the view is asked for when it comes into it
-    if (drawn < most * scale) demand.settled = -1
+    if (drawn < use.longest * scale) demand.settled = -1
   }
 }
 
@@ -293,6 +302,7 @@ onPicture((hash, came) => {
     }
     for (const layer of use.layers.keys()) instance.doc.refresh(layer)
     use.layers.clear()
+    use.longest = 0
     instance.redraw()
   }
   if (came) keepWithinBudget(instances, hash)
