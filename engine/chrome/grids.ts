@@ -51,6 +51,23 @@ export function drawRulerGuides(pen: CanvasPen) {
   }
 }
 
+const hasGuides = (layer: DocNode): boolean =>
+  layer.type === 'SLICE' || (GUIDED.has(layer.type) && !!layer.get('layoutGrids')?.length)
+
+/** Layers without guides or slices in them, with their `look` of then. */
+const bare = new WeakMap<DocNode, number>()
+
+/** Whether a layer surely has no guides or slices in it. Most have none, and then no frame visits its children. */
+function isBare(layer: DocNode): boolean {
+  if (bare.get(layer) === layer.look) return true
+  // reading a large document for this would take long
+  if (layer.packed) return false
+  const { nodes } = layer
+  if (!nodes.every((child) => !hasGuides(child) && isBare(child))) return false
+  if (nodes.length) bare.set(layer, layer.look)
+  return true
+}
+
 /** Columns, rows and squares that a frame lays over its content, and the edges of slices, which have no look. */
 export function drawLayoutGuides(pen: CanvasPen) {
   const it = pen.instance
@@ -76,7 +93,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
     if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
-    return isReadable(layer) && layer.nodes.some(mayShow) ? 'into' : 'over'
+    return isReadable(layer) && !isBare(layer) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
 
