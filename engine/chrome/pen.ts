@@ -28,6 +28,12 @@ export interface PlacedText {
   y: number
 }
 
+/** After which letter a text is cut, and how far along the line. */
+interface Cut {
+  readonly end: number
+  readonly x: number
+}
+
 /** Draws what lies over the page: constant sizes, colours by name, lines on whole device pixels. */
 export class CanvasPen implements ChromePen {
   canvas!: Canvas
@@ -41,6 +47,8 @@ export class CanvasPen implements ChromePen {
   readonly #line: Paint
   /** By size, below 0 for strong letters, and text. */
   readonly #texts = new Map<number, Map<string, TextLayout>>()
+  /** Where each text was cut last. */
+  readonly #cuts = new WeakMap<TextLayout, { width: number; cut: Cut | null }>()
 
   constructor(readonly instance: EngineInstance) {
     const { kit } = instance
@@ -222,9 +230,18 @@ export class CanvasPen implements ChromePen {
    * After which letter a text is cut so that "…" fits behind it, and how far along the line. The letters of the whole
    * text say that: setting each shorter one would take longer than drawing. Null where some run from right to left.
    */
-  #cut(text: string, width: number, size: number): { end: number; x: number } | null {
-    const { width: whole, runs } = this.#layout(text, size)
-    if (whole <= width) return { end: text.length, x: whole }
+  #cut(text: string, width: number, size: number): Cut | null {
+    const layout = this.#layout(text, size)
+    if (layout.width <= width) return { end: text.length, x: layout.width }
+    // frame after frame asks for the same
+    const last = this.#cuts.get(layout)
+    if (last?.width === width) return last.cut
+    const cut = this.#findCut(layout, text, width, size)
+    this.#cuts.set(layout, { width, cut })
+    return cut
+  }
+
+  #findCut({ runs }: TextLayout, text: string, width: number, size: number): Cut | null {
     const room = width - this.measure('…', size)
     const cut = { end: 0, x: 0 }
     for (const { clusters, advances, x, level, to } of runs) {
