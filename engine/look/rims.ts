@@ -48,12 +48,12 @@ const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
  * under the bar would show through as a hairline. So nothing but the bar's colour is painted there. Frontmost first.
  */
 export function rimsOf(container: Layer, isAway?: Look['isAway']): readonly Rim[] {
-  if (isAway?.(container)) return NONE
+  if (isAway?.(container) || !endsWithOne(container)) return NONE
   const look = (container as Partial<DocNode>).look ?? container.rev
   let found = known.get(container)
   if (found?.look !== look) {
     const search: Search = { container, rims: [], left: MOST_LAYERS }
-    if (endsWithOne(container)) gather(search, container, 0, 0, ALL)
+    gather(search, container, 0, 0, ALL)
     known.set(container, (found = { look, rims: search.rims.length ? search.rims : NONE }))
   }
   const { rims } = found
@@ -90,9 +90,6 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
   const { x: width, y: height } = container.laid.size
   for (let i = children.length - 1; i >= 0; i--) {
     const child = children[i]!
-    if (!child.get('visible')) continue
-    // it would see colours there that belong in front of it
-    if (rims.length && looksAround(child)) rims.length = 0
     const box = placedBox(child.laid.transform, child.laid.size)
     const left = x + box.x
     const top = y + box.y
@@ -100,6 +97,9 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     const bottom = top + box.height
     // layers of other shapes may reach the edge too
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
+    if ((isWithin && !rims.length) || !child.get('visible')) continue
+    // it would see colours there that belong in front of it
+    if (rims.length && looksAround(child)) rims.length = 0
     if (isWithin) continue
     // what isn't cut off shows beyond the edge
     if (layer === container && clipsChildren(container))
@@ -155,6 +155,9 @@ const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
 /** Whether something in a layer shows what lies around it, blurred or bent. */
 function looksAround(layer: Layer): boolean {
+  // most layers are leaves, which are read as quickly as a note of them
+  if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.packed && !layer.nodes.length)
+    return hasGlass(layer)
   const known = lookers.get(layer)
   if (known?.rev === layer.rev) return known.looks
   const looks = hasGlass(layer)
