@@ -234,6 +234,8 @@ export interface Look {
   readonly instance: EngineInstance
   /** Device pixels per unit of the layer's space, for what depends on the resolution. */
   readonly scale: number
+  /** Whether the scale is below 1. A recording that reads only this serves at other scales too. */
+  readonly isFar?: boolean
   /** Software surface: raster images only. */
   readonly raster: boolean
   readonly view: Required<ViewOptions>

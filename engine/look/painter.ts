@@ -22,7 +22,7 @@ import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { type Rim, rimsOf } from './rims.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
-import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
+import { clipOutline, clipPath, drawStroke, fillOutline, fillPath, HAIRLINE } from './shape.ts'
 import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
 import { drawElement, drawLetters, lettersHideGround, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
@@ -59,7 +59,6 @@ const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 const clipAway = (canvas: Canvas, part: readonly number[]) =>
   canvas.clipRect([...part], kit().ClipOp.Difference, false)
 
-const HAIRLINE = 0.75
 const NOTHING: readonly Paint[] = []
 const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
   paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
@@ -370,7 +369,7 @@ class LayerPainter {
     const pieces = strokePieces(this.layer, this.strokesUnder)
     if (pieces.length === 0) return
     this.withPaints(this.strokes, (paint) => {
-      for (const piece of pieces) drawStroke(this.canvas, piece, paint)
+      for (const piece of pieces) drawStroke(this.canvas, piece, paint, this.look)
     })
   }
 

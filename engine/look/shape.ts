@@ -4,12 +4,15 @@ import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
 import { someCurve } from '../geom/folds.ts'
 import { dashedPath } from '../geom/measure.ts'
 import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
+import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import { Lately } from './lately.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
+/** Device pixels. Thinner lines blend with what lies around them. */
+export const HAIRLINE = 0.75
 const FLUSH: Sides = [0, 0, 0, 0]
 const isSquare = (shape: Outline): boolean => shape.box !== null && shape.round === null
 
@@ -53,8 +56,10 @@ export function clipPath(canvas: Canvas, path: PathData, away = false): void {
   native.delete()
 }
 
-/** Paints a stroke; leaves the paint set to filling. */
-export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint): void {
+type StrokeLook = Pick<Look, 'scale' | 'isFar'>
+
+/** Paints a stroke; leaves the paint set to filling. `look` says at which scale it is seen. */
+export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint, look: StrokeLook): void {
   if (piece.ring) {
     const { outer, inner } = piece.ring
     if (inner) canvas.drawDRRect(outer, inner, paint)
@@ -65,13 +70,17 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
     const { line, style, shape, inside } = piece.kept
     canvas.save()
     clipPath(canvas, shape, !inside)
-    drawLine(canvas, line, style, paint)
+    drawLine(canvas, line, style, paint, isThin(style.width / 2, look))
     canvas.restore()
     return
   }
-  if (piece.line) drawLine(canvas, piece.path, piece.line, paint)
+  const { line } = piece
+  if (line) drawLine(canvas, piece.path, line, paint, isThin(line.width, look))
   else fillPath(canvas, piece.path, paint)
 }
+
+/** Whether a line of this width is less than a pixel wide on a page that is seen from far. */
+const isThin = (width: number, look: StrokeLook): boolean => !!look.isFar && width * look.scale < HAIRLINE
 
 /** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
 interface DrawnLine {
@@ -83,8 +92,13 @@ interface DrawnLine {
 /** Kept for each path, since most are drawn many times. */
 const drawnLines = new Lately<PathData, DrawnLine>()
 
-function drawnLine(path: PathData, style: LineStyle): DrawnLine {
+/**
+ * Only the area of a line that folds shows no holes in narrow bends. Making it takes long, and in a line of less than a
+ * pixel nobody sees them: icons of a page that is seen from far are drawn without it.
+ */
+function drawnLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style
+  if (isThin && !dash) return { path, isArea: false }
   const from = [width, cap, join, miterLimit, String(dash)]
   return drawnLines.get(path, from, () => makeDrawnLine(path, style))
 }
@@ -103,8 +117,14 @@ function makeDrawnLine(path: PathData, style: LineStyle): DrawnLine {
   }
 }
 
-function drawLine(canvas: Canvas, line: PathData, style: LineStyle, paint: NativePaint): void {
-  const { path, isArea, dash } = drawnLine(line, style)
+function drawLine(
+  canvas: Canvas,
+  line: PathData,
+  style: LineStyle,
+  paint: NativePaint,
+  isThin: boolean,
+): void {
+  const { path, isArea, dash } = drawnLine(line, style, isThin)
   if (isArea) return fillPath(canvas, path, paint)
   const module = kit()
   const { width, cap, join, miterLimit } = style

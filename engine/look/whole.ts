@@ -19,6 +19,7 @@ export function wholeLook(look: Look): Look {
     mediaFrame: look.mediaFrame,
     place: look.place,
     isAway: look.isAway,
+    isFar: look.isFar,
     get scale() {
       return look.scale
     },

@@ -257,6 +257,7 @@ export class PagePainter {
       kit: it.kit,
       instance: it,
       scale,
+      isFar: scale < 1,
       raster: this.raster,
       view: it.view,
       mediaFrame: (layer) => this.media.imageOf(layer),
@@ -373,6 +374,7 @@ export class PagePainter {
       kit: it.kit,
       instance: it,
       view: look.view,
+      isFar: look.isFar,
       mediaFrame: look.mediaFrame,
       get raster() {
         chunk.copies = true
