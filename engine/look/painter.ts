@@ -115,10 +115,9 @@ class LayerPainter {
     const post = this.effects.filter(isPostEffect)
     for (const e of this.effects) if (isBackdropEffect(e)) this.backdrop(e, opacity)
     const filtered = shadows && !castsOutline(layer)
-    const one = !shadows && post.length === 0 && drawsOf(layer, this.fills, this.strokes) <= 1
     const apart =
       blends(mode) ||
-      (opacity < 1 && !one) ||
+      (opacity < 1 && (shadows || drawsOf(layer, this.fills, this.strokes) > 1)) ||
       post.length > 0 ||
       filtered ||
       (mode === 'NORMAL' && mixes(layer))

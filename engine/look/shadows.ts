@@ -1,4 +1,4 @@
-import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Canvas, MaskFilter, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { isSeeThrough } from '../../src/shared/look/image-map.ts'
@@ -59,6 +59,35 @@ const MOST_SIGMA = 64 / 1.5
 /** Wider ones are drawn as small as this and stretched: nothing in them is finer. */
 const SMALL_SIGMA = 20
 
+/** Blurs by their σ. Making one takes longer than drawing with it. */
+const blurs = new Map<number, MaskFilter>()
+const MOST_BLURS = 100
+
+function blurOf(s: number): MaskFilter | null {
+  if (s <= 0.01) return null
+  let blur = blurs.get(s)
+  if (blur) return blur
+  if (blurs.size >= MOST_BLURS) {
+    for (const old of blurs.values()) old.delete()
+    blurs.clear()
+  }
+  const module = kit()
+  blur = module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true)
+  blurs.set(s, blur)
+  return blur
+}
+
+/** The paint of all shadows. */
+let soft: NativePaint | null = null
+
+function softPaint(): NativePaint {
+  if (!soft) {
+    soft = new (kit().Paint)()
+    soft.setAntiAlias(true)
+  }
+  return soft
+}
+
 /** Draws an outline as its shadow, in the effect's colour and softness. `scale`: device pixels to one of the layer's. */
 function drawSoft(
   canvas: Canvas,
@@ -68,19 +97,17 @@ function drawSoft(
   draw: (paint: NativePaint) => void,
 ): void {
   const module = kit()
-  const scratch = new Scratch()
-  const paint = scratch.keep(new module.Paint())
-  paint.setAntiAlias(true)
+  const paint = softPaint()
   const s = sigma(effect.radius)
-  if (s > 0.01)
-    paint.setMaskFilter(scratch.keep(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true)))
-  const [r, g, b, a] = shadowColor(effect.color)
+  paint.setMaskFilter(blurOf(s))
+  const [r = 0, g = 0, b = 0, a = 0] = shadowColor(effect.color)
   const mode = nativeBlend(effect.blendMode)
   if (s * scale <= MOST_SIGMA) {
-    paint.setColor([r, g, b, a], colorSpaceOf(layer))
+    paint.setColorComponents(r, g, b, a, colorSpaceOf(layer))
     paint.setBlendMode(mode)
     draw(paint)
   } else {
+    const scratch = new Scratch()
     const by = (s * scale) / SMALL_SIGMA
     const smooth = { filter: module.FilterMode.Linear }
     const whole = scratch.keep(new module.Paint())
@@ -90,7 +117,8 @@ function drawSoft(
     // the colour is thinned out at the end, where it has all its steps
     whole.setAlphaf(a)
     whole.setBlendMode(mode)
-    paint.setColor([r, g, b, 1], colorSpaceOf(layer))
+    paint.setColorComponents(r, g, b, 1, colorSpaceOf(layer))
+    paint.setBlendMode(module.BlendMode.SrcOver)
     const { x, y, width, height } = drawnBox(layer)
     const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
     const [left, top] = [x - across - s, y - down - s]
@@ -103,8 +131,8 @@ function drawSoft(
     canvas.scale(1 / by, 1 / by)
     draw(paint)
     canvas.restore()
+    scratch.release()
   }
-  scratch.release()
 }
 
 /** How much larger than the outline a drop shadow is: by the lines around it and its spread. */

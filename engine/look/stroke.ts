@@ -213,7 +213,9 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   const shape = strokedShape(layer)
   const weight = layer.get('strokeWeight')
   const sides = sideWeights(layer)
-  if (shape.line.verbs.length === 0 || (!sides && !(weight > 0))) return NOTHING
+  if (!sides && !(weight > 0)) return NOTHING
+  // boxes have no path until one is read
+  if (!shape.box && shape.line.verbs.length === 0) return NOTHING
   const dash = dashLengths(layer.get('dashPattern'))
   const { inner, outer } = strokeSplit(layer)
   const { x: w, y: h } = layer.laid.size
