@@ -8,8 +8,9 @@ const isSameColor = (a: Stop['color'], b: Stop['color']) =>
   (['r', 'g', 'b', 'a'] as const).every((channel) => Math.abs(a[channel] - b[channel]) < TOLERANCE)
 
 /**
- * A gradient's new stops with the variables of the old ones; undefined where none is left. Stops that were moved,
- * turned round or given new neighbours keep theirs: one is known by its colour.
+ * Returns the variables that a gradient's new stops are bound to, taken from the old stops. Stops are recognised by
+ * their colour, so they keep their variables when they are moved or reversed, or when stops are added. Returns
+ * undefined if no stop is bound.
  */
 export function boundStops({ stops = [], stopsVar = [] }: Paint, next: readonly Stop[]): Paint['stopsVar'] {
   const left = new Set(stopsVar.keys())
@@ -21,7 +22,7 @@ export function boundStops({ stops = [], stopsVar = [] }: Paint, next: readonly 
     }
     return undefined
   }
-  // what stands where it stood comes first, or a new stop of the same colour would take its variable
+  // match unmoved stops first, or a new stop of the same colour could take their variable
   const still = next.map((now) =>
     take((was) => isSameColor(was.color, now.color) && Math.abs(was.position - now.position) < TOLERANCE),
   )

@@ -1,17 +1,17 @@
 import type { ScatterStroke } from './constants.ts'
 import { Pen, pathText } from './path.ts'
 
-/** A brush that ships with the program: filled outlines 100 high, lying along x. */
+/** A brush that is part of the application. Its outline is 100 units high and runs along the x axis. */
 export interface BuiltinBrush {
   readonly key: string
   readonly name: string
   readonly type: 'STRETCH' | 'SCATTER'
-  /** Path text; drawn when asked for, since every editor's start would wait for it. */
+  /** Returns the outline as an SVG path. It is generated on demand, because that would slow down the editor's start. */
   artwork(): string
   readonly settings?: Partial<ScatterStroke>
 }
 
-/** Numbers between 0 and 1 that are the same in every build. */
+/** Creates a generator of pseudo-random numbers between 0 and 1. The same seed always gives the same numbers. */
 function dice(seed: number): () => number {
   let state = seed
   return () => {
@@ -20,7 +20,7 @@ function dice(seed: number): () => number {
   }
 }
 
-/** A strip from left to right with an uneven upper and lower edge. */
+/** Draws a horizontal strip with uneven upper and lower edges. */
 function strip(
   pen: Pen,
   x0: number,

@@ -1,4 +1,4 @@
-/** Ranges, defaults and tables that the engine, panels, plugins and agents must agree on. */
+/** Ranges, defaults and options that the engine, panels, plugins and agents share. */
 
 type Range = readonly [low: number, high: number]
 
@@ -8,9 +8,9 @@ export const REPEAT_COUNT_RANGE: Range = [2, 100]
 export const DRAW_WEIGHT_RANGE: Range = [0.1, 1000]
 
 export interface DynamicStroke {
-  /** Waves per 100 units of path */
+  /** Number of waves per 100 units of path length. */
   frequency: number
-  /** Units to either side */
+  /** How far the waves extend to either side of the path, in units. */
   wiggle: number
   smoothen: number
 }
@@ -20,18 +20,19 @@ export const DYNAMIC_RANGE: Readonly<Record<keyof DynamicStroke, Range>> = {
   smoothen: [0.01, 1],
 }
 export const DYNAMIC_DEFAULTS: Readonly<DynamicStroke> = { frequency: 2, wiggle: 3, smoothen: 0.5 }
-/** Draws the plain line */
+/** Settings that draw a plain line without waves. */
 export const DYNAMIC_NEUTRAL: Readonly<DynamicStroke> = { frequency: 2, wiggle: 0, smoothen: 0.5 }
 
 export interface ScatterStroke {
-  /** Stamp widths between stamps */
+  /** Distance between two stamps, in stamp widths. */
   gap: number
-  /** Stamp widths to either side */
+  /** How far stamps may be from the path, in stamp widths. */
   wiggle: number
-  /** Degrees of random turning */
+  /** Maximum random rotation of a stamp, in degrees. */
   angularJitter: number
-  /** Degrees */
+  /** Rotation of all stamps, in degrees. */
   rotation: number
+  /** How much the size of stamps varies, from 0 to 1. */
   sizeJitter: number
 }
 export const SCATTER_RANGE: Readonly<Record<keyof ScatterStroke, Range>> = {
@@ -49,7 +50,10 @@ export const SCATTER_DEFAULTS: Readonly<ScatterStroke> = {
   sizeJitter: 0,
 }
 
-/** The first three end any line; the others are drawn shapes for open ends. */
+/**
+ * Shapes for the ends of lines. Every line can have the first three. The others are drawn only at the ends of open
+ * paths.
+ */
 export const END_POINTS = [
   { value: 'NONE', label: 'None' },
   { value: 'ROUND', label: 'Round' },
@@ -66,14 +70,14 @@ export const END_POINTS = [
 export const PROGRESSIVE_MAX = 100
 export const NOISE_SIZE_MAX = 100
 export const GLASS_FROST = 4
-/** Opacity of a many-coloured noise that has none */
+/** Default opacity of noise with several colours. */
 export const MULTI_OPACITY = 0.15
-/** The slider's full contrast as it is stored */
+/** Stored value for the highest position of the contrast slider. */
 export const CONTRAST_SCALE = 0.3
 
 // ---------------------------------------------------------------- corners, masks, points
 
-/** Bit of each corner in `invertedCornerMask` */
+/** The bit that stands for each corner in `invertedCornerMask`. */
 export const CORNER_BIT = {
   rectangleTopLeftCornerRadius: 1,
   rectangleTopRightCornerRadius: 2,
@@ -88,17 +92,18 @@ export const MASK_TYPES = [
   { value: 'LUMINANCE', label: 'Luminance' },
 ] as const
 export const MIRRORING = ['NONE', 'ANGLE', 'SYMMETRIC'] as const
-/** The engine's command that lines up path points */
+/** Name of the engine command that aligns the selected points of a path. */
 export const POINT_ALIGN = 'VECTOR_ALIGN_POINTS'
 
-/** A repeat's gap is stored as the number that is shown, in px or percent. */
+/** Converts the stored gap of a repeat to the one that the panel shows. Both are the same number, in px or percent. */
 export const gapShown = (stored: number): number => stored
+/** Converts the gap that the panel shows to the stored one. */
 export const gapStored = (shown: number): number => shown
 
 // ---------------------------------------------------------------- pathfinder
 
 export interface PathfinderOptions {
-  /** px: nearer points become one */
+  /** Points closer than this are merged, in px. */
   precision: number
   removeRedundantPoints: boolean
   removeUnpainted: boolean
@@ -114,7 +119,7 @@ export const PATHFINDER_PRECISION = { min: 0.001, max: 100 } as const
 
 export const VECTORIZE_RENDER = { min: 16, max: 4096, area: 16_700_000 } as const
 export const VECTORIZE_DETECT_COLORS = 32
-/** The first trace asks for all colours: what it finds is all that there is to choose from. */
+/** Options for tracing an image the first time. This uses all colours, to find out how many the image has. */
 export const VECTORIZE_DEFAULTS = {
   mode: 'FULL_COLOR',
   colors: VECTORIZE_DETECT_COLORS,

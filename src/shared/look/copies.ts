@@ -1,9 +1,12 @@
-/** Smaller copies of pictures in memory: made where they are drawn from, or beside the page while a picture is decoded. */
+/**
+ * Creates smaller copies of images, which are drawn instead of the originals when these are shown small. Runs on the
+ * page and in the worker that decodes images.
+ */
 
 export interface PictureCopy {
   width: number
   height: number
-  /** Premultiplied */
+  /** RGBA values, with the colours already multiplied by alpha. */
   pixels: Uint8ClampedArray
 }
 
@@ -12,26 +15,30 @@ interface Size {
   height: number
 }
 
-/** No copy is made smaller than this. */
+/** Minimum longer side of a copy, in pixels. */
 export const LEAST_COPY = 32
 
-/** The longer side of the copy that has enough pixels to be drawn `side` long: the picture's own, halved and halved again. */
+/**
+ * Returns the longer side of the smallest copy that is sharp when it is drawn `side` pixels long. Copies have half the
+ * image's size, a quarter and so on.
+ */
 export function copySide(own: number, side: number): number {
   let size = own
   while (size / 2 >= Math.max(side, LEAST_COPY)) size = Math.ceil(size / 2)
   return size
 }
 
-/** A picture's size when its longer side has so many pixels. */
+/** Scales a size so that its longer side has `side` pixels. */
 export function sizeAt({ width, height }: Size, side: number): Size {
   const longer = Math.max(width, height)
   const at = (own: number) => Math.max(1, Math.round((own * side) / longer))
   return { width: at(width), height: at(height) }
 }
 
-/** Null where the browser has no memory for it. */
+/** Draws an image at the given size and returns the pixels. Returns null if the browser has no memory for it. */
 export function copyPixels(source: CanvasImageSource, { width, height }: Size): PictureCopy | null {
-  // The bitmap's values are the file's own and the browser takes them for sRGB: any other canvas converts them.
+  // The bitmap contains the file's own colour values, which the browser takes for sRGB. A canvas in another colour
+  // space would convert them.
   const context = new OffscreenCanvas(width, height).getContext('2d', {
     colorSpace: 'srgb',
     willReadFrequently: true,
@@ -44,7 +51,9 @@ export function copyPixels(source: CanvasImageSource, { width, height }: Size): 
   return { width, height, pixels }
 }
 
-/** Scaled with straight alpha, what lies beside a clear part would take on the black of it. */
+/**
+ * Multiplies colours by alpha. Without this, scaling would mix the black of transparent pixels into their neighbours.
+ */
 function premultiply(data: Uint8ClampedArray): void {
   for (let i = 3; i < data.length; i += 4) {
     const alpha = data[i] as number

@@ -15,7 +15,7 @@ describe('CSS of a layer', () => {
     )
   })
 
-  it('keeps a name from ending its comment', () => {
+  it('a layer’s name can’t end the CSS comment that contains it', () => {
     expect(cssOf({ name: 'a */ b' })).toMatch(/^\/\* a \* \/ b \*\/\n/)
   })
 
@@ -94,7 +94,7 @@ describe('CSS of a layer', () => {
     expect(cssOf(node, { stackMode })).toBe(`/* Layer */\n\n${box}`)
   })
 
-  it('turns a gradient by its transform and the layer’s sides', () => {
+  it('calculates a gradient’s angle from its transform and the layer’s size', () => {
     const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
     expect(cssPaint({ type: 'GRADIENT_LINEAR', stops, transform: down }, { x: 10, y: 10 })).toMatch(
       /\(180deg/,

@@ -9,7 +9,7 @@ type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
 const round = (v: number, digits: number): number => Math.round(v * 10 ** digits) / 10 ** digits || 0
 const px = (v: number | undefined): string => `${round(v ?? 0, 2)}px`
 
-/** Opaque colours as #rrggbb, others as rgba with two decimals of alpha. */
+/** Formats a colour for CSS: "#rrggbb" if it is opaque, otherwise `rgba()` with two decimals of alpha. */
 export function cssColor(color: Color, opacity = 1): string {
   const bytes = [color.r, color.g, color.b].map((v) => Math.round(Math.min(1, Math.max(0, v)) * 255))
   const alpha = (color.a ?? 1) * opacity
@@ -42,9 +42,9 @@ export function cssPaint(paint: Paint, size: { x: number; y: number }): string |
   }
 }
 
-/** A layer's look as CSS declarations. `parent` is what it lies in: a row or column places its layers itself. */
+/** Describes a layer's position, size and appearance as CSS. In an auto layout `parent`, the position is left out. */
 export function cssOf(node: CssNode, parent?: CssNode | null): string {
-  // A name can hold the comment's own end.
+  // a name may contain the characters that end a comment
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
   const lines = [`/* ${name} */`, '', ...boxLines(node, parent)]
   const look = lookLines(inOneStyle(node))
@@ -70,12 +70,15 @@ function boxLines(node: CssNode, parent: CssNode | null | undefined): string[] {
     `height: ${px(size?.y)};`,
     `left: ${px(t?.m02)};`,
     `top: ${px(t?.m12)};`,
-    // layers turn around the corner that their place names
+    // a layer's position is that of its top left corner, around which it also rotates
     ...(turn ? ['transform-origin: 0 0;', `transform: ${turn};`] : []),
   ]
 }
 
-/** Its size in a row, a column or a cell: what fills that says so, and the rest keeps its own. */
+/**
+ * Returns the CSS for a layer's size in auto layout. On an axis on which it fills its parent, it stretches; otherwise
+ * it has a fixed size.
+ */
 function flowLines(node: CssNode, parent: CssNode): string[] {
   const lines: string[] = []
   for (const [axis, name] of [
@@ -127,11 +130,14 @@ function lookLines(node: CssNode): string[] {
 
 const isPicture = (value: string) => value.includes('gradient(') || value.startsWith('url(')
 
-/** Only the bottom-most layer of a background may be a colour: the others are pictures. */
+/** Converts a colour to a gradient, unless it is the lowest background. CSS allows a plain colour only there. */
 const layered = (value: string, index: number) =>
   index === 0 || isPicture(value) ? value : `linear-gradient(${value}, ${value})`
 
-/** Letters take a colour alone: a picture shows through them from behind. */
+/**
+ * Returns the CSS that fills characters with an image or gradient. `color` accepts only plain colours, so a background
+ * is made visible through the characters.
+ */
 const pictureLetters = (value: string) => [
   `background: ${value};`,
   'background-clip: text;',
@@ -139,7 +145,10 @@ const pictureLetters = (value: string) => [
   '-webkit-text-fill-color: transparent;',
 ]
 
-/** A border beside round corners takes a colour alone; a gradient's first one stands for it. */
+/**
+ * Returns the colour for a border. CSS borders with round corners can't have gradients, so the first colour of a
+ * gradient is used.
+ */
 const strokeColor = ({ type = 'SOLID', color, stops, opacity }: Paint) => {
   const shown = type === 'SOLID' ? color : stops?.[0]?.color
   return shown ? cssColor(shown, opacity) : '#000000'
@@ -160,7 +169,7 @@ function flexLines(node: CssNode): string[] {
     `align-items: ${align};`,
     `padding: ${padding.join(' ')};`,
     `gap: ${px(node.stackSpacing)};`,
-    // its size holds the padding
+    // a layer's size includes its padding
     ...(padding.some((side) => side !== px(0)) ? [BORDER_BOX] : []),
     '',
   ]

@@ -10,10 +10,10 @@ import {
   withEffectType,
 } from './effects.ts'
 
-test('an effect gets what its type needs and keeps what it has', () => {
+test('adds the properties that an effect’s type needs and keeps existing ones', () => {
   expect(defaultEffect('NOISE')).toMatchObject({ opacity: 0.25, density: 1, noiseSize: { x: 0.5, y: 0.5 } })
   expect(defaultEffect('GLASS')).toMatchObject({ radius: 4, specularAngle: -45, reflectionDistance: 0 })
-  // nothing at all is a choice as well
+  // 0 and false are values, too, and aren't replaced by defaults
   expect(fillIns({ seed: 0 }, 'NOISE')).toMatchObject({ density: 1 })
   expect(fillIns({ density: 0, seed: 0 }, 'NOISE')).not.toHaveProperty('density')
   expect(fillIns({ clipToShape: false }, 'GRAIN')).not.toHaveProperty('clipToShape')
@@ -25,7 +25,7 @@ test('an effect gets what its type needs and keeps what it has', () => {
   expect(withEffectType(shader, 'DROP_SHADOW')).toEqual({ type: 'DROP_SHADOW', radius: 9 })
 })
 
-test('a progressive blur runs along a line, and down anything else', () => {
+test('a progressive blur runs along a line, and from top to bottom in other layers', () => {
   const blur: Effect = { type: 'FOREGROUND_BLUR', blurOpType: 'PROGRESSIVE', radius: 500 }
   expect(fillIns(blur, 'FOREGROUND_BLUR', true)).toEqual({
     radius: 100,
@@ -36,14 +36,14 @@ test('a progressive blur runs along a line, and down anything else', () => {
   expect(fillIns(blur, 'FOREGROUND_BLUR')).toMatchObject({ endOffset: { x: 0.5, y: 1 } })
 })
 
-test('glass of the older form is written in the present one', () => {
+test('converts glass effects from the older format', () => {
   const old: Effect = { type: 'GLASS', bevelSize: 12, refractionRadius: 35 }
   expect(vuzirGlass(old)).toMatchObject({ refractionRadius: 12, reflectionDistance: 0.35, bevelSize: 1 })
   const present: Effect = { type: 'GLASS', bevelSize: 1, refractionRadius: 35 }
   expect(vuzirGlass(present)).toBe(present)
 })
 
-test('what keeps a shadow from spreading', () => {
+test('finds why a shadow can’t have a spread', () => {
   const white = { type: 'SOLID' as const, color: { r: 1, g: 1, b: 1, a: 1 } }
   const frame = (more: Partial<EngineNodeChange>): EngineNodeChange => ({
     guid: '1:1',
@@ -57,7 +57,7 @@ test('what keeps a shadow from spreading', () => {
   expect(spreadBlocker([frame({ fillPaints: [white], frameMaskDisabled: true })])).toBe('clip')
 })
 
-test('a layer has one glass, but any number of shadows', () => {
+test('a layer has at most one glass effect, but any number of shadows', () => {
   const effects: Effect[] = [{ type: 'GLASS' }, { type: 'DROP_SHADOW' }]
   expect([...fullTypes(effects, 2)]).toEqual(['GLASS'])
   expect([...fullTypes(effects, 0)]).toEqual([])

@@ -23,9 +23,12 @@ const isBlur = (type: string | undefined) => type === 'FOREGROUND_BLUR' || type 
 export const isShadow = (type: string | undefined) => type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
 export const isProgressive = (effect: Effect) => isBlur(effect.type) && effect.blurOpType === 'PROGRESSIVE'
 
-/** The members an effect still needs to be of a type. `lineOnly`: all layers are lines, which have no height. */
+/**
+ * Returns default values for the properties that an effect of this type needs but doesn't have. With `lineOnly`, a
+ * progressive blur runs from left to right, because lines have no height.
+ */
 export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Effect {
-  // a 0 is a choice too
+  // existing values are kept, even if they are 0
   const lacking = (fields: Effect): Effect =>
     Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
   switch (type) {
@@ -75,14 +78,14 @@ export function defaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
   return { ...effect, ...fillIns(effect, type) }
 }
 
-/** The effect as another type; what both know stays. */
+/** Changes an effect's type. Its other properties are kept, and missing ones are added. */
 export function withEffectType(effect: Effect, type: EffectType, lineOnly = false): Effect {
   const { customEffectId: _, componentPropAssignments: __, ...rest } = effect
   const next: Effect = { ...(effect.type === 'CUSTOM' ? rest : effect), type }
   return { ...next, ...fillIns(next, type, lineOnly) }
 }
 
-/** Stored glass of the older form as it is written today. */
+/** Converts a glass effect from the older format to the current one. */
 export function vuzirGlass(effect: Effect): Effect {
   const { bevelSize, refractionRadius, reflectionDistance } = effect
   if (effect.type !== 'GLASS' || typeof bevelSize !== 'number' || bevelSize <= 1) return effect
@@ -94,14 +97,14 @@ export function vuzirGlass(effect: Effect): Effect {
   }
 }
 
-/** One layer has one blur of each kind and one glass; everything else can be piled up. */
+/** Effects that a layer can have only once. It can have any number of the others. */
 const ONCE: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
 
-/** The types that the effect at `index` may not take. */
+/** Returns the types that the effect at `index` can't change to, because the layer already has such an effect. */
 export const fullTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
   new Set(effects.flatMap(({ type }, at) => (at !== index && type && ONCE.has(type) ? [type] : [])))
 
-/** Why a shadow of these layers has no spread: the first layer's reason, null when all have one. */
+/** Returns why the shadows of these layers can't have a spread. Null if they all can. */
 export function spreadBlocker(nodes: readonly EngineNodeChange[]): 'fills' | 'clip' | 'shape' | null {
   for (const node of nodes) {
     if (isRectangle(node.type) || node.type === 'ELLIPSE') continue

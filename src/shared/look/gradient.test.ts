@@ -9,12 +9,12 @@ const stops = [
   { color: red, position: 0 },
 ]
 
-it('brings stops into order and adds none for the plain mix', () => {
+it('sorts stops, and adds none for the default colour space', () => {
   expect(gradientStops({ stops })).toEqual([stops[1], stops[0]])
 })
 
 it.each(['SRGB_LINEAR', 'OKLAB', 'OKLCH', 'HSL'] as const)(
-  'follows %s to within one step of colour',
+  'deviates from %s by less than two colour steps',
   (space) => {
     const list = gradientStops({ stops, interpolationColorSpace: space })
     expect(list.length).toBeLessThanOrEqual(65)

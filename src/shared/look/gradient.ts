@@ -28,12 +28,12 @@ interface GradientPaint {
 
 export const isGradient = (paint: { type?: string }): boolean => !!paint.type?.startsWith('GRADIENT_')
 
-/** Most steps between two stops; as many more cost nothing to draw. */
+/** Maximum number of additional stops between two stops. Drawing so many takes no more time. */
 const MOST_STEPS = 64
 
 /**
- * A gradient's stops in order, with as many between them that plain mixing of neighbours shows no difference
- * from mixing in the paint's own colour space. Canvas, SVG and PDF all draw this one list.
+ * Returns a gradient's stops in order, with additional ones in between. If colours are then simply mixed between
+ * neighbouring stops, the gradient looks as in the paint's own colour space. Canvas, SVG and PDF all use these stops.
  */
 export function gradientStops(paint: GradientPaint): Stop[] {
   const stops = sortStops(paint.stops ?? [])
@@ -47,12 +47,12 @@ export function gradientStops(paint: GradientPaint): Stop[] {
   return out
 }
 
-/** The colour at a share of the way from one to another. */
+/** Mixes two colours. `t` is the share of the second one, from 0 to 1. */
 export type Mix = (a: Rgba, b: Rgba, t: number) => Rgba
 
 /**
- * The same stops for whoever mixes colours in another way than the document does, such as in sRGB. What is off by less
- * than `least` of a channel stays.
+ * Adds stops for a renderer that mixes colours in another way than the document, such as in sRGB, so that the gradient
+ * looks the same. Differences of less than `least` in each colour channel are ignored.
  */
 export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, least: number): Stop[] =>
   stops.flatMap((b, i) => {
@@ -60,7 +60,10 @@ export const stopsMixedAs = (stops: readonly Stop[], mix: Mix, least: number): S
     return a ? [...stopsBetween(a, b, (t) => mixRgba(a.color, b.color, t), mix, least), b] : [b]
   })
 
-/** `at`: the colour at a share of the way; whoever draws the stops gets it between neighbours by `mix`. */
+/**
+ * Returns the stops that are needed between two others. `at` returns the correct colour at a position from 0 to 1, and
+ * `mix` is how the renderer mixes neighbouring stops.
+ */
 function stopsBetween(
   a: Stop,
   b: Stop,
@@ -74,11 +77,14 @@ function stopsBetween(
   return shares.map((t) => ({ color: at(t), position: a.position + length * t }))
 }
 
-/** Where between two stops others are needed: most where the colour bends most. */
+/**
+ * Returns the positions between two stops, from 0 to 1, at which others are needed. There are most where simply mixed
+ * colours would differ most.
+ */
 function sharesNeeded(at: (t: number) => Rgba, mix: Mix, least: number): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
-  // Breadth first, so that the steps left go round fairly.
+  // breadth first, so that the limited number of stops is distributed evenly
   for (let next = open.shift(); next && shares.length < MOST_STEPS; next = open.shift()) {
     const [from, to] = next
     const middle = (from + to) / 2
@@ -91,7 +97,10 @@ function sharesNeeded(at: (t: number) => Rgba, mix: Mix, least: number): number[
 
 const CHANNELS = ['r', 'g', 'b', 'a'] as const
 
-/** Whether the mix of two shares shows a difference; looked for at three places, since colours may wind. */
+/**
+ * Whether mixing the colours at two positions gives visibly wrong colours in between. Checks three points, because the
+ * difference may vary.
+ */
 function strays(at: (t: number) => Rgba, mix: Mix, [from, to]: [number, number], least: number): boolean {
   const [a, b] = [at(from), at(to)]
   return [0.25, 0.5, 0.75].some((k) => {
@@ -101,12 +110,12 @@ function strays(at: (t: number) => Rgba, mix: Mix, [from, to]: [number, number],
   })
 }
 
-/** Lines that were drawn level or upright may be off by as much. */
+/** Lines count as horizontal or vertical if they deviate by less than this, in px. */
 const FLAT = 0.02
 
 /**
- * What gradients lie over: a layer's box. A level line has no height, so there it is as high as the stroke; else its
- * colours would meet in the line's middle.
+ * Returns the area that a gradient covers, which is the layer's box. A horizontal or vertical line has a box without
+ * height or width, so it gets the stroke's thickness. Otherwise all colours would be in the middle of the line.
  */
 export function gradientBox({ x: width, y: height }: Point, weight: number): Box {
   const flat = weight || 1
@@ -119,7 +128,10 @@ export function gradientBox({ x: width, y: height }: Point, weight: number): Box
   }
 }
 
-/** Layer point → the gradient's own unit square; null when it is squashed to a line. */
+/**
+ * Returns the transform from the layer's coordinates to the gradient's unit square. Returns null if the gradient has no
+ * width or height.
+ */
 export function gradientMap(transform: Matrix = IDENTITY, box: Box): Matrix | null {
   if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9) return null
   return multiply(transform, invert(fromUnitBox(box)))

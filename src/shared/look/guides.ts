@@ -4,11 +4,11 @@ import { aliasData } from '../variables/values.ts'
 
 export type Guide = NonNullable<EngineNodeChange['layoutGrids']>[number]
 export type GuideKind = 'GRID' | 'COLUMNS' | 'ROWS'
-/** The numbers of a guide that a variable can decide. */
+/** The numbers of a layout guide that can be bound to a variable. */
 export type GuideNumber = 'numSections' | 'offset' | 'sectionSize' | 'gutterSize'
 
 const GUIDE_RED = { r: 1, g: 0, b: 0, a: 0.1 }
-/** What Shift and an arrow move by until somebody says otherwise. */
+/** Default distance by which Shift and an arrow key move layers, in px. It is also the default size of guides. */
 const BIG_NUDGE = 10
 
 export const guideKind = (guide: Guide): GuideKind =>
@@ -27,18 +27,21 @@ export function defaultGuide(kind: GuideKind = 'GRID', size = BIG_NUDGE): Guide 
   }
 }
 
-/** The guide as another kind; its colour and what both kinds know stay. */
+/** Changes a guide's kind, and keeps its colour and everything else that the new kind also has. */
 export function withGuideKind(guide: Guide, kind: GuideKind): Guide {
   if (guideKind(guide) === kind) return guide
   const fresh = defaultGuide(kind, guide.sectionSize ?? BIG_NUDGE)
   return { ...fresh, ...guide, pattern: fresh.pattern, axis: fresh.axis }
 }
 
-/** The variable behind one number of a guide. */
+/** Returns the id of the variable that a guide's number is bound to, or null. */
 export const guideVariable = (guide: Guide, field: GuideNumber): string | null =>
   boundVariable(guide[`${field}Var`] as never)
 
-/** Binds a number, which takes the variable's present value; null lets it go. */
+/**
+ * Binds a guide's number to a variable and sets it to `value`, the variable's current value. If `variable` is null,
+ * removes the binding.
+ */
 export function withGuideVariable(
   guide: Guide,
   field: GuideNumber,

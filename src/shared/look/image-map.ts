@@ -1,11 +1,11 @@
 import { multiply } from '../geometry/matrix.ts'
 import type { Affine } from './path.ts'
 
-/** The members of an image paint that say where its picture lies. */
+/** The fields of an image paint that determine where its image is drawn. */
 export interface PlacedImage {
   readonly imageScaleMode?: string
   readonly transform?: Affine
-  /** Degrees, a multiple of 90 */
+  /** In degrees, always a multiple of 90. */
   readonly rotation?: number
   readonly scale?: number
   readonly originalImageWidth?: number
@@ -13,8 +13,8 @@ export interface PlacedImage {
 }
 
 /**
- * Whether a paint is a picture that can be seen through, as its placeholder says: a bit of its third byte. Pictures
- * without one count as whole.
+ * Whether a paint is an image with transparent areas. This is stored in a bit of the image's placeholder, `thumbHash`.
+ * Images without a placeholder count as opaque.
  */
 export const isSeeThrough = ({
   type,
@@ -27,17 +27,17 @@ export const isSeeThrough = ({
 export const hasAlpha = (thumbHash: ArrayLike<number> = []): boolean => ((thumbHash[2] ?? 0) & 0x80) !== 0
 
 export interface ImageMap {
-  /** Layer point → the picture's unit square */
+  /** Transform from the layer's coordinates to the image's unit square. */
   toPicture: Affine
-  /** Repeats outside the unit square, instead of drawing nothing */
+  /** Whether the image is repeated. Otherwise nothing is drawn outside its unit square. */
   tiled: boolean
-  /** Picture pixels per layer unit, the larger of both axes */
+  /** Image pixels per layer unit, on the axis that has more of them. */
   density: number
 }
 
 /**
- * Where a picture lies in a layer of w × h. Always reckoned from the picture's original size, never from
- * the copy at hand: otherwise pictures jump and tiles shrink when a better copy arrives.
+ * Returns where an image is drawn in a layer of `w` × `h`. This is based on the image's original size, not on that of
+ * the available copy. Otherwise images would jump and tiles would shrink when a better copy arrives.
  */
 export function imageMap(
   paint: PlacedImage,
@@ -92,13 +92,13 @@ export function imageMap(
   })
 }
 
-/** Whether a paint shows a picture that can be cropped. */
+/** Whether a paint shows an image or video that can be cropped. */
 export const isCroppable = ({ type, imageScaleMode }: { type?: string; imageScaleMode?: string }): boolean =>
   (type === 'IMAGE' || type === 'VIDEO') && imageScaleMode !== 'TILE'
 
 /**
- * The paint set free to be cropped: its picture stays where it lies in a layer of `size` while the layer's box
- * becomes `box`, given as the way from the new box's unit square into the layer as it is.
+ * Converts an image paint to a cropped one. Its image stays in place while the layer gets a new box. `box` is the
+ * transform from the new box's unit square to the layer's current coordinates.
  */
 export function cropped<Image extends PlacedImage>(
   paint: Image,

@@ -11,7 +11,7 @@ const box: Subpath = { start, segs: line([20, 10], [20, 20], [10, 20], [10, 10])
 it.each([
   ['a closed box', [box], false, [4, 4, 1], 200],
   ['an open corner', [corner], false, [3, 2, 0], 104],
-  ['the same one filled', [corner], true, [3, 3, 1], 156],
+  ['a filled open corner', [corner], true, [3, 3, 1], 156],
   ['a lone closed point', [{ start, segs: [], closed: true }], false, [1, 0, 0], 24],
   ['two boxes', [box, box], false, [8, 8, 1], 12 + 8 * 12 + 8 * 28 + 8 + 2 * 20],
 ] as [string, Subpath[], boolean, number[], number][])('%s', (_name, subpaths, closeOpen, counts, length) => {
@@ -22,7 +22,7 @@ it.each([
   expect(net?.vertices[0]).toEqual({ x: 0, y: 0, style: 0 })
 })
 
-it('keeps handles relative to their ends and the way of filling', () => {
+it('stores handles relative to their points, and the fill rule', () => {
   const curve = { c1: { x: 12, y: 5 }, c2: { x: 18, y: 5 }, p: { x: 20, y: 10 } }
   const net = decodeNetwork(
     bytesOf(networkBlob([{ start, segs: [curve], closed: true }], start, false, true)),

@@ -5,7 +5,7 @@ interface Point {
   readonly x: number
   readonly y: number
 }
-/** A line to p, or a curve to it with both control points. */
+/** A line to `p`, or a cubic curve to it with the control points `c1` and `c2`. */
 export interface PathSegment {
   readonly c1?: Point
   readonly c2?: Point
@@ -24,13 +24,15 @@ interface DrawnSegment {
   te: Point
 }
 
-/** How near a last point must come to the start to be the same one. */
+/** Points that differ by less than this on each axis count as the same. */
 const SAME = 1e-4
 const NONE: Point = { x: 0, y: 0 }
 const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
 export const meets = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < SAME && Math.abs(a.y - b.y) < SAME
 
-/** Drawn paths as the stored network of a layer whose top left corner is `origin`, in base64. */
+/**
+ * Converts paths to the vector network that a layer stores, encoded as base64. `origin` is the layer's top left corner.
+ */
 export function networkBlob(
   subpaths: readonly Subpath[],
   origin: Point,
@@ -65,7 +67,7 @@ export function networkBlob(
   return encodeNetwork(vertices, segments, loops, evenOdd ? 0 : 1)
 }
 
-/** `winding` 1 fills by direction, 0 every second loop. */
+/** Encodes a vector network as base64. `winding` is its fill rule: 1 for non-zero, 0 for even-odd. */
 export function encodeNetwork(
   vertices: readonly Point[],
   segments: readonly DrawnSegment[],

@@ -1,6 +1,6 @@
 /**
- * A vector path with branches: vertices, straight or curved segments between them and the filled regions
- * they enclose. Style numbers point into the layer's `styleOverrideTable`, 0 being none.
+ * A vector path with branches. It consists of vertices, straight or curved segments between them, and filled regions
+ * that they enclose. `style` refers to an entry in the layer's `styleOverrideTable`, or is 0 for none.
  */
 export interface VectorNetwork {
   vertices: Vertex[]
@@ -14,7 +14,10 @@ export interface Vertex {
   style: number
 }
 
-/** Tangents are relative to their own end; both 0 makes a straight segment. */
+/**
+ * A segment between the vertices `a` and `b`. Its handles, `ax`, `ay` and `bx`, `by`, are relative to these vertices.
+ * If all are 0, the segment is straight.
+ */
 export interface Segment {
   a: number
   b: number
@@ -28,7 +31,7 @@ export interface Segment {
 export interface Region {
   evenOdd: boolean
   style: number
-  /** Segment indexes of each closed loop, in order */
+  /** Indices of the segments in each closed loop, in order. */
   loops: number[][]
 }
 
@@ -77,8 +80,8 @@ export function encodeNetwork(net: VectorNetwork): Uint8Array {
 }
 
 /**
- * Null when the bytes end too early. Segments between missing vertices and loops of missing segments are
- * kept: the drawing code passes over them, so that an edit of the rest doesn't lose them silently.
+ * Decodes a stored vector network. Returns null if the data is incomplete. Segments without vertices and loops without
+ * segments are kept, although they aren't drawn, so that edits of other parts don't delete them.
  */
 export function decodeNetwork(bytes: Uint8Array): VectorNetwork | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

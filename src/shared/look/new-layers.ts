@@ -1,6 +1,6 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 
-/** An opaque grey from black, 0, to white, 1. */
+/** Returns an opaque grey fill, from 0 for black to 1 for white. */
 export const solid = (level: number) => ({
   type: 'SOLID' as const,
   color: { r: level, g: level, b: level, a: 1 },
@@ -10,11 +10,11 @@ export const solid = (level: number) => ({
 })
 
 export const BLACK = solid(0)
-/** What new shapes are filled with. */
+/** Default fill of new shapes. */
 export const GREY = solid(217 / 255)
 export const WHITE = solid(1)
 
-/** Every kind of layer that can be made from nothing, by the name that plugins give it, and how it looks then. */
+/** Initial properties of new layers, by the types' names for plugins. */
 export const MADE = {
   RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: [GREY] },
   ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: [GREY] },

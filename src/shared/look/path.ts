@@ -1,13 +1,13 @@
 /**
- * An outline as the document stores it: one command byte each, its points behind one another (control
- * points before the end point). Lines, quadratics and cubics only, so that every writer and every
- * renderer draws the very same curve.
+ * An outline as documents store it: one byte per command, and the points of all commands in a row, with control points
+ * before end points. It contains only lines, quadratic and cubic curves, so that every export and renderer draws
+ * exactly the same curve.
  */
 export interface PathData {
   readonly verbs: Uint8Array
-  /** x, y pairs in the layer's own space, y down */
+  /** Pairs of x and y in the layer's coordinates. y points down. */
   readonly points: Float32Array
-  /** Absent: non-zero */
+  /** Whether the fill rule is even-odd. The default is non-zero. */
   readonly evenOdd?: boolean
 }
 
@@ -17,10 +17,10 @@ export const QUAD = 2
 export const CUBIC = 3
 export const CLOSE = 4
 
-/** Points that follow each command */
+/** Number of points that belong to each command. */
 export const POINTS_OF = [1, 1, 2, 3, 0] as const
 
-/** Length of a quarter circle's handles, as a share of the radius */
+/** Length of the handles that draw a quarter circle with a cubic curve, relative to its radius. */
 export const KAPPA = 0.5522847498
 
 export interface Affine {
@@ -34,7 +34,7 @@ export interface Affine {
 
 export const EMPTY_PATH: PathData = { verbs: new Uint8Array(0), points: new Float32Array(0) }
 
-/** Collects commands and gives the finished path. */
+/** Builds a path from single commands. */
 export class Pen {
   private verbs: number[] = []
   private points: number[] = []
@@ -123,7 +123,10 @@ export interface Bounds {
   y1: number
 }
 
-/** The tight box of the curves themselves; null for a path without points. */
+/**
+ * Returns the exact bounds of a path's curves, which may be smaller than those of its points. Returns null for an empty
+ * path.
+ */
 export function pathBounds(path: PathData): Bounds | null {
   const p = path.points
   if (p.length === 0) return null
@@ -178,7 +181,7 @@ function quadTurn(a: number, b: number, c: number): number {
   return d === 0 ? -1 : (a - b) / d
 }
 
-/** Where one coordinate of a cubic turns round, strictly between its ends. */
+/** Returns the positions on a cubic curve, between 0 and 1, at which a coordinate has a minimum or maximum. */
 export function cubicTurns(p0: number, p1: number, p2: number, p3: number): number[] {
   const a = -p0 + 3 * p1 - 3 * p2 + p3
   const b = 2 * (p0 - 2 * p1 + p2)
@@ -191,7 +194,10 @@ export function cubicTurns(p0: number, p1: number, p2: number, p3: number): numb
   return [(-b + root) / (2 * a), (-b - root) / (2 * a)].filter(inside)
 }
 
-/** The stored form: both counts, the commands padded to four bytes, the points. */
+/**
+ * Encodes a path as documents store it: the number of commands and points, the commands padded to a multiple of four
+ * bytes, and the points.
+ */
 export function encodePath(path: PathData): Uint8Array {
   const padded = (path.verbs.length + 3) & ~3
   const bytes = new Uint8Array(8 + padded + path.points.length * 4)
@@ -205,7 +211,7 @@ export function encodePath(path: PathData): Uint8Array {
   return bytes
 }
 
-/** Null when the bytes don't hold what their header promises. */
+/** Decodes a stored path. Returns null if the data is invalid. */
 export function decodePath(bytes: Uint8Array): PathData | null {
   if (bytes.length < 8) return null
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -225,7 +231,7 @@ export function decodePath(bytes: Uint8Array): PathData | null {
   return { verbs, points }
 }
 
-/** Path text for SVG and CSS, numbers to `decimals` places. */
+/** Formats a path for SVG and CSS, with numbers rounded to `decimals` places. */
 export function pathText(path: PathData, decimals = 3): string {
   const scale = 10 ** decimals
   const n = (i: number) => String(Math.round(path.points[i] * scale) / scale || 0)
@@ -244,7 +250,10 @@ export function pathText(path: PathData, decimals = 3): string {
   return text
 }
 
-/** Reads what `pathText` writes: absolute M, L, Q, C and Z. Null for any other text. */
+/**
+ * Parses a path written by `pathText`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
+ * text.
+ */
 export function parsePathText(text: string): PathData | null {
   const pen = new Pen()
   const pieces = text.match(/[MLQCZ][^MLQCZ]*/g) ?? []

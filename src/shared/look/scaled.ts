@@ -8,7 +8,7 @@ import {
 } from '../schema/index.ts'
 import { DYNAMIC_DEFAULTS } from './constants.ts'
 
-/** Fields that grow with a layer when it is scaled as a whole. */
+/** Lengths that change in proportion when a layer is scaled together with its strokes, texts and spacing. */
 const LENGTHS = [
   ...OUTLINE_LENGTHS,
   'fontSize',
@@ -45,7 +45,7 @@ function scaledEffect(effect: Effect, by: number): Effect {
   return next
 }
 
-/** Shares of the room stay as they are. */
+/** Scales a grid column or row with a fixed size. Flexible ones stay as they are. */
 function scaledTrack(track: GridTrackSize | undefined, by: number): GridTrackSize {
   const next = { ...track }
   for (const name of ['minSizing', 'maxSizing'] as const)
@@ -53,20 +53,20 @@ function scaledTrack(track: GridTrackSize | undefined, by: number): GridTrackSiz
   return next
 }
 
-/** Tiles and grains have sizes of their own; all other paints fill the layer's box. */
+/** Scales tiled images, patterns and noise. All other paints adapt to the layer's size. */
 function scaledPaint(paint: Paint, by: number): Paint {
   if (paint.type === 'PATTERN' || paint.imageScaleMode === 'TILE')
     return { ...paint, scale: (paint.scale ?? 1) * by }
   return paint.noiseSize ? { ...paint, noiseSize: scaledVector(paint.noiseSize, by) } : paint
 }
 
-/** The same list when nothing in it changes. */
+/** Maps a list like `Array.map`, but returns the same list if no item has changed. */
 function each<Item>(items: readonly Item[], scale: (item: Item) => Item): Item[] {
   const next = items.map(scale)
   return next.some((item, i) => item !== items[i]) ? next : (items as Item[])
 }
 
-/** The looks of single points or words. */
+/** Scales the styles of single points or ranges of text. */
 function scaledTable<Holder extends { styleOverrideTable?: NodeChange[] }>(
   holder: Holder,
   by: number,
@@ -79,7 +79,10 @@ function scaledTable<Holder extends { styleOverrideTable?: NodeChange[] }>(
   return styleOverrideTable === holder.styleOverrideTable ? holder : { ...holder, styleOverrideTable }
 }
 
-/** The fields of a layer scaled as a whole: sizes, strokes, radii, type, effects, gaps; `inside` also its place. */
+/**
+ * Returns the fields that change when a layer is scaled in proportion: size, strokes, radii, fonts, effects and
+ * spacing. With `inside`, its position in the parent is scaled, too.
+ */
 export function scaledFields(
   rec: Readonly<NodeChange>,
   factor: number,
@@ -87,7 +90,7 @@ export function scaledFields(
 ): Partial<NodeChange> {
   const fields: Record<string, unknown> = {}
   for (const name of LENGTHS) if (rec[name] !== undefined) fields[name] = rec[name]! * factor
-  // whole records may leave out what is usual
+  // complete records may leave out default values, which have to be scaled, too
   if (rec.type === 'TEXT' && rec.fontSize === undefined) fields.fontSize = 12 * factor
   if (rec.type && rec.strokePaints?.length && rec.strokeWeight === undefined) fields.strokeWeight = factor
   for (const name of PIXELS) {

@@ -1,6 +1,6 @@
 import type { Color, ComponentPropAssignment } from '../schema/index.ts'
 
-/** A value people can set on a shader. Its id names it in documents and never changes. */
+/** A parameter of a shader that users can set. Documents refer to it by its id, which must never change. */
 export interface ShaderParam {
   readonly id: number
   readonly name: string
@@ -10,21 +10,22 @@ export interface ShaderParam {
   readonly max?: number
   readonly step?: number
   readonly unit?: string
-  /** An on/off parameter's is 0 or 1, a choice's the index of its option */
+  /** Default value. For a toggle it is 0 or 1, for a choice the index of the option. */
   readonly initial: number | Color
 }
 
 export interface ShaderPreset {
-  /** What documents name the shader by */
+  /** Identifies the shader in documents. */
   readonly key: string
   readonly name: string
   readonly params: readonly ShaderParam[]
   /**
-   * The body of `half4 main(float2 p)`, p in layer units. It sees `size`, `time` in seconds, `pointer`, its
-   * parameters as p1, p2 … by id, and in effects the layer's own picture as `content`.
+   * Body of the shader's function `half4 main(float2 p)`, with `p` in layer units. It can use `size`, `time` in
+   * seconds, `pointer`, and its parameters as `p1`, `p2` and so on, by their ids. Shaders for effects can also use
+   * `content`, the layer's image.
    */
   readonly code: string
-  /** Changes with time or the pointer */
+  /** Whether the shader's output changes with time or the pointer's position. */
   readonly moves: boolean
 }
 
@@ -191,7 +192,10 @@ export const SHADER_FILLS: readonly ShaderPreset[] = [
 export const shaderPreset = (key: string | undefined): ShaderPreset | undefined =>
   SHADER_EFFECTS.find((s) => s.key === key) ?? SHADER_FILLS.find((s) => s.key === key)
 
-/** The numbers a shader gets for its parameters, in their order: one each, four for a colour. */
+/**
+ * Returns the values of a shader's parameters as a list of numbers: four for each colour, and one for each other
+ * parameter.
+ */
 export function shaderNumbers(
   preset: ShaderPreset,
   assignments: readonly ComponentPropAssignment[] | undefined,

@@ -2,28 +2,37 @@ import { rgbToHex } from '../design/color.ts'
 import type { Matrix } from '../geometry/matrix.ts'
 import type { Color, Effect } from '../schema/index.ts'
 
-/** How a layer throws its shadows. */
+/** How a layer casts its shadows. */
 export interface ShadowCast {
-  /** Whole, however thin its fill is. */
+  /**
+   * Whether the shadow has the shape of the layer's outline, however translucent the fill is. Otherwise it has the
+   * shape of what is visible.
+   */
   whole: boolean
-  /** Plain shapes alone spread theirs. */
+  /** Whether the shadow can have a spread. Only those of rectangles and ellipses can. */
   spreads: boolean
-  /** Its fill hides what lies under it: cutting the shadow out there would only leave a light seam. */
+  /**
+   * Whether the layer's fill hides the shadow behind it. The shadow then isn't cut out there, because that would leave
+   * a light line at the edge.
+   */
   covered: boolean
 }
 
 const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
 
-/** Blur radii of designs are twice the deviation of the bell curve. */
+/** Converts a blur radius to the standard deviation that SVG filters use. */
 export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
 
 export interface SvgTint {
   value: string
-  /** The same beyond sRGB, for programs that know such colours */
+  /** A CSS colour outside sRGB, for programs that support it. */
   wide?: string
 }
 
-/** The parts of an SVG filter for shadows and even blurs; `m` takes the layer's space to the file's. */
+/**
+ * Returns the elements of an SVG filter for shadows and uniform blurs. `m` is the transform from the layer's
+ * coordinates to the file's.
+ */
 export function filterParts(
   effects: readonly Effect[],
   { whole, spreads, covered }: ShadowCast,
@@ -32,7 +41,7 @@ export function filterParts(
 ): string[] {
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
   const thin = whole && !covered && effects.some(({ type }) => type !== 'FOREGROUND_BLUR')
-  // some programs never give "SourceAlpha" a colour again: shadows made of it are black there
+  // some programs can't give "SourceAlpha" another colour, so shadows made from it would be black
   const shape = thin ? 'shape' : 'SourceGraphic'
   const hard =
     '<feColorMatrix in="SourceGraphic" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'
@@ -55,7 +64,7 @@ export function filterParts(
     const dy = n(m.m10 * x + m.m11 * y)
     const spread = spreads ? (e.spread ?? 0) * scale * (inner ? -1 : 1) : 0
     const size = `radius="${n(Math.abs(spread))}"`
-    // nothing may reach out of the filter's region on the way, where it would be cut off
+    // this order keeps intermediate results within the filter's region; anything outside would be cut off
     const steps = [
       ...(spread < 0 ? [`feMorphology operator="erode" ${size}`] : []),
       `feOffset dx="${dx}" dy="${dy}"`,
@@ -67,7 +76,7 @@ export function filterParts(
     const style = wide ? ` style="flood-color:${wide}"` : ''
     parts.push(
       ...steps.map((step) => `<${step}/>`),
-      // a matrix could colour it, but browsers take its numbers for the display's own, which may have more colours
+      // `feColorMatrix` could set the colour, too, but browsers interpret its numbers in the display's colour space
       `<feFlood flood-color="${value}" flood-opacity="${n(color.a)}"${style}/>`,
       `<feComposite in2="cast${i}" operator="${inner ? 'out' : 'in'}"/>`,
       `<feGaussianBlur stdDeviation="${deviation}" result="soft${i}"/>`,

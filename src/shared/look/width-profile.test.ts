@@ -10,7 +10,7 @@ import {
 } from './width-profile.ts'
 
 describe('stored width points', () => {
-  it('are brought into order and range', () => {
+  it('are sorted and limited to valid values', () => {
     expect(readWidthPoints([{ position: 2 }, null, { position: 0.2, ascent: -1 }])).toEqual([
       { position: 0.2, ascent: 0, descent: 0.5 },
       { position: 1, ascent: 0.5, descent: 0.5 },
@@ -30,7 +30,7 @@ describe('stored width points', () => {
   })
 })
 
-it('swells smoothly round a point and never goes below zero', () => {
+it('interpolates smoothly and never returns negative widths', () => {
   const one = [{ position: 0.5, ascent: 1, descent: 1 }]
   expect([0, 0.5, 1].map((u) => profileAt(one, u).ascent)).toEqual([0.5, 1, 0.5])
   const ys = [0, 0, 3, 3.1, 0]
@@ -42,6 +42,6 @@ it('swells smoothly round a point and never goes below zero', () => {
   expect(monotone([0, 1, 2], [0, 0, 3], 0.5)).toBe(0)
 })
 
-it('draws the plain profile as a full band', () => {
+it('draws the default profile as a full band', () => {
   expect(profilePath([])).toMatch(/^M0 0L1 0L2 0L.*L62 0L62 4L61 4.*L0 4Z$/)
 })

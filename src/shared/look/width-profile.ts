@@ -1,6 +1,6 @@
 /**
- * Stroke width along a path. Ascent and descent lie on either side of the centre line, in stroke weights:
- * 0.5 each is the plain stroke, and a stretch without points counts as plain.
+ * Width of a stroke at a position on its path, from 0 to 1. `ascent` and `descent` are the widths on the two sides of
+ * the path, in stroke weights. 0.5 on each side is the normal width, which also applies to parts without width points.
  */
 export interface WidthPoint {
   position: number
@@ -43,7 +43,7 @@ const PRESETS: Record<string, readonly (readonly [position: number, width: numbe
   ],
 }
 
-/** A point of equal width on both sides; relative width 1 is the whole stroke weight. */
+/** Creates a point with the same width on both sides. `width` is relative to the stroke weight. */
 const sym = (position: number, width: number): WidthPoint => ({
   position,
   ascent: width / 2,
@@ -54,7 +54,7 @@ export function presetPoints(profile: string): WidthPoint[] {
   return Object.hasOwn(PRESETS, profile) ? PRESETS[profile].map(([p, w]) => sym(p, w)) : []
 }
 
-/** The profile mirrored end for end; each side stays on its side. */
+/** Reverses the direction of a width profile. The two sides of the path aren't swapped. */
 export function flippedPoints(points: readonly WidthPoint[]): WidthPoint[] {
   return points.map((p) => ({ ...p, position: 1 - p.position })).reverse()
 }
@@ -123,7 +123,7 @@ function profileKnots(points: readonly WidthPoint[]): WidthPoint[] {
   return knots
 }
 
-/** Smooth interpolation that never overshoots its knots (Fritsch and Carlson). */
+/** Interpolates smoothly between the given values without exceeding them (method of Fritsch and Carlson). */
 export function monotone(xs: readonly number[], ys: readonly number[], u: number): number {
   const n = xs.length
   if (n === 0) return 0.5
@@ -170,7 +170,7 @@ export function monotone(xs: readonly number[], ys: readonly number[], u: number
   return Math.max(0, value)
 }
 
-/** Path text of a profile's picture in a box of width × height. */
+/** Returns an SVG path that shows a width profile in a box of `width` × `height`. */
 export function profilePath(points: readonly WidthPoint[], width = 62, height = 4): string {
   const round = (v: number) => String(Math.round(v * 100) / 100)
   const mid = height / 2

@@ -65,7 +65,7 @@ describe('PNG', () => {
   const types = (bytes: Uint8Array) =>
     String.fromCharCode(...bytes).match(/IHDR|sRGB|gAMA|cHRM|iCCP|IDAT|IEND/g)
 
-  test('comes without its colour chunks, but for those the platform has to follow', async () => {
+  test('loses its colour chunks, unless the browser needs them to convert the colours', async () => {
     const plain = png(chunk('IHDR'), chunk('IDAT'), END)
     expect((await prepareImage(plain)).bytes).toBe(plain)
     const tagged = png(
@@ -82,10 +82,10 @@ describe('PNG', () => {
     expect([wide.profile, types(wide.bytes)]).toEqual(['DISPLAY_P3', ['IHDR', 'IDAT', 'IEND']])
     const linear = png(chunk('IHDR'), chunk('gAMA', u32(100000)), chunk('IDAT'), END)
     expect(await prepareImage(linear)).toMatchObject({ profile: 'OTHER', bytes: linear })
-    // what is decoded by a browser keeps those that mean other colours, and loses those that mean the usual ones
+    // files for the browser's own decoder lose colour chunks only if these specify the usual colours
     expect(await withPlainColors(linear)).toBe(linear)
     expect(types(await withPlainColors(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
-    // a profile that expands without end isn't read
+    // a compressed profile that becomes too large is ignored
     const huge = new Uint8Array(17 * 2 ** 20)
     huge.set(icc(colorants(P3)))
     const bomb = await prepareImage(png(chunk('IHDR'), iccp(huge), chunk('IDAT'), END))
@@ -95,7 +95,7 @@ describe('PNG', () => {
   })
 })
 
-test('a JPEG’s profile is put together by its pieces’ numbers', async () => {
+test('joins the parts of a JPEG’s profile by their numbers', async () => {
   const profile = [...icc(colorants(P3))]
   const half = profile.length >> 1
   const piece = (n: number, data: number[]) => {
@@ -115,7 +115,7 @@ test('a JPEG’s profile is put together by its pieces’ numbers', async () => 
   expect((await prepareImage(Uint8Array.from(jpeg))).profile).toBe('DISPLAY_P3')
 })
 
-test('a WebP’s profile is found after an odd chunk', async () => {
+test('finds a WebP’s profile after a chunk of odd length', async () => {
   const profile = icc(colorants(P3))
   const little = (n: number) => u32(n).reverse()
   const webp = [...ascii('RIFF'), 0, 0, 0, 0, ...ascii('WEBP'), ...ascii('VP8X'), ...little(3), 1, 2, 3, 0]
@@ -125,7 +125,7 @@ test('a WebP’s profile is found after an odd chunk', async () => {
   ).toBe('DISPLAY_P3')
 })
 
-test('a GIF moves when it has two pictures', () => {
+test('a GIF with two images is animated', () => {
   const head = [...ascii('GIF89a'), 1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 0, 0, 0]
   const extension = [33, 0xf9, 2, 1, 1, 0]
   const frame = [44, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 1, 0, 0]

@@ -1,13 +1,18 @@
-/** Which colours a picture's bytes mean. Runs in the decode worker, and on the page when that broke. */
+/**
+ * Detects the colour profile of image files. Runs in the worker that decodes images, or on the page if the worker has
+ * failed.
+ */
 
 import { joinBytes } from '../bytes.ts'
 import { decompress } from '../decompress.ts'
 
-/** `OTHER` profiles are converted by the platform: taken as they are, their colours would be wrong. */
+/**
+ * The colour space of an image's values. With `OTHER`, the browser has to convert them, or the colours would be wrong.
+ */
 export type ColorProfile = 'SRGB' | 'DISPLAY_P3' | 'OTHER'
 
 export interface PreparedImage {
-  /** What to decode: a PNG comes without the chunks that would have it converted. */
+  /** The file to decode. In a PNG, the chunks that would make the browser convert colours are removed. */
   bytes: Uint8Array
   profile: ColorProfile
   isMultiFrameGIF: boolean
@@ -27,14 +32,14 @@ export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
   }
   const { png, iccp, gamma, standard } = stripPngColorChunks(bytes)
   const icc = iccp && (await inflate(iccp))
-  // a profile wins over the simpler statements, and the standard's own mark over numbers
+  // an embedded profile takes precedence over the other chunks, and "sRGB" over "gAMA"
   const profile = icc ? classifyIccProfile(icc) : gamma && !standard ? 'OTHER' : 'SRGB'
   return { bytes: profile === 'OTHER' ? bytes : png, profile, isMultiFrameGIF: false }
 }
 
 /**
- * A file to decode in the way of browsers, or to hand on. They darken a PNG that states the usual gamma, which many
- * programs write, and would show another picture than the canvas.
+ * Removes the colour chunks of a PNG in sRGB. Many programs write the usual gamma into their files, and browsers show
+ * such images too dark, unlike the canvas.
  */
 export async function withPlainColors(bytes: Uint8Array): Promise<Uint8Array> {
   if (!isPng(bytes)) return bytes
@@ -42,10 +47,13 @@ export async function withPlainColors(bytes: Uint8Array): Promise<Uint8Array> {
   return profile === 'SRGB' ? plain : bytes
 }
 
-/** The largest profile that is read. Real ones have up to a few megabytes. */
+/** Maximum size of a profile that is read, in bytes. Real ones have up to a few megabytes. */
 const MAX_PROFILE_LENGTH = 16 * 2 ** 20
 
-/** Returns null if the profile is damaged or too large: the image then counts as one without a profile. */
+/**
+ * Decompresses a colour profile. Returns null if it is damaged or too large, and the image then counts as one without a
+ * profile.
+ */
 async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const profile = await decompress(bytes, 'deflate', MAX_PROFILE_LENGTH)
@@ -57,14 +65,15 @@ async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
 
 interface StrippedPng {
   png: Uint8Array
-  /** The compressed profile. */
+  /** The compressed colour profile. */
   iccp: Uint8Array | null
-  /** The file states another gamma than the usual one. */
+  /** Whether the file specifies an unusual gamma. */
   gamma: boolean
+  /** Whether the file says that its colours are sRGB. */
   standard: boolean
 }
 
-/** 1 / 2.2 in the chunk's unit: what untagged pictures have, give or take rounding. */
+/** The usual gamma of 1 / 2.2, as PNG files store it. Images without a specified gamma have it, too. */
 const USUAL_GAMMA = 45455
 const COLOR_CHUNKS = new Set(['sRGB', 'gAMA', 'cHRM', 'iCCP'])
 
@@ -89,7 +98,7 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
       if (type === 'gAMA' && chunk.length >= 4)
         found.gamma = Math.abs(view(chunk).getUint32(0) - USUAL_GAMMA) > 500
       const name = type === 'iCCP' ? chunk.indexOf(0) : -1
-      // a byte for the compression method follows the name
+      // the name ends with a zero byte, and a byte for the compression method follows
       if (name >= 0 && name + 2 <= chunk.length) found.iccp = chunk.subarray(name + 2)
     }
     if (type === 'IEND') break
@@ -98,7 +107,9 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
   return stripped ? { ...found, png: joinBytes(kept) } : unchanged
 }
 
-/** A JPEG's profile, which comes in numbered pieces. */
+/**
+ * Returns the colour profile of a JPEG, which may be stored in several numbered parts. Returns null if there is none.
+ */
 export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
   if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null
   const data = view(bytes)
@@ -160,10 +171,11 @@ export function isMultiFrameGif(bytes: Uint8Array): boolean {
 
 // ---------------------------------------------------------------- profiles
 
-/** The red, green and blue of each space as X, Y, Z, the way profiles write them. */
+/** X, Y and Z of the primary colours red, green and blue in Display P3, as colour profiles store them. */
 const P3_COLORANTS = [
   0.515102, 0.241196, -0.00105, 0.291965, 0.692245, 0.041881, 0.157153, 0.066561, 0.784073,
 ]
+/** X, Y and Z of the primary colours in sRGB. */
 const SRGB_COLORANTS = [0.43607, 0.22249, 0.01392, 0.38515, 0.71687, 0.09708, 0.14307, 0.06061, 0.7141]
 const COLORANT_TOLERANCE = 0.004
 
@@ -184,7 +196,7 @@ function iccTags(icc: Uint8Array): Map<string, Tag> {
   return tags
 }
 
-/** The profile's name, "" without one. */
+/** Returns the name of a colour profile, or "" if it has none. */
 function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string {
   const tag = tags.get('desc')
   if (!tag) return ''
@@ -223,6 +235,6 @@ export function classifyIccProfile(icc: Uint8Array | null | undefined): ColorPro
   if (colorants.length === 9) return 'OTHER'
   const name = iccDescription(icc, tags)
   if (/display\s*p3/i.test(name)) return 'DISPLAY_P3'
-  // a profile that can't be read says nothing; one of grey or ink has tags of its own kind
+  // an unreadable profile is ignored; profiles of greyscale images and printing inks have other tags
   return tags.size === 0 || /srgb/i.test(name) ? 'SRGB' : 'OTHER'
 }

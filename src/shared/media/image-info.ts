@@ -2,12 +2,15 @@ import { type ImageType, sniffImage } from './sniff.ts'
 
 export interface ImageInfo {
   mime: ImageType
-  /** In pixels. */
+  /** Width in pixels. */
   width: number
+  /** Height in pixels. */
   height: number
 }
 
-/** Type and size of a PNG, JPEG, WebP or GIF, read from its head; null for what is none of them. */
+/**
+ * Returns the type and size of a PNG, JPEG, WebP or GIF file, read from its first bytes. Returns null for other files.
+ */
 export function imageInfo(bytes: Uint8Array): ImageInfo | null {
   const mime = sniffImage(bytes)
   const size = mime && sizeOf(mime, bytes)
@@ -32,7 +35,7 @@ function jpegSize(view: DataView): readonly [number, number] | null {
   for (let at = 2; at + 9 <= view.byteLength; ) {
     if (view.getUint8(at) !== 0xff) return null
     const marker = view.getUint8(at + 1)
-    // all frames but the three of tables that share their range
+    // these markers start a frame, which has the image's size; the three exceptions in their range start tables
     const frame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
     if (frame) return [view.getUint16(at + 7), view.getUint16(at + 5)]
     const alone = marker === 0xff || marker === 1 || (marker >= 0xd0 && marker <= 0xd8)
@@ -45,14 +48,14 @@ function webpSize(view: DataView): readonly [number, number] | null {
   if (view.byteLength < 30) return null
   const low24 = (at: number) => view.getUint16(at, true) | (view.getUint8(at + 2) << 16)
   switch (view.getUint32(12)) {
-    case 0x56503820: // "VP8 "
+    case 0x56503820: // "VP8 ": lossy compression
       return [view.getUint16(26, true) & 0x3fff, view.getUint16(28, true) & 0x3fff]
     case 0x5650384c: {
-      // "VP8L"
+      // "VP8L": lossless compression
       const bits = view.getUint32(21, true)
       return [(bits & 0x3fff) + 1, ((bits >>> 14) & 0x3fff) + 1]
     }
-    case 0x56503858: // "VP8X"
+    case 0x56503858: // "VP8X": extended format
       return [low24(24) + 1, low24(27) + 1]
     default:
       return null

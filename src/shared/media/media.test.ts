@@ -25,7 +25,7 @@ test.each([
   ['\xff', null],
 ])('%j is a sound of the type %s', (text, type) => expect(sniffAudio(bytes(text))).toBe(type))
 
-test('films', () => {
+test('detects the type of videos', () => {
   const types = ['\x1a\x45\xdf\xa3', '0000ftypqt  ', '0000ftypisom', '0000ftypiso', ''].map((text) =>
     sniffVideo(bytes(text)),
   )
@@ -40,12 +40,12 @@ test.each([
   ['a', null],
   ['%%%', null],
   ['data:image/png;base64,', null],
-])('%j holds %j', (text, expected) => {
+])('%j decodes to %j', (text, expected) => {
   const found = base64Bytes(text)
   expect(found && String.fromCharCode(...found)).toBe(expected)
 })
 
-test('sizes are read from the head', () => {
+test('reads an image’s size from its first bytes', () => {
   const png = base64Bytes(
     'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAYAAACddGYaAAAAC0lEQVR42mNgwAYAABoAAfbGFYgAAAAASUVORK5CYII=',
   )!

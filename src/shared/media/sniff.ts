@@ -1,4 +1,4 @@
-/** What a file is, by its first bytes alone: nobody guesses where these answer null. */
+/** Detects file types from the first bytes. Each function returns null for files that it doesn't recognise. */
 
 const begins = (bytes: Uint8Array, text: string, at = 0): boolean => {
   if (bytes.length < at + text.length) return false
@@ -20,7 +20,7 @@ export function sniffAudio(bytes: Uint8Array): string | null {
   if (begins(bytes, 'ftyp', 4)) return 'audio/mp4'
   if (begins(bytes, 'ID3')) return 'audio/mpeg'
   if (bytes.length < 2 || bytes[0] !== 0xff) return null
-  // both begin with the same eleven bits; AAC's layer is 0, which MP3 never has
+  // MP3 and AAC start with the same eleven bits; the two bits of the layer are 0 only in AAC
   if ((bytes[1]! & 0xf6) === 0xf0) return 'audio/aac'
   return (bytes[1]! & 0xe0) === 0xe0 ? 'audio/mpeg' : null
 }
@@ -31,7 +31,10 @@ export function sniffVideo(bytes: Uint8Array): string | null {
   return begins(bytes, 'qt  ', 8) ? 'video/quicktime' : 'video/mp4'
 }
 
-/** Also of a data URL, of text in lines and of the alphabet for addresses; null for what isn't base64 or is empty. */
+/**
+ * Decodes base64, also from a data URL, with line breaks or in the URL-safe alphabet. Returns null if the text is empty
+ * or isn't base64.
+ */
 export function base64Bytes(text: string): Uint8Array<ArrayBuffer> | null {
   const plain = text.replace(/^data:[^;,]*;base64,/, '').replace(/\s+/g, '')
   if (!/^[A-Za-z0-9+/_-]+={0,2}$/.test(plain)) return null

@@ -24,7 +24,10 @@ import { fieldOf } from './differences.ts'
 import { ABSENT, NOT_DATA } from './keyed-fields.ts'
 import { BlobList, type MergedTable, parentOf } from './merged-table.ts'
 
-/** The change that turns a file's head into the merged document, in an order that can be applied in one pass. */
+/**
+ * Returns the message that turns the receiving file's current document into the merged one. Its changes are sorted so
+ * that they can be applied one after another: parents are created before and removed after their children.
+ */
 export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaModel = MODEL): Message {
   const touched = [...merged.over.keys()]
     .map((key) => ({ key, guid: parseGuid(key) }))
@@ -88,7 +91,7 @@ function updateOf(
   return Object.keys(written).length > 0 ? { guid: now.guid, ...written } : undefined
 }
 
-/** How many ancestors a node has, each counted once. */
+/** Returns a function that counts a node's ancestors. It remembers the results, and ends if ancestors form a loop. */
 function depths(get: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
   const known = new Map<GuidText, number>()
   return (key) => {

@@ -5,7 +5,7 @@ import { parentOf } from './merged-table.ts'
 /** The file that a change or a value comes from. */
 export type MergeSide = 'main' | 'branch'
 
-/** More changes than that under one layer are counted, not listed. */
+/** Maximum number of changes that a chunk lists. Further ones are only counted. */
 export const CHUNK_DETAILS_MAX = 100
 
 export interface ChangeDetail {
@@ -16,34 +16,39 @@ export interface ChangeDetail {
   fields: { field: string; change: 'added' | 'removed' | 'changed' }[]
 }
 
-/** All changes under one thing that a person would recognise: a design on a page, a page, a collection. */
+/**
+ * All changes that a review shows under one heading, such as a frame on a page, a page or a collection of variables.
+ */
 export interface MergeChunk {
-  /** its place in the list; -1 until that is in order */
+  /** Index in the list of chunks. It is -1 until the list is sorted. */
   index: number
   displayNode: GuidText
   displayName: string
   displayType: string
-  /** null: the node itself stays */
+  /** Null if the node itself was neither created nor removed. */
   phase: 'created' | 'removed' | null
-  /** the page it lies on; empty without one */
+  /** Id of the page that contains the node, or "" if there is none. */
   canvasId: string
   canvasName: string
   canvasIsInternal: boolean
   nodeChanges: { guid: GuidText; phase: ChangeDetail['phase'] }[]
-  /** the chunks that bring what this one's changes refer to */
+  /** Indices of the chunks that contain nodes to which this chunk's changes refer. */
   chunksAffectingThisChunk: number[]
-  /** nearest first */
+  /** The node's ancestors, starting with its parent. */
   parentHierarchyGuids: GuidText[]
   changedOn: MergeSide[]
   conflicts: string[]
   details?: ChangeDetail[]
-  /** a library's copy was brought to another version */
+  /** Whether the node is a local copy of a library component that was updated to another version. */
   libraryUpdate?: true
 }
 
 const MOST_STEPS = 10_000
 
-/** The node under which a change is shown. */
+/**
+ * Returns the node under which a review shows a change: the top-level frame, the collection of a variable, or the
+ * library component.
+ */
 export function displayNodeOf(table: NodeTable, key: GuidText): GuidText {
   const start = table.nodes.get(key)
   if (!start || start.type === 'DOCUMENT' || start.type === 'CANVAS') return key
@@ -67,14 +72,14 @@ export const collectionOf = ({ variableSetID }: NodeChange): GuidText | undefine
 
 type SortKey = [group: number, page: string, position: string, display: GuidText]
 
-/** Makes the chunks of one merge and puts them in the order of the pages. */
+/** Creates the chunks of a merge and sorts them in the order of the pages. */
 export class ChunkSet {
   readonly byDisplay = new Map<GuidText, MergeChunk>()
   readonly late: MergeChunk[] = []
   list: MergeChunk[] = []
   frozen = false
 
-  /** `tables`: the first that holds a node says its name and place. */
+  /** A chunk's name and position come from the first of the `tables` that contains its node. */
   constructor(
     readonly tables: readonly NodeTable[],
     readonly phaseOf: (display: GuidText) => MergeChunk['phase'],
@@ -90,7 +95,7 @@ export class ChunkSet {
 
   tableFor(key: GuidText): NodeTable | undefined {
     const { tables } = this
-    // a deleted component is told of where people saw it
+    // prefer a document in which the component isn't deleted yet, where users last saw it
     const seen = tables.find(({ nodes }) => nodes.has(key) && !nodes.get(key)!.isSoftDeleted)
     return seen ?? tables.find(({ nodes }) => nodes.has(key))
   }
@@ -131,7 +136,7 @@ export class ChunkSet {
     if (!changedOn.includes(side)) changedOn.push(side)
   }
 
-  /** Numbers the chunks; those made later come after them. */
+  /** Sorts and numbers the chunks. Chunks that are created later are added at the end. */
   finish(): MergeChunk[] {
     if (this.frozen) return this.list
     const sorted = [...this.byDisplay.values()].map((chunk) => ({ chunk, key: this.sortKey(chunk) }))

@@ -23,7 +23,7 @@ describe('a frame deleted on the branch and moved on main', () => {
   const branch = change(base, ...removal(...FRAME), { guid: id('1:2'), opacity: 0.5 })
   const main = change(base, { guid: id('1:10'), transform: at(40) })
 
-  it('is one conflict, and the frame stays with all its layers until somebody picks', () => {
+  it('is one conflict, and the frame stays with all its layers until a user decides', () => {
     const { table, conflicts, unresolved, chunks } = merge(main, branch)
     expect(conflicts).toMatchObject([{ id: 'removed:1:10', removedOn: 'branch' }])
     expect(unresolved).toEqual(['removed:1:10'])
@@ -32,7 +32,7 @@ describe('a frame deleted on the branch and moved on main', () => {
     expect(table.get('1:2')!.opacity).toBe(0.5)
   })
 
-  it('goes or stays as picked', () => {
+  it('is removed or kept as the user decides', () => {
     const [gone, kept] = (['branch', 'main'] as const).map((side) =>
       merge(main, branch, { 'removed:1:10': side }),
     )
@@ -41,7 +41,7 @@ describe('a frame deleted on the branch and moved on main', () => {
     expect(kept.table.get('1:10')!.transform).toEqual(at(40))
   })
 
-  it('takes along what was made in it, but not what was moved into it', () => {
+  it('removes layers created in the frame, but not those moved into it', () => {
     const more = change(main, node('2:1', '1:11', '~'), {
       guid: id('1:24'),
       parentIndex: { guid: id('1:10'), position: '~' },
@@ -66,7 +66,7 @@ it('puts the layers of a dissolved group back when the group stays', () => {
   expect([gone.get('1:11'), gone.get('1:12')!.transform]).toEqual([undefined, at(5)])
 })
 
-it('brings back a component that the other side made an instance of', () => {
+it('restores a component of which the other side created an instance', () => {
   const branch = change(
     base,
     node('3:1', '0:1', '~', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
@@ -101,8 +101,8 @@ describe('fields and items', () => {
   it.each<[string, string[], NodeChange, NodeChange, ('1:10' | '1:15' | '1:30')?]>([
     ['different fields', [], { opacity: 0.5 }, { name: 'A' }],
     ['equal values', [], { opacity: 0.5 }, { opacity: 0.5 }],
-    ['another value each', ['field:1:10:opacity'], { opacity: 0.5 }, { opacity: 0.2 }],
-    ['times of edits', [], { editInfo: { lastEditedAt: 1 } }, { editInfo: { lastEditedAt: 2 } }],
+    ['different values', ['field:1:10:opacity'], { opacity: 0.5 }, { opacity: 0.2 }],
+    ['edit times', [], { editInfo: { lastEditedAt: 1 } }, { editInfo: { lastEditedAt: 2 } }],
     ['different overrides', [], override('1:2', { opacity: 0.5 }), override('1:9', { opacity: 0.2 }), '1:15'],
     [
       'one override',
@@ -111,7 +111,7 @@ describe('fields and items', () => {
       override('1:2', { opacity: 0.2 }),
       '1:15',
     ],
-    ['a sound each', [], { audioFills: [sound(1)] }, { audioFills: [sound(2)] }],
+    ['one sound on each side', [], { audioFills: [sound(1)] }, { audioFills: [sound(2)] }],
     [
       'a timeline, longer or played otherwise',
       [],
@@ -188,7 +188,7 @@ describe('fields and items', () => {
     ],
   })
   it.each<[string, NodeChange, NodeChange, NodeChange, string | null]>([
-    ['words or a property that gives them', textOf('Hi'), textOf('New'), boundText, 'textData'],
+    ['a text and a component property bound to it', textOf('Hi'), textOf('New'), boundText, 'textData'],
     [
       'formatted words and a property',
       textOf('Hi'),
@@ -282,7 +282,7 @@ describe('fields and items', () => {
     expect(merged.toTable().get('1:10')!.prototypeInteractions).toEqual([...two, third])
   })
 
-  it('holds the items of both, the value of the receiving file and the latest time', () => {
+  it('keeps the items of both files, the receiving file’s value and the latest time', () => {
     const modes = both({ variableSetModes: [light, mode(1)] }, { variableSetModes: [light, mode(2)] }, '1:30')
     expect(modes.table.get('1:30')!.variableSetModes).toEqual([light, mode(2), mode(1)])
     const frame = both(
@@ -293,13 +293,13 @@ describe('fields and items', () => {
   })
 })
 
-it('gives layers that came to the same place keys of their own', () => {
+it('gives layers with the same position different order keys', () => {
   const { table } = merge(change(base, node('2:1', '0:1', '%')), change(base, node('3:1', '0:1', '%')))
   const [first, second] = (['2:1', '3:1'] as const).map((key) => table.get(key)!.parentIndex!.position!)
   expect([first, second > first]).toEqual(['%', true])
 })
 
-it('keeps what both wrote in different places of one text, and asks where both wrote anew', () => {
+it('merges edits in different places of a text, and reports a conflict if both rewrote it', () => {
   const textOf = (characters: string) =>
     change(base, { guid: id('1:14'), textData: { characters }, autoRename: true, name: characters })
   const { ids, table } = merge(textOf('Oh, Hello'), textOf('Hello you'))
@@ -315,7 +315,7 @@ it('keeps what both wrote in different places of one text, and asks where both w
 it.each<[string, NodeChange]>([
   ['rewrote the same text', { textData: { characters: 'Hello you' } }],
   ['bound the text to a property', boundText],
-])('asks about the name of a text that one side renamed while it %s', (_, more) => {
+])('reports a conflict if one file renamed a text layer and the other one %s', (_, more) => {
   const named = (name: string, autoRename: boolean): NodeChange => ({ guid: id('1:14'), name, autoRename })
   const former = change(base, named('Hello', true))
   const main = change(former, { ...named('Oh, Hello', true), textData: { characters: 'Oh, Hello' } })
@@ -329,7 +329,7 @@ it.each<[string, NodeChange]>([
   }
 })
 
-it('asks about a size that somebody gave, and not about one that grew with the words', () => {
+it('reports a conflict for sizes set by users, but not for those that follow the text', () => {
   const idsOf = (textAutoResize: NodeChange['textAutoResize'], ...sizes: [number, number][]) => {
     const sized = ([x, y]: [number, number]) =>
       change(base, { guid: id('1:14'), textAutoResize, size: { x, y } })
@@ -342,7 +342,7 @@ it('asks about a size that somebody gave, and not about one that grew with the w
   expect(idsOf('NONE', [100, 20], [100, 40])).toEqual(['field:1:14:size'])
 })
 
-it('keeps an outlined text apart from a text written anew', () => {
+it('reports a conflict if one file outlined a text that the other one rewrote', () => {
   const main = change(base, { guid: id('1:14'), textData: { characters: 'New' } })
   const branch = change(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })
   expect(merge(main, branch).ids).toEqual(['type:1:14:type'])
@@ -362,7 +362,7 @@ it('keeps a layer outlined on one side and renamed on the other', () => {
   }
 })
 
-it('asks about a component that one side deleted while instances show it, and the other changed', () => {
+it('reports a conflict if one file deleted a component with instances and the other one changed it', () => {
   const gone = change(base, {
     guid: id('1:1'),
     isSoftDeleted: true,
@@ -386,7 +386,7 @@ it('asks about a component that one side deleted while instances show it, and th
   expect(merge(gone, change(base, { guid: id('1:10'), opacity: 0.5 })).ids).toEqual([])
 })
 
-it('takes the newer of two library versions whole', () => {
+it('takes the newer of two library versions completely', () => {
   const copy = (version: string, more: NodeChange) =>
     change(
       base,

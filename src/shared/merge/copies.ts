@@ -5,7 +5,10 @@ import type { Run } from './run.ts'
 
 type CopyRoot = (key: GuidText) => GuidText | null
 
-/** Finds the outermost library copy that holds a node. */
+/**
+ * Returns a function that finds the library component around a node, or null. If local copies of library components are
+ * nested, it returns the outermost one.
+ */
 export function copyRoots(table: NodeTable): CopyRoot {
   const known = new Map<GuidText, GuidText | null>()
   return (key) => {
@@ -27,8 +30,8 @@ export function copyRoots(table: NodeTable): CopyRoot {
 }
 
 /**
- * Where both sides brought a library's copy to another version, the newer one counts whole: a component made of two
- * versions would be one that nobody published.
+ * Takes the newer version if both files updated the same library component. Its layers aren't merged, because the
+ * result would be a mixture that the library never published.
  */
 export function settleCopies(run: Run) {
   const { target, source } = run.tables

@@ -16,7 +16,7 @@ import {
 } from '../schema/index.ts'
 import { ABSENT, type Items, type KeyedField, keyedFields, NOT_DATA } from './keyed-fields.ts'
 
-/** What a comparison reads of a document. */
+/** The parts of a document that are needed to compare it. */
 export interface Nodes {
   readonly nodes: ReadonlyMap<GuidText, NodeChange>
   blob(index: number): Uint8Array | undefined
@@ -32,24 +32,24 @@ export interface ItemChange extends FieldChange {
   itemKey: string
 }
 
-/** What became of one node between two documents. */
+/** The changes of one node between two documents. */
 export interface NodeDelta {
   key: GuidText
   guid: GUID
-  /** "created" also when the node came back as another type that it can't turn into in place */
+  /** A node whose type changed also counts as created, unless one type can be converted to the other. */
   phase: 'created' | 'removed' | 'updated'
   fields: FieldChange[]
   items: ItemChange[]
 }
 
-/** The key of the item that stands for the order of all others. */
+/** Key of an additional item that contains the order of all other items. */
 export const ORDER_ITEM = ' order'
 
 type Fields = Record<string, unknown>
 export const fieldOf = (record: object | undefined, field: string): unknown =>
   (record as Fields | undefined)?.[field] ?? ABSENT
 
-/** Whether two values of a field mean the same: a missing one and the default do. */
+/** Whether two values of a field are the same. A missing value equals the default one. */
 export function fieldEqual(
   field: string,
   a: unknown,
@@ -62,7 +62,7 @@ export function fieldEqual(
   const known = model.def('NodeChange').byName.get(field)
   if (a !== ABSENT && b !== ABSENT) {
     if (!known?.type) return a === b
-    // most fields of most layers are as they were: say so without asking the schema about every part
+    // a quick comparison first, because most fields are unchanged and a comparison by the schema takes longer
     if (!model.canContain(known.type, model.blobOwners()) && sameValue(a, b)) return true
     if (valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)) return true
   }
@@ -74,7 +74,7 @@ export interface DiffOptions {
   keys?: Iterable<GuidText>
 }
 
-/** What happened to each node on the way from one document to the other. */
+/** Returns the changes of each node between the documents `a` and `b`. */
 export function diff(a: Nodes, b: Nodes, options: DiffOptions = {}): { deltas: Map<GuidText, NodeDelta> } {
   const { model = MODEL, keys = keysOfBoth(a, b) } = options
   const deltas = new Map<GuidText, NodeDelta>()
@@ -103,7 +103,10 @@ function* keysOfBoth(a: Nodes, b: Nodes): Generator<GuidText> {
 
 const isData = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(name)
 
-/** What the new record holds, then what went with the old one of another type. */
+/**
+ * Returns the fields of a created node. If it replaced a node of another type, that node's other fields are listed as
+ * removed.
+ */
 function fieldsOfNew(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
   const names = new Set([...Object.keys(now), ...Object.keys(old ?? {})])
   return [...names].flatMap((field) => {
@@ -112,7 +115,7 @@ function fieldsOfNew(old: NodeChange | undefined, now: NodeChange): FieldChange[
   })
 }
 
-/** What differs between two records of one node; undefined when they hold the same. */
+/** Returns the changes between two records of the same node, or undefined if there are none. */
 export function nodeDelta(
   old: NodeChange,
   now: NodeChange,
@@ -160,7 +163,7 @@ function itemChanges(
   return changes
 }
 
-/** Whether the items that both hold stand in another order. */
+/** Whether the items that are in both lists have another order. */
 function isReordered(old: Items, now: Items): boolean {
   const left = [...old.keys()].filter((key) => now.has(key))
   const right = [...now.keys()].filter((key) => old.has(key))

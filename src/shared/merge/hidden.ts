@@ -1,11 +1,14 @@
-// A deleted component, variable or style stays in the document, marked and unseen, as long as something shows it. For
-// people it is gone: whoever worked on it meanwhile is asked, as with any other removal.
+// A deleted component, variable or style stays in the document, marked as deleted, while something still uses it. If
+// the other file changed it meanwhile, this is a conflict, as for any other removed node.
 import type { GuidText } from '../schema/index.ts'
 import { holderOf, pickOf } from './removals.ts'
 import { otherRole, type Role, type Run } from './run.ts'
 import { isWork } from './work.ts'
 
-/** Decides about what one side hid away and the other still shows. Answers what is shown again, since it stays. */
+/**
+ * Handles components, variables and styles that one file marked as deleted and the other still shows. Returns those
+ * that stay and have to be shown again.
+ */
 export function settleHidden(run: Run, remover: Role): Set<GuidText> {
   const keeper = otherRole(remover)
   const held = run.tables[keeper]
@@ -45,7 +48,7 @@ export function showAgain(run: Run, keys: Iterable<GuidText>) {
   }
 }
 
-/** Both sides together may have hidden it: then nobody misses it. */
+/** Whether only `remover` marked the node as deleted. If both files did, there is nothing to decide. */
 function isHidden(run: Run, remover: Role, key: GuidText): boolean {
   const isMarked = (role: Role | 'base') =>
     (role === 'base' ? run.base : run.tables[role]).nodes.get(key)?.isSoftDeleted === true

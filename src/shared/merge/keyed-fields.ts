@@ -12,36 +12,38 @@ import {
 } from '../document/index.ts'
 import { MODEL, type SchemaModel } from '../schema/index.ts'
 
-/** Stands where a record lacks a field, or a field an item. Never stored, never sent. */
+/** Stands for a missing field or item in comparisons. It is never stored or sent. */
 export const ABSENT: unique symbol = Symbol('absent')
 
-/** A node's identity and the bookkeeping of a change: nothing that two documents could differ in. */
+/** Fields that identify a node or a change. Two documents can't differ in them. */
 export const NOT_DATA: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
 export type Items = Map<string, unknown>
 
-/** A field seen as named items, which two people may change side by side. */
+/** A field that consists of items with keys. Users can change different items at the same time without a conflict. */
 export interface KeyedField {
   field: string
-  /** whether people see the order of the items */
+  /** Whether the order of the items is visible to users. */
   ordered: boolean
   items(value: unknown): Items
   isText(itemKey: string): boolean
   itemEqual(itemKey: string, a: unknown, b: unknown, blobA: BlobLookup, blobB: BlobLookup): boolean
-  /** A value with these items, all of which it has taken out of others before, in this order. */
+  /**
+   * Creates a value from items. `items` must have read all of them from other values before. `order` gives their order.
+   */
   rebuild(items: Items, order: Iterable<string>): unknown
 }
 
-/** An item, or a part that holds some: where it lies, and its name there. */
+/** Position of an item in a field's value. Items can be nested, so it may also contain other items. */
 interface Place {
   itemKey: string
   holder: Place | null
   key: string
   of: ValueType
   shape: Shape | undefined
-  /** Those in it that were met so far. */
+  /** The items that this one contains, as far as they have been read. */
   inside: Map<string, Place>
-  /** The part as it was met last, for what lies outside its items. */
+  /** The last value that was read here. `rebuild` takes from it everything that isn't an item. */
   like?: unknown
 }
 
@@ -69,7 +71,7 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
   const take = (holder: Place, value: unknown, items: Items) => {
     if (value != null && value !== ABSENT) holder.like = value
     for (const [key, part] of holder.shape!.split(value)) {
-      // only what an instance changes can be an empty list
+      // an empty list counts as an item only among the overrides of an instance, where it replaces a list
       if (key === EMPTY && !holder.holder?.holder) continue
       const place = placeIn(holder, key)
       if (place.shape && place.shape !== TEXT) take(place, part, items)
@@ -105,7 +107,7 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
         const place = places.get(itemKey)
         if (place && items.has(itemKey)) partsOf(place.holder!).set(place.key, items.get(itemKey))
       }
-      // what lies in others was met after them
+      // create inner values first; `found` lists them after those that contain them
       let whole: unknown
       for (const [place, parts] of [...found].reverse()) {
         whole = place.shape!.join(parts, place.like)
@@ -116,9 +118,12 @@ function keyedField(field: string, shape: Shape, model: SchemaModel): KeyedField
   }
 }
 
-/** Built anew for each comparison: they remember the items that they met. */
+/**
+ * Returns the fields that consist of items, by name. Use new ones for each comparison, because they remember the items
+ * that they have read.
+ */
 export function keyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
-  // a layer's own text is merged with what goes with it
+  // a layer's own text is merged together with its bindings and styles instead
   const fields = [...SHAPES].filter(([, shape]) => shape !== TEXT)
   return new Map(fields.map(([field, shape]) => [field, keyedField(field, shape, model)]))
 }

@@ -22,7 +22,7 @@ const platform = (name: 'WEB' | 'iOS' | 'ANDROID') => ({ platform: name, value: 
 type Case = [what: string, before: NodeChange, mine: NodeChange, theirs: NodeChange, both: NodeChange]
 const CASES: Case[] = [
   [
-    'the words of a post and its status',
+    'the texts of a post and its status',
     { pluginData: post({}) },
     { pluginData: post({ caption: 'Sale', hashtags: ['now'] }) },
     { pluginData: post({ status: 'approved' }) },
@@ -36,21 +36,21 @@ const CASES: Case[] = [
     { pluginData: campaigns('a2', 'b', 'c') },
   ],
   [
-    'what is no post',
+    'data that isn’t a post',
     { pluginData: post({}) },
     { pluginData: broken },
     { pluginData: broken },
     { pluginData: broken },
   ],
   [
-    'a note each',
+    'one note on each side',
     {},
     { annotations: [{ labelV2: 'a' }] },
     { annotations: [{ labelV2: 'b' }] },
     { annotations: [{ labelV2: 'a' }, { labelV2: 'b' }] },
   ],
   [
-    'kinds of notes',
+    'categories of notes',
     { annotationCategories: { version: 1, items: [] } },
     { annotationCategories: { version: 1, items: [kind('5:1')] } },
     { annotationCategories: { version: 1, items: [kind('5:2')] } },
@@ -93,7 +93,7 @@ const CASES: Case[] = [
   ],
 ]
 
-/** What a colleague's editor gets of a change that was made beside others. */
+/** Applies a change as a colleague's editor receives it, with the keys of the changed items. */
 function hear(table: NodeTable, before: NodeChange, after: NodeChange) {
   const itemChanges = Object.entries(after).map(([field, value]) => ({
     guid: id(LAYER),
@@ -103,25 +103,28 @@ function hear(table: NodeTable, before: NodeChange, after: NodeChange) {
   table.apply({ nodeChanges: [{ guid: id(LAYER), ...after }], itemChanges })
 }
 
-it.each(CASES)('%s: what both did stands, in rooms and after a branch', (_, before, mine, theirs, both) => {
-  const base = change(smallDocument(), { guid: id(LAYER), ...before })
-  for (const changes of [
-    [mine, theirs],
-    [theirs, mine],
-  ]) {
-    const room = base.clone()
-    for (const each of changes) hear(room, before, each)
-    expect(room.get(LAYER)).toMatchObject(both)
-  }
-  const [main, branch] = [mine, theirs].map((fields) => change(base, { guid: id(LAYER), ...fields }))
-  const { result, merged } = mergeTables({ base, main: main!, branch: branch!, direction: 'merge' })
-  expect(result.conflicts).toEqual([])
-  // whatever their order
-  for (const [field, value] of Object.entries(both))
-    expect(changedItems(field, value, merged.get(LAYER)![field as keyof NodeChange])).toEqual([])
-})
+it.each(CASES)(
+  '%s: keeps both changes, in a shared file and after merging a branch',
+  (_, before, mine, theirs, both) => {
+    const base = change(smallDocument(), { guid: id(LAYER), ...before })
+    for (const changes of [
+      [mine, theirs],
+      [theirs, mine],
+    ]) {
+      const room = base.clone()
+      for (const each of changes) hear(room, before, each)
+      expect(room.get(LAYER)).toMatchObject(both)
+    }
+    const [main, branch] = [mine, theirs].map((fields) => change(base, { guid: id(LAYER), ...fields }))
+    const { result, merged } = mergeTables({ base, main: main!, branch: branch!, direction: 'merge' })
+    expect(result.conflicts).toEqual([])
+    // the order of the items doesn't matter
+    for (const [field, value] of Object.entries(both))
+      expect(changedItems(field, value, merged.get(LAYER)![field as keyof NodeChange])).toEqual([])
+  },
+)
 
-it('takes a post as a whole from journals and colleagues whose build told it so', () => {
+it('accepts a complete post from older versions, which don’t list its changed items', () => {
   const table = change(smallDocument(), { guid: id(LAYER), pluginData: post({ altText: 'Shoes' }) })
   const itemChanges = [{ guid: id(LAYER), field: 'pluginData', keys: ['quorix.social/post'] }]
   const pluginData = [...post({ caption: 'Sale' }), { pluginID: 'other', key: 'a', value: '1' }]

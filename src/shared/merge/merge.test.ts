@@ -10,7 +10,7 @@ const picks = (input: MergeInput, side: 'main' | 'branch') =>
   Object.fromEntries(mergeTables(input).result.conflicts.map(({ id }) => [id, side]))
 
 describe('merging random edits', () => {
-  // the last one moves layers of a dissolved frame into each other
+  // in the last one, layers of a dissolved frame are moved into each other
   const seeds = [...Array(150).keys(), 987]
   const rounds = seeds.map((seed) => {
     const random = randomOf(seed)
@@ -19,7 +19,7 @@ describe('merging random edits', () => {
     return { seed, main, branch }
   })
 
-  it('gives a sound document that the batch makes of the head, whoever wins', () => {
+  it('creates a valid document, which the batch also produces, whichever side is chosen', () => {
     for (const { seed, main, branch } of rounds) {
       for (const direction of ['merge', 'update'] as const) {
         const input = { base, main, branch, direction }
@@ -41,7 +41,7 @@ describe('merging random edits', () => {
     }
   })
 
-  it('takes all of one side when the other did nothing', () => {
+  it('takes all changes if only one file was changed', () => {
     for (const { seed, main, branch } of rounds) {
       const taken = mergeTables({ base, main: base, branch, direction: 'merge' })
       expect(differences(taken.merged.toTable(), branch), `seed ${seed}`).toEqual([])
@@ -51,8 +51,8 @@ describe('merging random edits', () => {
     }
   })
 
-  it('comes to the same layers in both directions', () => {
-    // where layers would lie in each other the receiving file's places stay, so there the directions differ
+  it('gives the same layers in both directions', () => {
+    // if layers were moved into each other, the receiving file's positions stay, so the result depends on the direction
     for (const { seed, main, branch } of rounds.slice(0, -1)) {
       const input = { base, main, branch }
       const [there, back] = (['merge', 'update'] as const).map((direction) => {

@@ -24,16 +24,17 @@ export interface MergeStats {
 export interface MergeResult {
   chunks: MergeChunk[]
   conflicts: MergeConflict[]
-  /** ids of the conflicts that nobody decided yet */
+  /** Ids of the conflicts that no user has decided yet. */
   unresolved: string[]
   stats: MergeStats
-  /** turns the head of the receiving file into the merged document */
+  /** Turns the current document of the receiving file into the merged one. */
   batch: Message
 }
 
 /**
- * Brings what happened in one file since they parted into the other. What both changed differently is a conflict; until
- * somebody picks a side, the receiving file's value stays, and nothing that one side removed and the other worked on goes.
+ * Merges the changes that were made in one file, since the branch was created or last updated, into the other file. If
+ * both files changed the same thing differently, this is a conflict. Until a user decides, the receiving file's value
+ * stays, and nothing is removed that the other file changed.
  */
 export function mergeTables(
   input: MergeInput,
@@ -83,7 +84,7 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
 
   for (const [key, delta] of changes.source) {
     if (isOnlyStamped(delta)) continue
-    // both made the same change
+    // both files made the same change
     if (changes.target.has(key) && diff(target, source, { model, keys: [key] }).deltas.size === 0) continue
     const display = displayOf(key)
     set.markChanged(display, run.sides.source)
@@ -112,7 +113,10 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
   return { chunks, stats }
 }
 
-/** A deleted component stays in the document, unseen, as long as instances need it. */
+/**
+ * Returns how a review describes the change of a node. A component that was only marked as deleted, because instances
+ * still need it, counts as removed.
+ */
 function seenPhase({ base, tables }: Run, { key, phase }: NodeDelta): NodeDelta['phase'] {
   const [was, is] = [base, tables.source].map(({ nodes }) => nodes.get(key)?.isSoftDeleted === true)
   return phase !== 'updated' || was === is ? phase : is ? 'removed' : 'created'
@@ -128,7 +132,7 @@ function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy:
     for (const { field, before, after } of delta.fields)
       fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')
     for (const { field, itemKey } of delta.items) {
-      // a text that was retyped in an instance is a changed text, not another component
+      // if a text was changed in an instance, list the text as changed, not the instance's component
       const path = field === 'symbolData' && OVERRIDE.exec(itemKey)?.[0]
       const changed = path ? itemKey.slice(path.length).split('#')[0]! : field
       if (!fields.has(changed)) fields.set(changed, 'changed')

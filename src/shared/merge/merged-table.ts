@@ -13,9 +13,9 @@ export const parentOf = (record: NodeChange | undefined): GuidText | undefined =
 
 const NO_CHILDREN: ReadonlySet<GuidText> = new Set()
 
-/** The merged document, kept as what differs from the head of the file that receives it. */
+/** The merged document, stored as changes to the receiving file's current document. */
 export class MergedTable {
-  /** null: removed */
+  /** The changed nodes. Null for removed ones. */
   readonly over = new Map<GuidText, NodeChange | null>()
   private readonly extra = new BlobPool()
   private readonly baseBlobs: number
@@ -73,7 +73,7 @@ export class MergedTable {
     for (const [key, record] of this.over) if (record) yield [key, record]
   }
 
-  /** The whole document as a table of its own. */
+  /** Returns the complete merged document. */
   toTable(model: SchemaModel = MODEL): NodeTable {
     const list = new BlobList((index) => this.blob(index))
     const nodeChanges: NodeChange[] = []
@@ -84,7 +84,7 @@ export class MergedTable {
   }
 }
 
-/** The children of each node, in no order. */
+/** Returns the children of each node, in no particular order. */
 export function childrenByParent(
   nodes: Iterable<[GuidText, NodeChange]>,
   holderOf: (key: GuidText, record: NodeChange) => GuidText | undefined = (_, record) => parentOf(record),
@@ -103,7 +103,7 @@ function addChild(children: Map<GuidText, Set<GuidText>>, parent: GuidText, key:
   else children.set(parent, new Set([key]))
 }
 
-/** The blobs that outgoing records name, numbered as they are met. */
+/** Collects the blobs that records refer to, and gives them new indices. */
 export class BlobList {
   readonly blobs: Blob[] = []
   private readonly known = new Map<number, number>()

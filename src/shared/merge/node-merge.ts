@@ -11,7 +11,7 @@ import { EDIT_STAMPS, isBookkeeping, meantFields } from './work.ts'
 
 type Fields = Record<string, unknown>
 
-/** What a layer keeps whatever kind it becomes. */
+/** Fields that a layer keeps when its type changes. */
 const ANY_KIND: ReadonlySet<string> = new Set([
   ...EDIT_STAMPS,
   'parentIndex',
@@ -28,7 +28,7 @@ function put(record: Fields, field: string, value: unknown) {
   else record[field] = value
 }
 
-/** Brings what the source changed of a node into the target's record. */
+/** Applies the changes that the source file made to a node to the target file's record of it. */
 export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string, KeyedField>) {
   const { key } = delta
   const { target, source } = run.tables
@@ -55,12 +55,15 @@ export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string,
   run.merged.set(key, result as NodeChange)
 }
 
-// ---------------------------------------------------------------- kinds
+// ---------------------------------------------------------------- types
 
 const isOneKind = (a: NodeType | undefined, b: NodeType | undefined) =>
   a === b || (isTypeConversion(a, b) && b === 'SYMBOL') || (isTypeConversion(b, a) && a === 'SYMBOL')
 
-/** Whether one side made another kind of layer of it while the other changed what only the old kind has. */
+/**
+ * Whether the files disagree about a layer's type: at least one changed it, and the other changed something that
+ * depends on the old type.
+ */
 function becameOtherKinds(run: Run, delta: NodeDelta, own: NodeDelta): boolean {
   const old = run.base.nodes.get(delta.key)
   const [here, there] = [run.tables.target, run.tables.source].map(
@@ -69,11 +72,15 @@ function becameOtherKinds(run: Run, delta: NodeDelta, own: NodeDelta): boolean {
   if (!old || isOneKind(here, there)) return false
   const changesKind = ({ items, fields }: NodeDelta) =>
     items.length > 0 || fields.some(({ field }) => !ANY_KIND.has(field))
-  // who made another kind of it wins over who changed nothing that goes with the old one
+  // if only one file changed the type, and the other nothing that depends on it, the new type is taken without a
+  // conflict
   return (here !== old.type || changesKind(own)) && (there !== old.type || changesKind(delta))
 }
 
-/** Two kinds can't be mixed: the record of one side stays, with the layers that this one put into it. */
+/**
+ * Merges a layer that has different types in the two files. Fields of different types can't be mixed, so one file's
+ * record is taken completely, with the new layers that this file added to it.
+ */
 function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange) {
   const base = run.import(run.base, key)
   const pick = run.disagree({ kind: 'type', guid: key, field: 'type', base, target: here, source: there })
@@ -88,9 +95,12 @@ function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange
   if (pick === 'source') run.merged.set(key, there)
 }
 
-// ---------------------------------------------------------------- places
+// ---------------------------------------------------------------- positions
 
-/** Answers whether the node lies where the source has it. Among the same siblings the target's order wins. */
+/**
+ * Merges a node's parent and position. Returns true if those of the source file are taken. If only the order among the
+ * same siblings differs, the target file's order stays.
+ */
 function mergePlace(
   run: Run,
   guid: GuidText,
@@ -124,7 +134,7 @@ function mergePlace(
   return true
 }
 
-/** A transform says nothing without the layer that it's in. */
+/** Copies a node's parent and transform. They belong together, because a transform is relative to the parent. */
 export function placeAs(result: Fields, there: NodeChange) {
   put(result, 'parentIndex', fieldOf(there, 'parentIndex'))
   put(result, 'transform', fieldOf(there, 'transform'))
@@ -132,7 +142,10 @@ export function placeAs(result: Fields, there: NodeChange) {
 
 // ---------------------------------------------------------------- values that belong together
 
-/** Merges the values that must come from one side, each `MergeUnit` as one conflict. Returns the names that it decided. */
+/**
+ * Merges values that must all come from the same file. Each `MergeUnit` is one conflict. Returns the names of the
+ * fields and items that were decided.
+ */
 function mergeTogether(
   run: Run,
   delta: NodeDelta,
@@ -210,7 +223,9 @@ function mergeFields(
   }
 }
 
-/** Whether a text layer's name follows its text on both sides. A name that one side typed is merged like any other field. */
+/**
+ * Whether a text layer's name follows its text in both files. A name that a user typed is merged like any other field.
+ */
 const isNamedByText = (here: NodeChange, there: NodeChange) => !!here.autoRename && !!there.autoRename
 
 function wordsApart(base: unknown, here: unknown, there: unknown): TextData | null {
@@ -218,7 +233,7 @@ function wordsApart(base: unknown, here: unknown, there: unknown): TextData | nu
   return texts.length === 3 ? mergeApart(texts[0]!, texts[1]!, texts[2]!) : null
 }
 
-/** Both sides worked on a text: what they wrote in different places of it stands there. Answers whether that was all. */
+/** Merges a text that both files changed, if the changes are in different places. Returns false if they overlap. */
 function mergeWords(run: Run, { key }: NodeDelta, result: Fields, there: NodeChange): boolean {
   const merged = wordsApart(fieldOf(run.import(run.base, key), 'textData'), result.textData, there.textData)
   if (!merged) return false
@@ -227,7 +242,9 @@ function mergeWords(run: Run, { key }: NodeDelta, result: Fields, there: NodeCha
   return true
 }
 
-/** Both sides gave the field another value: whether the source's counts. */
+/**
+ * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
+ */
 function takesField(
   run: Run,
   delta: NodeDelta,
@@ -304,10 +321,13 @@ function mergeItems(
   }
 }
 
-/** What the items of one layer inside an instance begin with. */
+/** Matches the start of the keys that belong to one layer of an instance. */
 export const OVERRIDE = /^symbolOverrides#[^#]*#/
 
-/** Like `mergeTogether`, for layers inside an instance. Their fields are items, under keys that begin with the layer's path. */
+/**
+ * Merges values of layers inside an instance that must all come from the same file, as `mergeTogether` does for other
+ * layers. Here the fields are items, whose keys begin with the layer's path.
+ */
 function mergeOverrides(
   run: Run,
   { key: guid }: NodeDelta,
@@ -347,7 +367,10 @@ function mergeOverrides(
   return decided
 }
 
-/** The first order, with what only the second has behind the item that it follows there. */
+/**
+ * Combines two lists of keys. Keys that are only in the second list are inserted after the key that precedes them
+ * there.
+ */
 function withBetween(first: readonly string[], second: readonly string[]): string[] {
   const order = [...first]
   let at = -1

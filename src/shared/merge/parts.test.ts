@@ -42,7 +42,7 @@ describe('differences', () => {
     ],
   ])('finds none: %s', (_, a, b) => expect(compare(a, b)).toBeUndefined())
 
-  it('tells a change of kind from a new node, and the order of items from the items', () => {
+  it('distinguishes a changed type from a new node, and the order of items from the items themselves', () => {
     expect(compare({ type: 'RECTANGLE' }, { type: 'VECTOR' })!.phase).toBe('updated')
     expect(compare({ type: 'TEXT' }, { type: 'FRAME' })!.phase).toBe('created')
     const lists = [
@@ -59,7 +59,7 @@ describe('differences', () => {
     expect(diff(tables[0], tables[1]).deltas.size).toBe(0)
   })
 
-  it('takes an instance apart and puts it together again', () => {
+  it('splits an instance into items and rebuilds it', () => {
     const named = keyedFields().get('symbolData')!
     const symbolData: NodeChange['symbolData'] = {
       symbolID: id('1:1'),
@@ -78,7 +78,7 @@ describe('differences', () => {
 describe('batch', () => {
   const head = change(base, node('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }))
 
-  it('clears fields, writes defaults and replaces what became another kind', () => {
+  it('clears fields, writes defaults and replaces nodes with another type', () => {
     const merged = new MergedTable(head)
     merged.set('9:1', {
       guid: id('9:1'),
@@ -96,7 +96,7 @@ describe('batch', () => {
     expect(of('1:12')).toEqual([{ guid: id('1:12'), type: 'VECTOR' }])
   })
 
-  it('removes from the inside out, creates from the outside in and sends each blob once', () => {
+  it('removes children first, creates parents first and sends each blob once', () => {
     const merged = new MergedTable(head)
     for (const key of ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const) merged.delete(key)
     const blob = merged.addBlob(new Uint8Array([5]))
@@ -111,7 +111,7 @@ describe('batch', () => {
 })
 
 describe('chunks', () => {
-  it('tells of a component that was deleted while instances keep it, where it was', () => {
+  it('lists a deleted component that instances still use at its former position', () => {
     const gone = { parentIndex: { guid: id('0:2'), position: '~' }, isSoftDeleted: true }
     const branch = change(base, { guid: id('1:1'), ...gone })
     const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
@@ -123,7 +123,7 @@ describe('chunks', () => {
     expect(back.chunks[0].phase).toBe('created')
   })
 
-  it('shows a change under its design, collection or library copy', () => {
+  it('shows a change under its frame, collection or library component', () => {
     const copies = change(
       base,
       node('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
@@ -138,7 +138,7 @@ describe('chunks', () => {
     expect(shown).toEqual(['1:10', '1:30', '9:1', '0:1', '7:7', '9:6'])
   })
 
-  it('follows the pages and their layers, later ones last', () => {
+  it('sorts by pages and layers, and adds later chunks at the end', () => {
     const set = new ChunkSet([base], () => null)
     for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.chunk(key)
     expect(set.finish().map(({ displayNode }) => displayNode)).toEqual([
@@ -153,7 +153,7 @@ describe('chunks', () => {
     expect(set.get('1:30')!.canvasIsInternal).toBe(true)
   })
 
-  it('says of a text that was retyped in an instance that it changed, and nothing of its component', () => {
+  it('lists a text that was changed in an instance, but not the instance’s component', () => {
     const card = { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } } as const
     const before = change(base, node('3:1', '0:1', '~', card))
     const symbolOverrides = [{ guidPath: { guids: [id('1:2')] }, textData: { characters: 'Tea' } }]
@@ -165,7 +165,7 @@ describe('chunks', () => {
     expect(chunks[0]!.details).toMatchObject([{ guid: '3:1', fields: [{ field: 'textData' }] }])
   })
 
-  it('lists so many details and no more', () => {
+  it('limits the number of listed details', () => {
     const many = Array.from({ length: CHUNK_DETAILS_MAX + 20 }, (_, i) => node(`3:${i + 1}`, '1:10', '~'))
     const branch = change(base, ...many)
     const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
@@ -174,7 +174,7 @@ describe('chunks', () => {
   })
 })
 
-it('refuses a document with orphans, pages in frames and loops', () => {
+it('rejects a document with missing parents, pages inside frames or loops', () => {
   const merged = new MergedTable(base)
   merged.delete('1:1')
   merged.set('1:10', node('1:10', '1:11', '!'))
@@ -190,7 +190,7 @@ it('refuses a document with orphans, pages in frames and loops', () => {
   expect((refusal as MergeInvalidError).guids).toEqual(['0:2', '1:10', '1:2', '8:1'])
 })
 
-it('keeps what it is not told to remove', () => {
+it('restores a deleted node without any other change', () => {
   const merged = new MergedTable(base)
   const record = merged.get('1:2')!
   merged.delete('1:2')

@@ -1,4 +1,5 @@
-// Two sound trees can make a broken one: this puts every layer somewhere, and each in a place of its own.
+// Merging two valid layer trees can produce an invalid one. This file ensures that every layer has a parent, that no
+// layer contains itself, and that siblings have different positions.
 import {
   compareGuids,
   compareKeys,
@@ -31,7 +32,10 @@ function placeOn(run: Run, key: GuidText, role: Role) {
   else run.moved.delete(key)
 }
 
-/** One side moved A into B, the other B into A: the target's places stay. */
+/**
+ * Resolves loops, which occur if one file moved layer A into B and the other moved B into A. The target file's
+ * positions stay.
+ */
 function breakCycles(run: Run) {
   for (const key of [...run.merged.over.keys()]) {
     for (const member of findCycle(run.merged, key) ?? [])
@@ -39,7 +43,7 @@ function breakCycles(run: Run) {
   }
 }
 
-/** Answers whether there were any. */
+/** Gives a parent to every layer whose parent was removed. Returns true if there were any. */
 function adoptOrphans(run: Run): boolean {
   const { merged } = run
   const orphans = new Set<GuidText>()
@@ -68,7 +72,7 @@ function isWithin({ merged }: Run, key: GuidText, layer: GuidText): boolean {
   return false
 }
 
-/** Layers that come from the other file can lie at the same place among their siblings as others here. */
+/** Gives different order keys to siblings that have the same one, because one of them comes from the other file. */
 function separateEqualKeys(run: Run) {
   const { merged } = run
   const parents = new Set([...run.moved].map((key) => parentOf(merged.get(key))))
@@ -96,7 +100,10 @@ function separateEqualKeys(run: Run) {
 
 const positionOf = (node: NodeChange) => node.parentIndex?.position ?? ''
 
-/** Keys of other programs may leave no room; equal ones are no fault. */
+/**
+ * Returns an order key between two others. Returns undefined if there is none, which happens with keys from other
+ * programs. Equal keys are then kept, as they do no harm.
+ */
 function roomBetween(low: string, high: string | undefined): string | undefined {
   try {
     return keyBetween(low, high ?? null)

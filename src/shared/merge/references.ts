@@ -3,7 +3,10 @@ import { type GuidText, guidKey, type NodeChange, type SchemaModel } from '../sc
 import { fieldOf, type NodeDelta } from './differences.ts'
 import { ABSENT } from './keyed-fields.ts'
 
-/** The definitions that name other nodes, and the fields that do. A place in the tree is no reference. */
+/**
+ * Types of the schema that refer to other nodes, and the fields that contain the reference. A node's parent doesn't
+ * count as one.
+ */
 const REFERENCES: ReadonlyMap<string, readonly string[]> = new Map([
   ['NodeChange', ['overriddenSymbolID', 'strokeBrush']],
   ['SymbolData', ['symbolID']],
@@ -22,7 +25,7 @@ const DEFINITIONS: ReadonlySet<string> = new Set(REFERENCES.keys())
 
 type Id = { sessionID?: unknown; localID: number } | null | undefined
 
-/** Adds the nodes that a field's value refers to. */
+/** Adds the ids of the nodes that a field's value refers to. */
 export function refsOf(model: SchemaModel, field: string, value: unknown, out: Set<GuidText>) {
   if (value === ABSENT || value == null) return
   walkValue(model, 'NodeChange', { [field]: value }, DEFINITIONS, (definition, record) => {
@@ -34,7 +37,7 @@ export function refsOf(model: SchemaModel, field: string, value: unknown, out: S
   })
 }
 
-/** The nodes that a change newly depends on. */
+/** Returns the nodes that the new record refers to and the old one didn't. */
 export function newRefs(
   model: SchemaModel,
   delta: NodeDelta,

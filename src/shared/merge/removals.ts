@@ -7,15 +7,19 @@ import { newRefs } from './references.ts'
 import { otherRole, type Role, type Run } from './run.ts'
 import { isWork } from './work.ts'
 
-/** What a node goes and comes back with: a variable with its collection, anything else with its parent. */
+/**
+ * Returns the node with which another one is removed and restored: the collection for a variable, and the parent for
+ * all others.
+ */
 export function holderOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
   const collection = record?.type === 'VARIABLE' ? collectionOf(record) : undefined
   return collection !== undefined && table.nodes.has(collection) ? collection : parentOf(record)
 }
 
 /**
- * Decides about all that one side removed and the other still has. Where the other worked on it, it stays until
- * somebody picks: whole, as a frame without its layers helps nobody, and as one conflict.
+ * Handles nodes that one file removed and the other still has. If the other file changed them, this is a conflict, and
+ * they stay until a user decides. A frame and all its layers are a single conflict, so they are kept or removed
+ * together.
  */
 export function settleRemovals(run: Run, remover: Role) {
   const keeper = otherRole(remover)
@@ -51,7 +55,7 @@ export function settleRemovals(run: Run, remover: Role) {
   }
 }
 
-/** The removed nodes that the other side worked on, and those that it newly refers to. */
+/** Returns the removed nodes that the other file changed (`touched`), and those that it newly refers to (`needed`). */
 function workOn(run: Run, keeper: Role, gone: ReadonlySet<GuidText>) {
   const held = run.tables[keeper]
   const touched = new Set<GuidText>()
@@ -71,7 +75,7 @@ function workOn(run: Run, keeper: Role, gone: ReadonlySet<GuidText>) {
   return { touched, needed }
 }
 
-/** The outermost removed node around one, new layers in between or not. */
+/** Returns the outermost removed ancestor of a node, or the node itself. */
 function outermost(run: Run, remover: Role, gone: ReadonlySet<GuidText>, key: GuidText): GuidText {
   const [held, left] = [run.tables[otherRole(remover)], run.tables[remover]]
   const seen = new Set<GuidText>()
@@ -84,7 +88,7 @@ function outermost(run: Run, remover: Role, gone: ReadonlySet<GuidText>, key: Gu
   return top
 }
 
-/** Asks whether what one side removed goes. */
+/** Reports a conflict about a removed node. Returns the side that the user has chosen, or null. */
 export function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
   const valueOn = (role: Role) => (role === remover ? ABSENT : run.import(run.tables[role], top))
   return run.disagree({
@@ -97,7 +101,7 @@ export function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
   })
 }
 
-/** Removed layers with all that lies in them on the side that still has them. */
+/** Removed layers with all their descendants in the file that still has them. */
 class Regions {
   readonly givenUp = new Set<GuidText>()
 
@@ -108,7 +112,10 @@ class Regions {
     private readonly children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
   ) {}
 
-  /** The removed nodes that come back. Layers that were let out as their group was dissolved go back in. */
+  /**
+   * Restores a removed layer with its descendants, and returns them. If it was a group that had been dissolved, its
+   * former layers are moved back into it.
+   */
   keep(top: GuidText): GuidText[] {
     return this.walk(top, (key) => {
       if (this.removerHas(key) && this.wasLetOut(key)) this.run.places.set(key, otherRole(this.remover))
@@ -116,7 +123,10 @@ class Regions {
     })
   }
 
-  /** What was put into it since goes too, and what was moved into it returns to where the other side has it. */
+  /**
+   * Removes a layer with its descendants, and returns them. Layers that were created in it are removed, too. Layers
+   * that were moved into it return to their position in the file that removed it.
+   */
   giveUp(top: GuidText): GuidText[] {
     const region = this.walk(top, (key) => {
       if (this.removerHas(key)) this.run.places.set(key, this.remover)

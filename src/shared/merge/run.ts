@@ -5,11 +5,11 @@ import { diff, type NodeDelta } from './differences.ts'
 import { MergedTable, parentOf } from './merged-table.ts'
 
 export type MergeDirection = 'merge' | 'update'
-/** The side that a person picked for each conflict. */
+/** The side that the user chose for each conflict, by the conflict's id. */
 export type MergeResolutions = Readonly<Record<string, MergeSide>>
 
 export interface MergeInput {
-  /** the main file when the branch was made or last updated */
+  /** The main file as it was when the branch was created or last updated. */
   base: NodeTable
   main: NodeTable
   branch: NodeTable
@@ -19,18 +19,18 @@ export interface MergeInput {
 
 export interface MergeOptions {
   model?: SchemaModel
-  /** The number under which a library published a copy. */
+  /** Returns the number of a published version of a library component, to find out which of two is newer. */
   libraryVersion?(libraryKey: string, assetKey: string, versionHash: string): number | null | undefined
 }
 
 /**
- * "removed": one side removed what the other worked on; "type": one side made another kind of layer of it; "place": both
- * put it elsewhere; "field" and "item": both gave it another value.
+ * Kinds of conflicts. `removed`: one file removed what the other changed. `type`: one file changed a layer's type.
+ * `place`: both moved the layer. `field` and `item`: both changed the same value differently.
  */
 export type ConflictKind = 'removed' | 'type' | 'place' | 'field' | 'item'
 
 export interface MergeConflict {
-  /** the same each time the same documents are merged */
+  /** Always the same when the same documents are merged, so that a user's choice can be found again. */
   id: string
   kind: ConflictKind
   guid: GuidText
@@ -40,11 +40,11 @@ export interface MergeConflict {
   main: unknown
   branch: unknown
   removedOn: MergeSide | null
-  /** index of its chunk */
+  /** Index of the chunk that contains the conflict. */
   chunk: number
 }
 
-/** The file that receives the result, or the one whose changes it receives. */
+/** `target` is the file that receives the result, and `source` the one whose changes it receives. */
 export type Role = 'target' | 'source'
 export const otherRole = (role: Role): Role => (role === 'target' ? 'source' : 'target')
 
@@ -59,7 +59,7 @@ interface Disagreement {
   removedOn?: Role
 }
 
-/** One merge: its documents, what happened in them, and what was decided so far. */
+/** State of a merge: the documents, their changes, and the decisions made so far. */
 export class Run {
   readonly model: SchemaModel
   readonly base: NodeTable
@@ -69,13 +69,13 @@ export class Run {
   readonly merged: MergedTable
   readonly conflicts = new Map<string, MergeConflict>()
   readonly unresolved: string[] = []
-  /** nodes of library copies that were taken whole */
+  /** Nodes of library components of which one version was taken completely. */
   readonly settled = new Set<GuidText>()
-  /** new nodes that stay away, since what they lie in does */
+  /** New nodes that aren't added, because their parent isn't. */
   readonly heldBack = new Set<GuidText>()
-  /** nodes whose place follows from what happens to the layer around them */
+  /** Nodes whose position is taken from the given file, because their former parent was restored or removed. */
   readonly places = new Map<GuidText, Role>()
-  /** nodes that lie where the source has them */
+  /** Nodes that have the same position as in the source file. */
   readonly moved = new Set<GuidText>()
   private readonly imports = new Map<NodeTable, Map<GuidText, NodeChange>>()
 
@@ -97,7 +97,7 @@ export class Run {
     this.merged = new MergedTable(this.tables.target)
   }
 
-  /** A record of any of the documents as the merged one can hold it. */
+  /** Returns a record from one of the documents for use in the merged one. References to its blobs are adapted. */
   import(table: NodeTable, key: GuidText): NodeChange | undefined {
     const record = table.nodes.get(key)
     if (!record || table === this.tables.target) return record && withoutDerived(record)
@@ -113,7 +113,7 @@ export class Run {
     return own
   }
 
-  /** Notes that the sides want different things. Answers whose was picked, null as long as nobody chose. */
+  /** Reports a conflict. Returns the side that the user chose, or null if it isn't decided yet. */
   disagree({ kind, guid, field, itemKey, base, target, source, removedOn }: Disagreement): Role | null {
     const id = [kind, guid, field, itemKey].filter((part) => part !== undefined).join(':')
     const { resolutions } = this.input
@@ -138,7 +138,7 @@ export class Run {
     return side === this.sides.target ? 'target' : 'source'
   }
 
-  /** Puts a removed node back, with all it lies in. */
+  /** Restores a removed node, together with its removed ancestors. */
   restore(key: GuidText, from: NodeTable) {
     const { merged } = this
     const bringBack = (missing: GuidText): boolean => {

@@ -1,4 +1,4 @@
-// Small documents and random edits as people make them, for the tests of merging.
+// Small documents and random edits like those of users, for tests of merging.
 import { NodeTable, newDocumentMessage } from '../document/index.ts'
 import { type GuidText, guidKey, keyAfter, type NodeChange, parseGuid } from '../schema/index.ts'
 import { childrenByParent, parentOf } from './merged-table.ts'
@@ -29,7 +29,9 @@ export const removal = (...keys: GuidText[]): NodeChange[] =>
 const PAGE = '0:1'
 const ASSETS = '0:2'
 
-/** Two frames with a group, texts and instances of a component; a collection of two variables. */
+/**
+ * Creates a document with two frames, which contain a group, a text and an instance, and a collection of two variables.
+ */
 export function smallDocument(): NodeTable {
   const table = NodeTable.fromMessage(newDocumentMessage())
   const frames = ['1:10', '1:20'] as const
@@ -62,7 +64,7 @@ export function smallDocument(): NodeTable {
 
 type Random = () => number
 
-/** What a layer is made into without being another one. */
+/** Types to which a layer can be converted while it remains the same layer. */
 const BECOMES: Readonly<Record<string, NodeChange['type']>> = {
   FRAME: 'SYMBOL',
   ROUNDED_RECTANGLE: 'VECTOR',
@@ -70,7 +72,7 @@ const BECOMES: Readonly<Record<string, NodeChange['type']>> = {
   INSTANCE: 'FRAME',
 }
 
-/** A copy after some edits, each one legal by itself. New nodes get ids of the session. */
+/** Returns a copy of a document after random edits, each of which is valid. New nodes get ids of the given session. */
 export function edited(table: NodeTable, session: number, random: Random, edits: number): NodeTable {
   const copy = table.clone()
   let made = 0

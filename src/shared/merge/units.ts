@@ -19,7 +19,10 @@ type Names = ReadonlySet<string>
 /** Reads a field or an item on both sides. */
 type Values = (name: string) => readonly [mine: unknown, theirs: unknown]
 
-/** Returns the units that both sides changed differently. `own` and `theirs` are the names that each side changed. */
+/**
+ * Returns the groups of values that both files changed differently. `own` and `theirs` are the names of the fields and
+ * items that each file changed.
+ */
 export const mergeUnits = (own: Names, theirs: Names, values: Values): MergeUnit[] => [
   ...styledUnits(own, theirs, values),
   ...boundUnits(own, theirs, values),
@@ -46,7 +49,9 @@ function styledUnits(own: Names, theirs: Names, values: Values): MergeUnit[] {
 
 // ---------------------------------------------------------------- bindings
 
-/** Reads what a binding sets of its field, for bindings that set only a part of one: a bound width leaves the height alone. */
+/**
+ * For bindings that set only a part of a field: reads this part. For example, a bound width doesn't affect the height.
+ */
 const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
   // formatting alone doesn't conflict with a binding
   TEXT_DATA: ({ textData }) => textData?.characters,
@@ -63,7 +68,7 @@ const PART: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknow
   ROTATION: ({ transform }) => transform && Math.atan2(transform.m10, transform.m00),
 }
 
-/** The bindings, each with the names of the fields and items that it sets. */
+/** All bindings, with the names of the fields and items that each of them sets. */
 const BOUND_FIELDS = Object.entries(FIELDS_OF).map(([bound, fields]) => ({
   binding: within('parameterConsumptionMap', bound),
   fields: fields.map((name) => (name === 'symbolData' ? within(name, 'symbolID') : name)),

@@ -5,7 +5,7 @@ import { type MergedTable, parentOf } from './merged-table.ts'
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const NAMED = 5
 
-/** Two sound documents would make a broken one; nothing was written. */
+/** Thrown if the merged document would be invalid. Nothing has been written then. */
 export class MergeInvalidError extends Error {
   override readonly name = 'MergeInvalidError'
   readonly guids: GuidText[]
@@ -17,7 +17,10 @@ export class MergeInvalidError extends Error {
   }
 }
 
-/** The loop of parents that a node leads into, without the way there. */
+/**
+ * Returns the layers that form a loop, in which each is an ancestor of itself, if the node's ancestors lead to one.
+ * Returns null if there is none.
+ */
 export function findCycle(merged: MergedTable, start: GuidText): GuidText[] | null {
   const way = new Map<GuidText, number>()
   for (let key: GuidText | undefined = start; key !== undefined; key = parentOf(merged.get(key))) {
@@ -28,7 +31,7 @@ export function findCycle(merged: MergedTable, start: GuidText): GuidText[] | nu
   return null
 }
 
-/** Refuses a merged document with orphans, pages in layers or layers in themselves. */
+/** Throws a `MergeInvalidError` if a node's parent is missing, a page is inside a layer, or a layer contains itself. */
 export function validate(merged: MergedTable, target: NodeTable) {
   const invalid = new Set<GuidText>()
   for (const [key, record] of merged.over) {

@@ -1,5 +1,5 @@
-// Not every difference is somebody's work: saving an edit's time, fitting a group around its layers or moving the
-// neighbours in a row happens by itself, and must never make a conflict.
+// Distinguishes changes that users made on purpose from automatic ones, such as saving an edit's time, resizing a group
+// to fit its layers or moving neighbours in auto layout. Automatic changes must never cause a conflict.
 import type { NodeTable } from '../document/index.ts'
 import { isFlow, isSizedByContent } from '../document/kinds.ts'
 import { type Axis, type SizingNode, sizingOf } from '../geometry/sizing.ts'
@@ -7,18 +7,18 @@ import { ASSET_BOOKKEEPING } from '../schema/index.ts'
 import type { NodeDelta } from './differences.ts'
 import { parentOf } from './merged-table.ts'
 
-/** Fields that only record an edit. */
+/** Fields that only record who edited a layer and when. */
 export const EDIT_STAMPS: ReadonlySet<string> = new Set(['editInfo', 'editScopeInfo'])
 
-/** Nothing happened but that an edit's time was noted, as when somebody changed a thing and changed it back. */
+/** Whether only an edit's time differs, for example because a user undid a change. */
 export const isOnlyStamped = ({ phase, fields, items }: NodeDelta): boolean =>
   phase === 'updated' && items.length === 0 && fields.every(({ field }) => EDIT_STAMPS.has(field))
 
-/** Publishing writes these, on the main file. */
+/** Whether a field is written when a library is published, which happens in the main file. */
 export const isBookkeeping = (field: string): boolean =>
   ASSET_BOOKKEEPING.has(field) || field === 'thumbnailInfo'
 
-/** Tells of a node's changed fields which ones somebody meant to change. */
+/** Returns a function that says for each changed field whether a user changed it on purpose. */
 export function meantFields(table: NodeTable, delta: NodeDelta): (field: string) => boolean {
   const node = table.nodes.get(delta.key)
   const parent = parentOf(node)
@@ -27,7 +27,7 @@ export function meantFields(table: NodeTable, delta: NodeDelta): (field: string)
   const isFitted = node !== undefined && isSizedByContent(node)
   const resized = delta.fields.find(({ field }) => field === 'size')
   const isRefitted = isFitted && resized !== undefined
-  // a text grows with its words, a button with its label, a row's layer with the row
+  // a fixed size was set by a user; other sizes follow from the text, the content or the parent
   const isMeantOn = (axis: Axis) =>
     sizingOf(node as SizingNode, around as SizingNode | undefined, axis) === 'FIXED' &&
     sideOf(resized!.before, axis) !== sideOf(resized!.after, axis)
@@ -40,7 +40,7 @@ export function meantFields(table: NodeTable, delta: NodeDelta): (field: string)
 
 const sideOf = (size: unknown, axis: Axis) => (size as { x?: number; y?: number })[axis]
 
-/** Whether somebody worked on the node. */
+/** Whether a user created or changed the node on purpose. */
 export function isWork(table: NodeTable, delta: NodeDelta): boolean {
   if (delta.phase !== 'updated') return delta.phase === 'created'
   const isMeant = meantFields(table, delta)

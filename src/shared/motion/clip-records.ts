@@ -6,11 +6,14 @@ import type { AnimationClip } from './model.ts'
 import { dataOf, fieldOf, keyframeOf, locationOf } from './records.ts'
 import type { MotionTrack } from './tweens.ts'
 
-/** A clip's tracks in documents: its preset's output, which plays without knowing the preset. */
+/**
+ * Converts the tracks of animation clips to records and back. The records contain the generated keyframes, so that a
+ * clip can be played even by versions that don't know its preset.
+ */
 
 const isSame = (a: Easing, b: Easing) => JSON.stringify(easingToData(a)) === JSON.stringify(easingToData(b))
 
-/** The fields of a track's record and of its keyframes; ids, types and places are the writer's. */
+/** Returns the fields of the records for a track and its keyframes. The caller adds ids, types and parents. */
 export function clipTrackFields(
   { field, operation, keyframes }: MotionTrack,
   durationUs: number,
@@ -25,13 +28,13 @@ export function clipTrackFields(
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({
       keyframeTimeUs: BigInt(timeUs),
       keyframeValue: dataOf(field, value),
-      // keys built with the clip's own easing follow it when it changes
+      // without an easing of its own, a keyframe uses the clip's, also when that changes later
       ...(easing && !isSame(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),
   }
 }
 
-/** A clip's track as it plays; null where it can't be played. */
+/** Reads a clip's track for playback. Returns null if its field can't be animated. */
 export function fieldClipOf(
   clip: Pick<AnimationClip, 'startUs' | 'durationUs' | 'easing'>,
   track: NodeChange,

@@ -5,7 +5,7 @@ import type { KeyframeValue } from './fields.ts'
 import { clipOf, layerExtent } from './model.ts'
 
 const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
-/** A second long, but for `more`. */
+/** Creates a clip that lasts one second, unless `more` says otherwise. */
 const clip = (
   operation: FieldClip['operation'],
   startUs: number,
@@ -29,25 +29,25 @@ const shown =
   (seconds: number) =>
     withClips(float(own), manual, clipsAt(clips, seconds * 1_000_000)).value
 
-test('a layer comes in, goes, and comes in again', () => {
+test('a layer fades in, out and in again', () => {
   const opacity = shown([clip('SCALE', 5, 0, 1), clip('SCALE', 1, 0, 1), clip('SCALE', 3, 1, 0)], 0.8)
   expect([0, 1.5, 2.5, 3.5, 4.5, 5, 5.5, 9].map(opacity)).toEqual([0, 0.4, 0.8, 0.4, 0, 0, 0.4, 0.8])
 })
 
-test('moves add up, the latest value set counts, a track of the layer goes before it', () => {
+test('adds movements, uses the latest set value, and prefers the layer’s own track', () => {
   expect([0.5, 2.5].map(shown([clip('OFFSET', 0, 0, 10), clip('OFFSET', 2, 0, 10)], 0))).toEqual([5, 15])
   const set = [clip('SET', 0, 0, 1), clip('SET', 2, 5, 6)]
   expect([1.5, 2.5].map(shown(set))).toEqual([1, 5.5])
   expect(shown([...set, clip('SCALE', 0, 0, 0.5)], 1, float(8))(3)).toBe(4)
 })
 
-test('a longer clip plays slower, keys without an easing follow its own', () => {
+test('a longer clip plays more slowly, and its easing applies to keyframes without one', () => {
   const slow = clip('SET', 0, 0, 1, { durationUs: 4_000_000 })
   expect(shown([slow])(1)).toBeCloseTo(0.25, 6)
   expect(shown([{ ...slow, easing: { type: 'HOLD' } }])(3)).toBe(0)
 })
 
-test('what is typed is what is shown, whatever clips add', () => {
+test('shows the value that a user typed, whatever clips add', () => {
   const effect = clipsAt([clip('SCALE', 0, 0, 0.5), clip('OFFSET', 0, 0, 3)], 2_000_000)
   const stored = withoutClips(float(7), effect)
   expect([stored.value, withClips(stored, null, effect).value]).toEqual([8, 7])
@@ -57,7 +57,7 @@ test('what is typed is what is shown, whatever clips add', () => {
   expect(withClips(both, null, effect).value).toEqual({ x: 4, y: 5 })
 })
 
-test('a clip read from its record', () => {
+test('reads a clip from its record', () => {
   const record: NodeChange = {
     guid: { sessionID: 1, localID: 5 },
     backingAnimationPresetId: { assetRef: { key: 'opacity' } },

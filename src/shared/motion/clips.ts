@@ -3,22 +3,25 @@ import type { KeyframeValue } from './fields.ts'
 import { type Key, trackValue } from './tracks.ts'
 import type { TrackOperation } from './tweens.ts'
 
-/** What the clips of a layer make of one of its fields at a time. */
+/** Calculates how a layer's animation clips change one of its fields at a time. */
 
-/** A clip's track of the field. */
+/** The track of an animation clip for one field. */
 export interface FieldClip {
   startUs: number
   durationUs: number
   operation: TrackOperation
-  /** By time, from the clip's start, as they were built. */
+  /** Keyframes in order. Their times start with the clip, and are meant for a clip of the length `builtUs`. */
   keys: readonly Key[]
-  /** The length they were built for: a clip that became longer plays them slower. */
+  /** The clip's length when the keyframes were created. If the clip is longer now, they are played more slowly. */
   builtUs: number
-  /** The clip's own, which keys without theirs follow. */
+  /** Easing of the clip, which applies to keyframes without their own. */
   easing: Easing
 }
 
-/** The value becomes `set`, or stays the layer's own, then times `scale`, plus `offset`; a number for each part. */
+/**
+ * How clips change a field. The layer's value is replaced by `set`, if there is one, then multiplied by `scale` and
+ * added to `offset`. The lists have one number per component, such as x and y.
+ */
 export interface ClipEffect {
   set: KeyframeValue | null
   scale: number[]
@@ -37,7 +40,7 @@ function withParts(value: KeyframeValue, parts: readonly number[]): KeyframeValu
   if (value.type === 'VECTOR') return { type: 'VECTOR', value: { x, y } }
   return { type: 'COLOR', value: { r: x, g: y, b: z, a: w } }
 }
-/** One number counts for all parts. */
+/** Returns a component of a value. A single number applies to all components. */
 const part = (parts: readonly number[], i: number, absent: number) => parts[i] ?? parts[0] ?? absent
 
 function valueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
@@ -45,7 +48,7 @@ function valueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
   return trackValue(clip.keys, progress * clip.builtUs, 'NONE', clip.easing)
 }
 
-/** Ends with the layer as it is, and didn't begin so. */
+/** Whether a clip makes a layer appear: at its end, the layer looks as without the clip, but not at its start. */
 function isEntrance({ operation, keys }: FieldClip): boolean {
   const [first, last] = [keys[0], keys.at(-1)]
   if (operation === 'SET' || !first || !last) return false
@@ -54,7 +57,7 @@ function isEntrance({ operation, keys }: FieldClip): boolean {
   return isStill(last) && !isStill(first)
 }
 
-/** Clips that are switched off are left out by the caller. */
+/** Returns the combined effect of a field's clips at a time. The caller has to leave out disabled clips. */
 export function clipsAt(clips: readonly FieldClip[], timeUs: number): ClipEffect {
   const effect: ClipEffect = { set: null, scale: [], offset: [] }
   const inOrder = [...clips].sort((a, b) => a.startUs - b.startUs)
@@ -71,11 +74,12 @@ export function clipsAt(clips: readonly FieldClip[], timeUs: number): ClipEffect
 
 function counting(clips: readonly FieldClip[], timeUs: number): readonly FieldClip[] {
   const started = clips.filter(({ startUs }) => startUs <= timeUs)
-  // what comes in later isn't there yet
+  // before the first clip, the layer looks as at that clip's start
   if (!started.length) return clips.slice(0, 1)
   const entrance = started.findLast(isEntrance)
   if (!entrance) return started
-  // it begins anew: a layer that had left is back
+  // when a clip makes the layer appear, earlier clips have no effect any more, so a layer that had disappeared is
+  // visible again
   const at = started.indexOf(entrance)
   return started.filter((one, i) => i >= at || one.startUs + one.durationUs > entrance.startUs)
 }
@@ -88,14 +92,17 @@ const joined = (
 ) =>
   Array.from({ length: Math.max(a.length, b.length) }, (_, i) => join(part(a, i, absent), part(b, i, absent)))
 
-/** `manual` is the value of the layer's own track, which goes before values that clips set. */
+/**
+ * Returns a field's value with the effect of its clips. `manual` is the value from the layer's own track. It takes
+ * precedence over values that clips set.
+ */
 export function withClips(
   own: KeyframeValue,
   manual: KeyframeValue | null,
   effect: ClipEffect,
 ): KeyframeValue {
   const base = manual ?? effect.set ?? own
-  // one number stands for both directions where the field has two
+  // a single number applies to both components of a vector
   const values = partsOf(base)
   const parts = partsOf(own).map(
     (_, i) => part(values, i, 0) * part(effect.scale, i, 1) + part(effect.offset, i, 0),
@@ -103,7 +110,10 @@ export function withClips(
   return withParts(own, parts)
 }
 
-/** The value to store so that `shown` is what is seen; where clips hide it whole, it is stored as given. */
+/**
+ * Returns the value to store so that users see `shown` after the clips' effect. If clips make every value 0, `shown`
+ * itself is stored.
+ */
 export function withoutClips(shown: KeyframeValue, { scale, offset }: ClipEffect): KeyframeValue {
   const parts = partsOf(shown).map((value, i) => {
     const factor = part(scale, i, 1)

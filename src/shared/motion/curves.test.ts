@@ -24,14 +24,14 @@ test('curves start at 0, end at 1 and pass through their points', () => {
   ] as const) {
     expect([cubicBezierAt(points, -1), cubicBezierAt(points, 0), cubicBezierAt(points, 1)]).toEqual([0, 0, 1])
     for (let x = 0.01; x < 1; x += 0.01) {
-      // with the heights of its own widths, the curve is the diagonal
+      // if the control points are on the diagonal, so is the whole curve
       const diagonal = cubicBezierAt([points[0], points[0], points[2], points[2]], x)
       expect(diagonal).toBeCloseTo(x, 3)
     }
   }
 })
 
-test('springs settle in the time they name, also undamped and slow ones', () => {
+test('springs settle within the calculated time, even undamped and slow ones', () => {
   const settles = Object.entries(SPRING_PRESETS).map(([type, spring]) => [
     type,
     Number(springSettle(spring).toFixed(3)),
@@ -47,12 +47,12 @@ test('springs settle in the time they name, also undamped and slow ones', () => 
     expect(springValue({ ...critical, damping }, 0.1)).toBeCloseTo(springValue(critical, 0.1), 3)
 })
 
-test('the handle of a spring gives its bounce back', () => {
+test('converts a spring’s bounce to its handle’s position and back', () => {
   for (const bounce of [0, 0.25, 0.5, 0.99, 1]) expect(bounceAtHandle(springHandle(bounce).y)).toBe(bounce)
   expect([bounceAtHandle(-3), bounceAtHandle(9)]).toEqual([0, 1])
 })
 
-test('easings as style sheets write them', () => {
+test('formats easings for CSS', () => {
   expect(easingCss({ type: 'EASE_IN_BACK' })).toBe('cubic-bezier(0.3, -0.05, 0.7, -0.5)')
   expect(easingCss({ type: 'HOLD' })).toBe('steps(1, jump-end)')
   expect(easingCss({ type: 'SLOW' }, 2)).toMatch(/^linear\(0, 0\.\d+, 1\)$/)

@@ -1,6 +1,9 @@
 import { bezierOf, type Easing, type EasingName, normalizedToPhysicalSpring, USUAL_BOUNCE } from './easing.ts'
 
-/** How easings run: progress in, eased progress out. Curves and springs may pass 1 on the way. */
+/**
+ * Calculates easings, which convert a progress between 0 and 1 to an eased one. Curves and springs may exceed 1 on the
+ * way.
+ */
 
 export interface Spring {
   mass: number
@@ -15,13 +18,13 @@ export const SPRING_PRESETS: Readonly<Partial<Record<EasingName, Readonly<Spring
   SLOW: { mass: 1, stiffness: 80, damping: 20 },
 }
 
-/** An easing as a spring; null for those that are none. */
+/** Returns the spring of an easing, or null if it isn't a spring. */
 export function springOf({ type, easingFunctionSpring: custom }: Easing): Readonly<Spring> | null {
   if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? USUAL_BOUNCE)
   return SPRING_PRESETS[type] ?? null
 }
 
-/** The eased progress at a progress of 0 to 1. */
+/** Returns the eased value for a progress from 0 to 1. */
 export function easingAt(easing: Easing, progress: number): number {
   if (easing.type === 'HOLD') return progress >= 1 ? 1 : 0
   const bezier = bezierOf(easing)
@@ -35,7 +38,7 @@ const bezierAt = (t: number, a1: number, a2: number) => {
   return 3 * rest * rest * t * a1 + 3 * rest * t * t * a2 + t * t * t
 }
 
-/** The height at `x` of the curve from (0, 0) to (1, 1) with the two inner control points given. */
+/** Returns y at the position `x` of a cubic Bézier curve from (0, 0) to (1, 1) with the given control points. */
 export function cubicBezierAt(
   [x1, y1, x2, y2]: readonly [number, number, number, number],
   x: number,
@@ -50,7 +53,7 @@ export function cubicBezierAt(
     t -= miss / slope
   }
   if (t >= 0 && t <= 1 && Math.abs(bezierAt(t, x1, x2) - x) <= 1e-4) return bezierAt(t, y1, y2)
-  // steep curves throw the quick search off; halving always gets there
+  // Newton's method may fail for steep curves; bisection always finds the position
   let [low, high] = [0, 1]
   t = x
   for (let i = 0; i < 40; i++) {
@@ -63,7 +66,7 @@ export function cubicBezierAt(
   return bezierAt(t, y1, y2)
 }
 
-/** Keeps a spring without damping from ringing for ever. */
+/** Minimum damping ratio. Without it, an undamped spring would swing for ever. */
 const MIN_ZETA = 0.03
 
 const swing = ({ mass, stiffness, damping }: Spring) => ({
@@ -71,7 +74,7 @@ const swing = ({ mass, stiffness, damping }: Spring) => ({
   zeta: Math.max(MIN_ZETA, damping / (2 * Math.sqrt(stiffness * mass))),
 })
 
-/** Where a spring stands after some seconds: 0 at rest, 1 at its target. */
+/** Returns a spring's position after some seconds. It starts at 0, and its target is 1. */
 export function springValue(spring: Spring, seconds: number): number {
   if (seconds <= 0) return 0
   const { frequency, zeta } = swing(spring)
@@ -87,14 +90,14 @@ export function springValue(spring: Spring, seconds: number): number {
   return 1 - (share * Math.exp(slow * seconds) + (1 - share) * Math.exp(fast * seconds))
 }
 
-/** The seconds after which a spring stays within a thousandth of its target. */
+/** Returns after how many seconds a spring stays within 0.1 % of its target. */
 export function springSettle(spring: Spring): number {
   const { frequency, zeta } = swing(spring)
   const under = Math.min(0.9999, zeta)
   return (-Math.log(0.001) + Math.log(1 + under / Math.sqrt(1 - under ** 2))) / (under * frequency)
 }
 
-/** A spring stretched so that it settles at progress 1, and ends there exactly. */
+/** Returns a spring's position at a progress from 0 to 1. Its duration is scaled so that it has settled at 1. */
 export function springNormalized(spring: Spring, progress: number): number {
   if (progress <= 0) return 0
   return progress >= 1 ? 1 : springValue(spring, progress * springSettle(spring))
@@ -102,10 +105,10 @@ export function springNormalized(spring: Spring, progress: number): number {
 
 const unit = (value: number) => Math.min(1, Math.max(0, value))
 
-/** Bends the handle's height so that small bounces are easy to set. */
+/** Exponent for the height of a spring's handle, which makes small bounces easier to set. */
 const HANDLE_BEND = 0.87
 
-/** The point by which a spring's curve is dragged: its first crest, on the curve's own scale. */
+/** Returns the position of the handle with which users drag a spring's curve, at the curve's first peak. */
 export function springHandle(bounce: number): { x: number; y: number } {
   const spring = normalizedToPhysicalSpring(bounce)
   return {
@@ -114,13 +117,13 @@ export function springHandle(bounce: number): { x: number; y: number } {
   }
 }
 
-/** The bounce that puts the handle at a height. */
+/** Returns the bounce of a spring whose handle is at this height. */
 export const bounceAtHandle = (y: number): number =>
   Math.round(unit(1 - unit((2 - y) / 2) ** (1 / HANDLE_BEND)) * 100) / 100
 
 const thousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
 
-/** The easing as a CSS timing function; springs in `samples` straight pieces. */
+/** Formats an easing as a CSS timing function. Springs are approximated by `samples` straight lines. */
 export function easingCss(easing: Easing, samples = 40): string {
   if (easing.type === 'HOLD') return 'steps(1, jump-end)'
   const bezier = bezierOf(easing)

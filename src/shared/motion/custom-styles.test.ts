@@ -26,7 +26,7 @@ const clip = (id: string, startUs: number, binding?: string): AnimationClip => (
   ...(binding && { style: { id: binding, key: '5:1' } }),
 })
 
-test("a file's own style is read entry by entry", () => {
+test('reads the entries of a custom style', () => {
   expect(
     style.templates.map(({ id, name, offsetUs, durationUs }) => [id, name, offsetUs, durationUs]),
   ).toEqual([
@@ -42,7 +42,7 @@ test("a file's own style is read entry by entry", () => {
   )
 })
 
-test('styles are found by id, then by a name of their own', () => {
+test('finds styles by id, or by a unique name', () => {
   const named = (id: string, name: string) => ({ id, name, templates: [] })
   const styles = [named('1:1', 'Pop'), named('1:2', 'Pop'), named('1:3', '1:1'), named('1:4', 'Drop')]
   expect(['1:1', 'Drop'].map((id) => customStyleOf(styles, id).id)).toEqual(['1:1', '1:4'])
@@ -52,7 +52,7 @@ test('styles are found by id, then by a name of their own', () => {
   expect(() => customStyleOf(styles, 'Hop')).toThrow('No custom animation style "Hop"')
 })
 
-test('the clips of one style are one entry', () => {
+test('lists the clips of one style as a single entry', () => {
   const clips = [clip('a', 1_500_000, 'b1'), clip('b', 0), clip('c', 1_200_000, 'b1')]
   expect(layerStyles(clips, [style])).toMatchObject([
     { id: 'b1', type: 'CUSTOM', styleId: '5:1', timelineOffset: 1 },

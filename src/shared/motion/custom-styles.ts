@@ -13,7 +13,7 @@ import {
 import { STYLE_IDS } from './style-input.ts'
 import type { StyleTemplate } from './styles.ts'
 
-/** The animation styles that people make in a file, and what lies on a layer as plugins and agents list it. */
+/** Animation styles that users create in a file, and the list of a layer's animations for plugins and agents. */
 
 export interface CustomAnimationStyle {
   id: string
@@ -21,11 +21,13 @@ export interface CustomAnimationStyle {
   templates: StyleTemplate[]
 }
 
-/** Styles that were deleted stay in documents for those who still use them. */
+/**
+ * Whether a record is an animation style that isn't deleted. Deleted styles stay in the document while layers use them.
+ */
 export const isAnimationStyle = ({ styleType, isSoftDeleted }: EngineNodeChange): boolean =>
   styleType === 'ANIMATION' && !isSoftDeleted
 
-/** A style's record with what lies in it. */
+/** Reads a custom style from its record and those of its entries. */
 export const customStyleFrom = (
   { guid = '', name = '' }: EngineNodeChange,
   children: readonly EngineNodeChange[],
@@ -47,7 +49,10 @@ export const customStyleFrom = (
   }),
 })
 
-/** A style by its id, or by a name that no other one has. */
+/**
+ * Returns the style with this id or, if there is none, the only one with this name. Throws if there is no such style or
+ * several.
+ */
 export function customStyleOf(
   styles: readonly CustomAnimationStyle[],
   styleId: string,
@@ -66,7 +71,7 @@ export function customStyleOf(
   )
 }
 
-/** Refuses a style that a layer can't take whole. */
+/** Throws if the layer can't have all animations of the style. */
 export function checkCustomStyle({ name, templates }: CustomAnimationStyle, target: PresetTarget): void {
   if (!templates.length)
     refuse(`The custom animation style ${name} has no entries: add some with style.addAnimationEntryAsync()`)
@@ -78,7 +83,7 @@ export function checkCustomStyle({ name, templates }: CustomAnimationStyle, targ
   }
 }
 
-/** Times in seconds. */
+/** An animation of a layer, for plugins and agents. Times are in seconds. */
 export type LayerStyle =
   | {
       id: string
@@ -91,7 +96,7 @@ export type LayerStyle =
     }
   | { id: string; type: 'CUSTOM'; styleId: string; name: string; timelineOffset: number }
 
-/** One entry for each clip; those that a file's own style brought together are one. */
+/** Lists a layer's animations. Clips that were added together by a custom style are a single entry. */
 export function layerStyles(
   clips: readonly AnimationClip[],
   styles: readonly CustomAnimationStyle[],

@@ -1,13 +1,13 @@
 import type { EasingData, EasingType } from '../schema/index.ts'
 
-/** How a value gets from one keyframe to the next, as people choose it. */
+/** How a value changes between two keyframes. */
 export interface Easing {
   type: EasingName
   easingFunctionCubicBezier?: { x1: number; y1: number; x2: number; y2: number }
   easingFunctionSpring?: { bounce: number }
 }
 
-/** Each kind with its name on screen and its name in the document. */
+/** Types of easing, each with its name for plugins, its label for users and its name in documents. */
 const KINDS = [
   ['HOLD', 'Hold', 'HOLD'],
   ['LINEAR', 'Linear', 'LINEAR'],
@@ -31,7 +31,7 @@ export const EASING_LABELS = Object.fromEntries(KINDS.map(([type, label]) => [ty
   Record<EasingName, string>
 >
 
-/** Of a custom spring that doesn't say how far it overshoots. */
+/** Default bounce of a custom spring. */
 export const USUAL_BOUNCE = 0.25
 
 export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
@@ -39,7 +39,7 @@ export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
   easingFunctionCubicBezier: Object.freeze({ x1: 0.5, y1: 0, x2: 0.5, y2: 1 }),
 })
 
-/** The inner control points of the named curves: x1, y1, x2, y2. */
+/** Control points of the named Bézier curves: x1, y1, x2, y2. */
 export const BEZIER_PRESETS: Readonly<
   Partial<Record<EasingName, readonly [number, number, number, number]>>
 > = {
@@ -52,7 +52,7 @@ export const BEZIER_PRESETS: Readonly<
   EASE_IN_AND_OUT_BACK: [0.7, -0.4, 0.4, 1.4],
 }
 
-/** An easing as a cubic curve; null for those that are none: springs and steps. */
+/** Returns the control points of an easing. Returns null for springs and `HOLD`, which aren't Bézier curves. */
 export function bezierOf({
   type,
   easingFunctionCubicBezier: custom,
@@ -69,7 +69,7 @@ export function isEasing(value: unknown): value is Easing {
   return MOTION_EASING_TYPES.includes((value as Easing | null)?.type as EasingName)
 }
 
-/** The bounce of a spring from 0 (none) to 1; throws for numbers no spring has. */
+/** Returns the bounce of a spring, from 0 for none to 1. Throws if one of the numbers isn't positive. */
 export function physicalSpringToNormalized(spring: {
   mass: number
   stiffness: number
@@ -113,12 +113,12 @@ export function easingFromData(data: EasingData | undefined): Easing {
   try {
     bounce = physicalSpringToNormalized({ mass, stiffness, damping })
   } catch {
-    // a spring that can't swing reads as the usual one
+    // an invalid spring gets the default bounce above
   }
   return { type, easingFunctionSpring: { bounce: Math.round(bounce * 1000) / 1000 } }
 }
 
-/** The numbers of a custom easing as text, null for named kinds. */
+/** Formats the numbers of a custom easing. Returns null for named easings. */
 export function easingNumbers(easing: Easing): string | null {
   const round = (value: number) => String(Math.round(value * 100) / 100)
   const bezier = easing.easingFunctionCubicBezier

@@ -1,19 +1,19 @@
 import type { KeyframeBindingEffectParametrizedField, VariableField } from '../schema/index.ts'
 
-/** What a track can animate, and the values its keyframes hold. */
+/** Fields that can be animated, and types of their values. */
 
-/** A layer's property; paints and effects have fields of a form of their own. */
+/** The field that a track animates: a property of the layer, or one of its paints and effects. */
 export type KeyframeField =
   | { type: 'PROPERTY'; name: string }
   | {
       type: 'INDEXED_ITEM'
       collection: 'fills' | 'strokes' | 'effects'
       index: number
-      /** A part of a paint that is kept and listed, but can't be edited. */
+      /** Part of a paint from another program's document. Such tracks are kept and listed, but can't be edited. */
       propertyId?: string
-      /** Of an effect. */
+      /** The animated property of an effect. */
       field?: string
-      /** The paint's opacity in place of its colour. */
+      /** Whether the paint's opacity is animated, rather than its colour. */
       opacity?: boolean
     }
 
@@ -22,7 +22,7 @@ export type KeyframeValue =
   | { type: 'VECTOR'; value: { x: number; y: number } }
   | { type: 'COLOR'; value: { r: number; g: number; b: number; a: number } }
 
-/** The text under which a field's track is known. */
+/** Returns a text that identifies a field, such as "fills[0].opacity". */
 export function fieldKey(field: KeyframeField): string {
   if (field.type === 'PROPERTY') return field.name
   const item = `${field.collection}[${field.index}]`
@@ -33,17 +33,20 @@ export function fieldKey(field: KeyframeField): string {
 
 export interface FieldSpec {
   label: string
-  /** The name under which documents and variable bindings know it. */
+  /** Name of the field in documents and variable bindings. */
   document: VariableField
   value: 'FLOAT' | 'VECTOR'
-  /** How a value meets the layer's own: in place of it, added to it, or multiplied with it. */
+  /** Whether an animated value replaces the layer's own, is added to it, or is multiplied with it. */
   kind: 'absolute' | 'additive' | 'multiplicative'
-  /** Documents hold percents for 0 to 1, and turned-round radians for degrees. */
+  /**
+   * How documents store the value: as a percentage instead of 0 to 1, or as radians in the opposite direction instead
+   * of degrees.
+   */
   stored?: 'percent' | 'radians'
   clamp?: readonly [number, number]
-  /** Changes the layer's size, or where others lie. */
+  /** Whether the field affects auto layout: the layer's size or the positions of others. */
   layout?: true
-  /** In px: grows with a layer that is scaled as a whole. */
+  /** Whether the value is a length in px, which changes when the layer is scaled. */
   length?: true
 }
 
@@ -101,7 +104,7 @@ const PLUGIN_FIELDS = {
   PATH_TRIM_START: plain('PATH_TRIM_START', 'Path trim start', UNIT),
   PATH_TRIM_END: plain('PATH_TRIM_END', 'Path trim end', UNIT),
 }
-/** Fields that plugins have no name of their own for. */
+/** Fields that the plugin interface doesn't define. */
 const MIRELO_KEYFRAME_FIELDS = {
   MOTION_SHEAR: plain('MOTION_SHEAR', 'Skew', ADDED),
   ARC_DATA_STARTING_ANGLE: plain('ARC_DATA_STARTING_ANGLE', 'Arc start'),
@@ -111,7 +114,7 @@ const MIRELO_KEYFRAME_FIELDS = {
   POLYGON_COUNT: plain('POLYGON_COUNT', 'Count', { clamp: [3, 60] }),
 }
 
-/** By the names that plugins, agents and tracks use. */
+/** All fields by the names that plugins, agents and tracks use. */
 export const KEYFRAME_FIELDS: Readonly<Record<string, FieldSpec>> = {
   ...PLUGIN_FIELDS,
   ...MIRELO_KEYFRAME_FIELDS,
@@ -147,7 +150,7 @@ export const specOf = (field: KeyframeField): FieldSpec | undefined =>
     ? KEYFRAME_FIELDS[field.name]
     : undefined
 
-/** The type of a field's values. */
+/** Returns the type of a field's values. */
 export function valueTypeOf(field: KeyframeField): KeyframeValue['type'] {
   if (field.type === 'PROPERTY') return specOf(field)?.value ?? 'FLOAT'
   if (field.collection === 'effects') return field.field?.endsWith('COLOR') ? 'COLOR' : 'FLOAT'
@@ -162,7 +165,7 @@ export const PLAYBACK_LABELS: Readonly<Record<Playback, string>> = {
   PING_PONG: 'Ping-pong',
 }
 
-/** The rates that keyframes can snap to: numerator and denominator of steps a second. */
+/** Frame rates to which keyframes can snap. `rate` is a fraction in steps per second: numerator and denominator. */
 export const SNAPPING_GRIDS = [
   ...([10, 20, 100] as const).map((rate) => ({ unit: 'ms', rate: [rate, 1] }) as const),
   ...(

@@ -9,7 +9,7 @@ const item = (collection: string, index: number, more = {}) => ({
   ...more,
 })
 
-test('fields, by name or by place in a list', () => {
+test('reads fields by name, or by index for paints and effects', () => {
   expect(fieldFrom('OPACITY')).toEqual({ type: 'PROPERTY', name: 'OPACITY' })
   expect(fieldFrom(item('fills', 0, { opacity: 1, other: 2 }))).toEqual(item('fills', 0))
   expect(fieldKey(fieldFrom(item('fills', 2, { opacity: true })))).toBe('fills[2].opacity')
@@ -24,7 +24,7 @@ test('fields, by name or by place in a list', () => {
     expect(() => fieldFrom(input, 'at')).toThrow(message)
 })
 
-test('values take the type of their field', () => {
+test('values get the type of their field', () => {
   const opacity = fieldFrom('OPACITY')
   const fill = fieldFrom(item('fills', 0))
   expect(valueFrom(opacity, 0.5, 'v')).toEqual({ type: 'FLOAT', value: 0.5 })
@@ -38,7 +38,7 @@ test('values take the type of their field', () => {
   expect(() => valueFrom(fill, {}, 'v')).toThrow('v.value: {r, g, b, a} in 0–1')
 })
 
-test('easings, plain or held by a variable', () => {
+test('reads easings and variables that contain one', () => {
   expect(easingFrom({ type: 'LINEAR', easingFunctionSpring: { bounce: 1 } })).toEqual({ type: 'LINEAR' })
   expect(() => easingFrom('EASE_IN_OUT')).toThrow('(EASE_IN_AND_OUT, not EASE_IN_OUT)')
   expect(() => easingFrom('CUSTOM_SPRING')).toThrow('easing.easingFunctionSpring: {bounce} (0–1)')

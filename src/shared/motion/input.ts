@@ -10,8 +10,8 @@ import {
 } from './fields.ts'
 
 /**
- * What plugins and agents write as motion, checked and copied clean. `at` is the place in the caller's argument: it
- * begins the message, which the caller reads as it stands.
+ * Checks and copies the animations that plugins and agents write. `at` is the position in the caller's argument, with
+ * which error messages start. Callers see these messages as they are.
  */
 
 export class MotionInputError extends Error {
@@ -92,13 +92,13 @@ export function easingFrom(input: unknown, at = 'easing'): Easing {
   return { type, easingFunctionSpring: { bounce } }
 }
 
-/** An easing, or the id of the variable that holds it. */
+/** An easing, or the id of a variable that contains one. */
 export type EasingRef = Easing | { variable: string }
 export type FindVariable = (id: string) => { name: string; type: string } | null
 
 export function easingRefFrom(find: FindVariable, input: unknown, at = 'easing'): EasingRef {
   const given = loose(input)
-  // tracks name variables in their own short form, and what was read can be written back
+  // also accept the short form in which tracks are read, so that callers can write back what they have read
   const own = given.type === undefined && typeof given.variable === 'string'
   if (given.type !== 'VARIABLE_ALIAS' && !own) return easingFrom(input, at)
   const id = String(own ? given.variable : given.id)

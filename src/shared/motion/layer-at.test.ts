@@ -20,7 +20,7 @@ const track = (field: KeyframeField, ...values: number[]): TimelineTrack => ({
 })
 const half = (): KeyframeValue => ({ type: 'FLOAT', value: 0.5 })
 
-/** The clips of a style, as they come back from a document. */
+/** Creates the clips of a style and reads them back from their records. */
 function clipsOf(key: string, startUs: number): LayerMotion['clips'] {
   const runs = templateRuns(styleTemplates(ANIMATION_STYLES.find((one) => one.key === key)!))
   return runs.flatMap(({ output, durationUs, easing }) =>
@@ -31,7 +31,7 @@ function clipsOf(key: string, startUs: number): LayerMotion['clips'] {
   )
 }
 
-test('a style moves a layer in, to where and how it is', () => {
+test('a style moves a layer to its own position', () => {
   const motion = { tracks: [], clips: clipsOf('slideIn', 1_000_000) }
   const at = (timeUs: number) => {
     const fields = layerAt(motion, timeUs, half)
@@ -45,13 +45,13 @@ test('a style moves a layer in, to where and how it is', () => {
   expect(y > 0 && y < 40 && opacity > 0 && opacity < 0.5).toBe(true)
 })
 
-test("a clip's move adds to that of a track of one direction", () => {
+test("adds a clip's movement to that of a track for one direction", () => {
   const motion = { tracks: [track(fieldFrom('TRANSLATION_Y'), 0, 100)], clips: clipsOf('slideIn', 0) }
   expect(movesAt(layerAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
   expect(movesAt(layerAt(motion, 1_000_000, half)).y).toBe(100)
 })
 
-test('values stay within what fields take, and gone paints are passed by', () => {
+test('limits values to the field’s range, and ignores removed paints', () => {
   const fill: KeyframeField = { type: 'INDEXED_ITEM', collection: 'fills', index: 3 }
   const tracks = [track(fieldFrom('OPACITY'), 7), track(fieldFrom('POLYGON_COUNT'), 4.6), track(fill, 1)]
   const fields = layerAt({ tracks, clips: [] }, 0, (field) => (field === fill ? null : half()))

@@ -4,7 +4,7 @@ import type { TimelineTrack } from './records.ts'
 import { pairOf, trackValue } from './tracks.ts'
 import { type Moves, UNMOVED } from './transform.ts'
 
-/** What a layer's tracks and clips make of it at a time. */
+/** Calculates the animated values of a layer at a time, from its tracks and clips. */
 
 export interface FieldAt {
   field: KeyframeField
@@ -12,13 +12,16 @@ export interface FieldAt {
 }
 export interface LayerMotion {
   tracks: readonly TimelineTrack[]
-  /** Those that are switched on, a track at a time. */
+  /** Tracks of the layer's enabled clips. */
   clips: readonly { field: KeyframeField; clip: FieldClip }[]
 }
 
 const UNIT: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
-/** What adds to the layer's place, or multiplies it, starts from nothing: the layer has no such value of its own. */
+/**
+ * Returns the initial value of movements, rotations and scales: 0 if they are added, 1 if they are multiplied. A layer
+ * doesn't store these fields. Returns null for all others.
+ */
 function neutral(field: KeyframeField): KeyframeValue | null {
   const spec = specOf(field)
   const still = spec && UNIT[spec.kind]
@@ -28,7 +31,7 @@ function neutral(field: KeyframeField): KeyframeValue | null {
     : { type: 'FLOAT', value: still }
 }
 
-/** Keeps a value within what its field takes. */
+/** Limits a value to the range of its field. */
 function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
   const unit = (number: number) => Math.min(1, Math.max(0, number))
   if (value.type === 'COLOR') {
@@ -43,14 +46,14 @@ function clamped(field: KeyframeField, value: KeyframeValue): KeyframeValue {
   return { type: 'FLOAT', value: isCount ? Math.round(within) : within }
 }
 
-/** One of a layer's fields with all that moves it. */
+/** A field of a layer with everything that animates it. */
 interface FieldMotion {
   key: string
   field: KeyframeField
   track: TimelineTrack | undefined
   clips: readonly FieldClip[]
 }
-/** Asked with every frame, and the same until the motion changes. */
+/** Animated fields of each layer. They are needed for every frame, and change only if the animation does. */
 const byField = new WeakMap<LayerMotion, readonly FieldMotion[]>()
 
 function fieldsOf(motion: LayerMotion): readonly FieldMotion[] {
@@ -69,7 +72,10 @@ function fieldsOf(motion: LayerMotion): readonly FieldMotion[] {
   return found
 }
 
-/** Each animated field by its key; `own` is what the layer has at rest, null for paints and effects that are gone. */
+/**
+ * Returns the values of all animated fields, by their keys. `own` returns the layer's value without animation, or null
+ * for paints and effects that were removed.
+ */
 export function layerAt(
   motion: LayerMotion,
   timeUs: number,
@@ -87,7 +93,9 @@ export function layerAt(
   return found
 }
 
-/** The moves among them, for the layer's place. Tracks of one direction and of both come together here. */
+/**
+ * Returns the layer's total movement, rotation and scale. Separate tracks for x and y are combined with those for both.
+ */
 export function movesAt(fields: ReadonlyMap<string, FieldAt>): Moves {
   const number = (key: string, absent: number) => {
     const value = fields.get(key)?.value

@@ -18,7 +18,7 @@ const none = () => null
 const item = (collection: string, index: number, more = {}) =>
   ({ type: 'INDEXED_ITEM', collection, index, ...more }) as KeyframeField
 
-/** A track with a keyframe a second. */
+/** Creates a track with a keyframe every second. */
 function track(field: KeyframeField, ...values: number[]) {
   const record = { guid: { sessionID: 1, localID: 1 }, keyframeBindingLocation: locationOf(field) }
   const keyframes = values.map(
@@ -37,7 +37,7 @@ const layer = (type: string, ...tracks: ReturnType<typeof track>[]): TrackLayer 
 })
 const names = (commands: { name: string }[]) => commands.map(({ name }) => name.replace('MOTION_', ''))
 
-test('fields and values come back from documents as they went in', () => {
+test('reads fields and values as they were written', () => {
   const fields = [
     ...Object.keys(KEYFRAME_FIELDS).map((name) => fieldFrom(name)),
     item('fills', 2),
@@ -53,7 +53,7 @@ test('fields and values come back from documents as they went in', () => {
   expect(valueOf(item('fills', 0), { value: { floatValue: 1 } })).toBeNull()
 })
 
-test('the design a layer lies in is its timeline', () => {
+test('a layer is animated on the timeline of its top-level frame', () => {
   const nodes: Record<string, Placed> = {
     doc: { type: 'DOCUMENT' },
     page: { type: 'CANVAS', parent: 'doc' },
@@ -71,7 +71,7 @@ test('the design a layer lies in is its timeline', () => {
   expect(() => animatable(read, 'lost')).toThrow('No layer lost in this file')
 })
 
-test('a track is rewritten with as few commands as can be', () => {
+test('changes a track with as few commands as possible', () => {
   const opacity = fieldFrom('OPACITY')
   const three = track(opacity, 0, 0.5, 1)
   const from = (...keys: object[]) => keyframesFrom(none, opacity, keys, 'track')
@@ -95,7 +95,7 @@ test('a track is rewritten with as few commands as can be', () => {
   )
 })
 
-test('a set of tracks replaces all that a set can say', () => {
+test('a set of tracks replaces all tracks that it can express', () => {
   const tracks = [
     track(fieldFrom('OPACITY'), 1),
     track(fieldFrom('SCALE_X'), 1),
@@ -105,7 +105,7 @@ test('a set of tracks replaces all that a set can say', () => {
   expect(read.map(({ field }) => fieldKey(field))).toEqual(['OPACITY', 'SCALE_X'])
   expect(names(trackSetCommands(layer('FRAME', ...tracks), read))).toEqual(['SET_KEYFRAMES', 'SET_KEYFRAMES'])
 
-  // the separate track goes, and so the combined one may come
+  // the separate track is deleted, so a combined one can be added
   const combined = trackSetFrom(none, {
     OPACITY: null,
     SCALE_XY: { keyframes: [{ timelinePosition: 0, value: { x: 1, y: 1 } }] },
@@ -125,7 +125,7 @@ test('a set of tracks replaces all that a set can say', () => {
   )
 })
 
-test('timelines keep to their limits', () => {
+test('limits the values of timelines', () => {
   expect(timelineOf({})).toEqual({
     durationUs: 5_000_000,
     playback: 'LOOP',

@@ -6,13 +6,13 @@ import { MAX_DURATION_US, type TimelineKeyframe, type TimelineTrack } from './re
 import { sizedAs } from './root.ts'
 
 /**
- * A layer's own tracks as plugins and agents read and write them, times in seconds. What they write becomes a list of
- * commands: everything is checked before the first of them runs.
+ * Converts a layer's keyframe tracks for plugins and agents, with times in seconds, and converts their input to
+ * commands. Everything is checked before the first command runs.
  */
 
 export interface InterfaceKeyframe {
   id?: string
-  /** Seconds from the timeline's start. */
+  /** Time in seconds from the start of the timeline. */
   timelinePosition: number
   value: KeyframeValue
   easing?: EasingRef
@@ -40,7 +40,10 @@ export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
   })),
 })
 
-/** The tracks by name; paints and effects by their place. A paint's opacity and inner parts have no form here. */
+/**
+ * Returns the tracks by the names of their fields, and those of paints and effects by index. Tracks for a paint's
+ * opacity and other parts are left out, because plugins have no names for them.
+ */
 export function interfaceTrackSet(tracks: readonly TimelineTrack[]): Record<string, unknown> {
   const set: Record<string, unknown> = {}
   const inner = (holder: Record<string, unknown>, name: string | number) => {
@@ -83,7 +86,10 @@ export function keyframesFrom(
   })
 }
 
-/** Tracks of both directions and of one direction exclude each other. */
+/**
+ * For each field, those that can't be animated at the same time. Either x and y have a track each, or both have a
+ * common one.
+ */
 const EXCLUDED: Readonly<Record<string, readonly string[]>> = {
   TRANSLATION_XY: ['TRANSLATION_X', 'TRANSLATION_Y'],
   TRANSLATION_X: ['TRANSLATION_XY'],
@@ -93,7 +99,9 @@ const EXCLUDED: Readonly<Record<string, readonly string[]>> = {
   SCALE_Y: ['SCALE_XY'],
 }
 
-/** Refuses a track that a layer may not get beside those it has, given by their keys. */
+/**
+ * Throws if a layer can't have a track for this field. `present` contains the keys of the fields that already have one.
+ */
 export function checkTrack(kind: Kind, present: ReadonlySet<string>, field: KeyframeField): void {
   if (field.type !== 'PROPERTY') return
   const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? sizedAs(kind) : null
@@ -107,14 +115,14 @@ export function checkTrack(kind: Kind, present: ReadonlySet<string>, field: Keyf
 
 const keysOf = (tracks: readonly TimelineTrack[]) => new Set(tracks.map(({ field }) => fieldKey(field)))
 
-/** A layer as far as its tracks matter. */
+/** The data of a layer that is needed to change its tracks. */
 export interface TrackLayer {
   node: string
   kind: Kind
   tracks: readonly TimelineTrack[]
 }
 
-/** Makes one track equal to the keyframes wanted; with `merge` it keeps those that aren't named. */
+/** Returns the commands that give a track the wanted keyframes. With `merge`, its other keyframes are kept. */
 export function trackCommands(
   layer: TrackLayer,
   field: KeyframeField,
@@ -198,7 +206,7 @@ export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] 
   return found
 }
 
-/** Makes a layer's tracks equal to a set; those that a set can't say stay. */
+/** Returns the commands that replace a layer's tracks. Tracks that plugins can't express are kept. */
 export function trackSetCommands(layer: TrackLayer, wanted: readonly WantedTrack[]): MotionCommand[] {
   const keys = new Set(wanted.map(({ field }) => fieldKey(field)))
   const gone = layer.tracks.filter(({ field }) => !keys.has(fieldKey(field)) && isExpressible(field))
@@ -221,7 +229,7 @@ export function trackSetCommands(layer: TrackLayer, wanted: readonly WantedTrack
   ]
 }
 
-/** A change of a timeline as its command takes it; `duration` in seconds. */
+/** Checks changes to a timeline and returns the arguments for the command. `duration` is in seconds. */
 export function timelineChange({
   duration,
   playback,

@@ -7,32 +7,32 @@ import type { PropValue } from './preset-tracks.ts'
 import { PRESET_DURATION_US, PRESET_EASING, presetDef, templateProps } from './presets.ts'
 import type { TimelineTrack } from './records.ts'
 
-/** A design's motion as panels, plugins and agents read it. */
+/** The timeline of a top-level frame with all its animations, as panels, plugins and agents read it. */
 
 export interface AnimationClip {
   id: string
   preset: string
   name: string
   props: Record<string, PropValue>
-  /** The binding that made it, and its style. */
+  /** If the clip was added by an animation style: the style's key, and an id that all clips added with it share. */
   style?: { id: string; key: string }
   disabled: boolean
   startUs: number
   durationUs: number
   easing: Easing
-  /** Ids of the variables that its timing follows. */
+  /** Ids of the variables to which delay, duration and easing are bound. */
   variables?: { delay?: string; duration?: string; easing?: string }
 }
 export interface TimelineLayer {
   node: string
   name: string
-  /** Its type, for the glyph. */
+  /** Type of the layer, which determines its icon. */
   icon: string
-  /** 0 for what lies in the design itself. */
+  /** Number of layers between this one and the top-level frame. */
   depth: number
   tracks: TimelineTrack[]
   clips: AnimationClip[]
-  /** Of an instance of an animated component. */
+  /** Only for an instance of an animated component: when it plays, and for how long. */
   instance?: { offsetUs: number; durationUs: number }
 }
 export interface AudioClip {
@@ -40,9 +40,9 @@ export interface AudioClip {
   name: string
   mediaHash: string
   trackId: string
-  /** On the timeline. */
+  /** Start on the timeline. */
   offsetUs: number
-  /** In the sound. */
+  /** Start within the sound file. */
   startUs: number
   durationUs: number
   volume: number
@@ -66,7 +66,7 @@ export interface TimelineModel {
   audioTracks: AudioTrack[]
 }
 
-/** An ANIMATION_PRESET_INSTANCE record; `bindings` are its layer's `styleIdsForAnimation`. */
+/** Reads a clip from its record. `bindings` are the `styleIdsForAnimation` of the clip's layer. */
 export function clipOf(record: NodeChange, bindings: readonly StyleIdForAnimation[] = []): AnimationClip {
   const preset = record.backingAnimationPresetId?.assetRef?.key ?? ''
   const assignments = record.componentPropAssignments?.map(({ defID, value }) => ({
@@ -101,7 +101,7 @@ export function clipOf(record: NodeChange, bindings: readonly StyleIdForAnimatio
   }
 }
 
-/** From the first to the last thing that happens on a layer; null where nothing does. */
+/** Returns the time from a layer's first keyframe or clip to the end of its last. Returns null if it isn't animated. */
 export function layerExtent({ tracks, clips }: Pick<TimelineLayer, 'tracks' | 'clips'>) {
   const times = [
     ...tracks.flatMap((track) => track.keyframes.map(({ timeUs }) => timeUs)),

@@ -13,7 +13,7 @@ const key = (timeUs: number, value: number, easing = LINEAR): Key => ({
   easing,
 })
 
-test('a component plays on as its timeline does', () => {
+test('an instance plays according to its component’s timeline', () => {
   const at = (playback: Parameters<typeof playedTime>[2]) =>
     [-5, 50, 100, 130, 230].map((time) => playedTime(time, 100, playback))
   expect(at('LOOP')).toEqual([0, 50, 0, 30, 30])
@@ -24,13 +24,13 @@ test('a component plays on as its timeline does', () => {
   expect(shownTime(100_000, { ...timeline, quantized: false })).toBe(100_000)
 })
 
-test('retiming never gets before the start', () => {
+test('moved times never become negative', () => {
   expect([retimed(500, { deltaUs: -900 }), retimed(500, { deltaUs: 40 })]).toEqual([0, 540])
   expect(retimed(500, { scale: { factor: 2, pivotUs: 400 } })).toBe(600)
   expect(retimed(100, { scale: { factor: 2, pivotUs: 400 } })).toBe(0)
 })
 
-test('two tracks become one that moves alike, and two again', () => {
+test('combines two tracks into one with the same movement, and separates them again', () => {
   const hold: Easing = { type: 'HOLD' }
   const combined = combinedKeys([key(0, 0), key(100, 10)], [key(50, 3, hold)], 0)
   expect(combined.map(({ timeUs, easing }) => [timeUs, easing!.type])).toEqual([
@@ -43,7 +43,7 @@ test('two tracks become one that moves alike, and two again', () => {
   expect(combinedKeys([key(0, 2)], [], 1)[0]!.value.value).toEqual({ x: 2, y: 1 })
 })
 
-test('a preset comes back from documents as it was built, and follows its clip', () => {
+test('reads a preset as it was written, and adapts it to its clip', () => {
   const easeOut: Easing = { type: 'EASE_OUT' }
   const stored = (preset: string, props = {}) =>
     presetOutput(preset, props, 1_000_000, easeOut)!.tracks.map((track) =>
@@ -54,7 +54,7 @@ test('a preset comes back from documents as it was built, and follows its clip',
   const [reveal] = stored('text')
   expect(reveal!.keyframes[1]!.easingData).toEqual({ easingType: 'HOLD' })
 
-  // twice as long and even: half of it is over after a second
+  // twice as long and with linear easing, so half of the animation is over after a second
   const clip = { startUs: 0, durationUs: 2_000_000, easing: LINEAR }
   const { field, clip: played } = fieldClipOf(clip, fade!.track, fade!.keyframes)!
   expect(field).toEqual({ type: 'PROPERTY', name: 'OPACITY' })

@@ -2,9 +2,9 @@ import type { Playback } from './fields.ts'
 import { frameRateOf, type Timeline } from './records.ts'
 import { type Key, pairOf, trackValue } from './tracks.ts'
 
-/** Times and keyframes reckoned into others. Times are microseconds. */
+/** Converts times and keyframes for playback and editing. Times are in microseconds. */
 
-/** What a timeline shows some time after its start, as an instance of an animated component plays it. */
+/** Returns the position on an animated component's timeline after its instance has played for `elapsedUs`. */
 export function playedTime(elapsedUs: number, durationUs: number, playback: Playback): number {
   if (elapsedUs <= 0) return 0
   if (playback === 'ONCE') return Math.min(elapsedUs, durationUs)
@@ -13,7 +13,10 @@ export function playedTime(elapsedUs: number, durationUs: number, playback: Play
   return there > durationUs ? 2 * durationUs - there : there
 }
 
-/** The time that is shown for a playhead: within the timeline, and on its rate when it keeps to that. */
+/**
+ * Returns the time that is displayed for the playhead. It is within the timeline and, if playback is quantised, rounded
+ * to a frame.
+ */
 export function shownTime(timeUs: number, { durationUs, quantized, snappingFps }: Timeline): number {
   const within = Math.min(durationUs, Math.max(0, timeUs))
   if (!quantized) return within
@@ -24,14 +27,17 @@ export function shownTime(timeUs: number, { durationUs, quantized, snappingFps }
 
 export type Retiming = { deltaUs: number } | { scale: { factor: number; pivotUs: number } }
 
-/** Where a time goes when its layer is moved or stretched. */
+/** Returns the new time of a keyframe or clip after its layer was moved or stretched on the timeline. */
 export function retimed(timeUs: number, change: Retiming): number {
   if ('deltaUs' in change) return Math.max(0, Math.round(timeUs + change.deltaUs))
   const { factor, pivotUs } = change.scale
   return Math.max(0, Math.round(pivotUs + (timeUs - pivotUs) * factor))
 }
 
-/** Two tracks of one number each as one of both: a key wherever either had one. `absent` stands for a missing track. */
+/**
+ * Combines separate tracks for x and y into one. It has a keyframe wherever one of them has. `absent` is the value for
+ * a missing track.
+ */
 export function combinedKeys(x: readonly Key[], y: readonly Key[], absent: number): Key[] {
   const times = [...new Set([...x, ...y].map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
   const at = (keys: readonly Key[], time: number) => {
@@ -48,7 +54,7 @@ export function combinedKeys(x: readonly Key[], y: readonly Key[], absent: numbe
   })
 }
 
-/** One track of both directions as two; a bent way becomes straight. */
+/** Splits a track for x and y into separate ones. A curved motion path becomes straight. */
 export function separatedKeys(keys: readonly Key[]): { x: Key[]; y: Key[] } {
   const part = (axis: 0 | 1) =>
     keys.map(

@@ -2,7 +2,7 @@ import type { TextElementDelayOrder } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
 import { type Amount, animate, type PresetOutput, type TrackOperation, tween } from './tweens.ts'
 
-/** What each preset does to a layer, from its props, its length in seconds and its easing. */
+/** Creates the tracks of each animation preset from its settings, its duration in seconds and its easing. */
 
 export type PropValue = number | string | boolean
 export type PresetProps = Readonly<Record<string, PropValue>>
@@ -29,7 +29,7 @@ const TOWARDS: Readonly<Record<string, readonly [number, number]>> = {
   bottom_right: [Math.SQRT1_2, Math.SQRT1_2],
 }
 
-/** The way of a distance on the canvas, slanted ones as long as straight ones. */
+/** Returns a movement of the given distance. Diagonal movements are as long as horizontal ones. */
 function along(direction: string, distance: number): { x: number; y: number } {
   const [x, y] = TOWARDS[direction] ?? TOWARDS.left!
   return { x: x * distance + 0, y: y * distance + 0 }
@@ -37,7 +37,7 @@ function along(direction: string, distance: number): { x: number; y: number } {
 const back = ({ x, y }: { x: number; y: number }) => ({ x: -x + 0, y: -y + 0 })
 const HERE = { x: 0, y: 0 }
 
-/** One field from one value to another. */
+/** Creates a preset that animates fields from one value to another. */
 const only =
   (
     fields: readonly string[],

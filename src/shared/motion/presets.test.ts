@@ -16,7 +16,7 @@ import {
 import { ANIMATION_STYLES, spanUs, styleTemplates, templateRuns } from './styles.ts'
 import { animate, tween } from './tweens.ts'
 
-/** What a preset does to each field: how, from where, to where. */
+/** Returns the operation and the values with which a preset animates each field. */
 function built(key: string, props = {}) {
   const { tracks } = presetOutput(key, presetProps(key, props), 500_000, PRESET_EASING)!
   return tracks.map(({ field, operation, keyframes }) => [
@@ -26,7 +26,7 @@ function built(key: string, props = {}) {
   ])
 }
 
-test('tweens that meet share a keyframe', () => {
+test('successive tweens share a keyframe', () => {
   const part = { mode: 'SET', duration: 0.5, easing: { type: 'LINEAR' } } as const
   const track = animate(
     'OPACITY',
@@ -40,7 +40,7 @@ test('tweens that meet share a keyframe', () => {
     expect(() => tween({ ...part, duration, from: 0, to: 1 })).toThrow('tween: duration must not be negative')
 })
 
-test('what presets do', () => {
+test('presets animate the right fields and values', () => {
   expect(built('opacity', { type: 'fadeOut', amount: 20 })).toEqual([['OPACITY', 'SCALE', 1, 0.2]])
   expect(built('position', { direction: 'top', distance: 40 })).toEqual([
     ['TRANSLATION_XY', 'OFFSET', { x: 0, y: 40 }, { x: 0, y: 0 }],
@@ -70,17 +70,17 @@ test('what presets do', () => {
   expect(presetOutput('toString', {}, 1000, PRESET_EASING)).toBeNull()
 })
 
-test('every prop can be stored, under an id that stays', () => {
+test('every setting has an id that never changes', () => {
   for (const { key, props } of ANIMATION_PRESETS) {
     const given = presetProps(key)
     expect(templateProps(key, storedProps(given))).toEqual(given)
     expect(props.filter((one) => !TIMING_PROP_KEYS.includes(one.key) && !propId(one.key))).toEqual([])
   }
-  // documents hold these numbers
+  // documents contain these ids, so they must not change
   expect([propId('type'), propId('segment'), propId('clipContent')]).toEqual(['0:1', '0:11', '0:26'])
 })
 
-test('styles bring their presets at once', () => {
+test('a style starts all its presets at the same time', () => {
   for (const one of ANIMATION_STYLES) {
     const templates = styleTemplates(one)
     expect(templateRuns(templates)).toHaveLength(one.presets.length)
@@ -95,7 +95,7 @@ test('styles bring their presets at once', () => {
   ]).toEqual([false, true, false])
 })
 
-test('every name and setting has its Turkish text', () => {
+test('every name and setting has a Turkish translation', () => {
   const texts = [
     ...Object.values(KEYFRAME_FIELDS).map(({ label }) => label),
     ...ANIMATION_STYLES.map(({ name }) => name),

@@ -3,7 +3,7 @@ import type { Easing } from './easing.ts'
 import { PRESET_TRACKS, type PresetProps, type PropValue } from './preset-tracks.ts'
 import type { PresetOutput } from './tweens.ts'
 
-/** The animations that people add to layers as clips, and the styles that bring several at once. */
+/** Animation presets, which users add to layers as clips, and the settings of each. */
 
 export interface PropDef {
   key: string
@@ -12,7 +12,7 @@ export interface PropDef {
   unit?: string
   min?: number
   max?: number
-  /** Value and label. */
+  /** Pairs of a value and its label. */
   options?: readonly (readonly [string, string])[]
   default: PropValue | Easing
 }
@@ -20,7 +20,7 @@ export interface PresetDef {
   key: string
   name: string
   props: readonly PropDef[]
-  /** What a layer must be or have. */
+  /** The preset is only for texts, or only for layers with strokes. */
   needs?: 'text' | 'strokes'
 }
 
@@ -211,16 +211,16 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
 export const presetDef = (key: string): PresetDef | undefined =>
   ANIMATION_PRESETS.find((one) => one.key === key)
 
-/** Microseconds. */
+/** Returns a preset's default duration in microseconds. */
 export function presetDurationUs(definition: PresetDef): number {
   const seconds = definition.props.find(({ key }) => key === 'duration')?.default
   return typeof seconds === 'number' ? Math.round(seconds * 1_000_000) : PRESET_DURATION_US
 }
 
-/** A layer, as far as presets ask. */
+/** The properties of a layer that determine which presets it can have. */
 export interface PresetTarget {
   type: string
-  /** Has at least one stroke paint. */
+  /** Whether the layer has at least one stroke. */
   strokes: boolean
 }
 
@@ -229,13 +229,16 @@ export const presetAllowed = ({ needs }: PresetDef, targets: readonly PresetTarg
 
 const isTiming = (key: string) => TIMING_PROP_KEYS.includes(key)
 
-/** The preset's own props with what was chosen; its timing is the clip's. */
+/**
+ * Returns a preset's default settings, overwritten by `props`. Delay, duration and easing aren't included, because the
+ * clip has them.
+ */
 export function presetProps(key: string, props: PresetProps = {}): Record<string, PropValue> {
   const own = (presetDef(key)?.props ?? []).filter((one) => !isTiming(one.key))
   return { ...Object.fromEntries(own.map((one) => [one.key, one.default as PropValue])), ...props }
 }
 
-/** Null for presets that nobody knows. */
+/** Returns the tracks that a preset creates. Returns null for unknown presets. */
 export const presetOutput = (
   key: string,
   props: PresetProps,
@@ -244,9 +247,11 @@ export const presetOutput = (
 ): PresetOutput | null =>
   Object.hasOwn(PRESET_TRACKS, key) ? PRESET_TRACKS[key]!(props, durationUs / 1_000_000, easing) : null
 
-// ---------------------------------------------------------------- props in documents
+// ---------------------------------------------------------------- settings in documents
 
-/** Documents name props by their place in this list: it only grows, at its end. */
+/**
+ * Names of settings. Documents refer to them by their position in this list, so new ones may only be added at the end.
+ */
 const STORED_PROPS: readonly string[] = [
   'type',
   'amount',
@@ -291,7 +296,10 @@ export function storedProps(props: PresetProps): EngineComponentPropAssignment[]
   })
 }
 
-/** The props that a clip or a style's entry was stored with; others than its preset's are passed by. */
+/**
+ * Reads a preset's settings from a stored clip or an entry of a style. Settings that the preset doesn't have are
+ * ignored.
+ */
 export function templateProps(
   key: string,
   assignments: readonly EngineComponentPropAssignment[] = [],

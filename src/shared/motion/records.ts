@@ -22,12 +22,12 @@ import {
 } from './fields.ts'
 import type { Key, Pair } from './tracks.ts'
 
-/** Motion as documents hold it: fields, values and keyframes read from records and written to them. */
+/** Reads animated fields, values and keyframes from a document's records, and converts them back. */
 
 const BY_DOCUMENT_NAME = new Map(Object.entries(KEYFRAME_FIELDS).map(([name, spec]) => [spec.document, name]))
 const COLLECTIONS = { FILL_PAINTS: 'fills', STROKE_PAINTS: 'strokes', EFFECTS: 'effects' } as const
 
-/** Null for places that no layer has: sounds, and properties that can't be animated. */
+/** Returns the field that a track animates. Returns null for sounds and properties that can't be animated. */
 export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefined): KeyframeField | null {
   if (!location) return null
   const { topLevelField = 'NODE_FIELD', parameterFieldValue: property, index = 0 } = location
@@ -70,7 +70,10 @@ function storedAs(field: KeyframeField) {
   return field.collection !== 'effects' && field.opacity ? 'percent' : undefined
 }
 
-/** Null for values that this field can't take: they are kept and not played. */
+/**
+ * Reads a keyframe's value. Returns null if it has the wrong type for the field. Such a value is kept in the document,
+ * but not played.
+ */
 export function valueOf(field: KeyframeField, data: KeyframeValueData | undefined): KeyframeValue | null {
   const wanted = valueTypeOf(field)
   const { floatValue, vectorValue, colorValue } = data?.value ?? {}
@@ -85,7 +88,7 @@ export function valueOf(field: KeyframeField, data: KeyframeValueData | undefine
   const stored = storedAs(field)
   if (stored === 'percent') return { type: 'FLOAT', value: floatValue / 100 }
   if (stored !== 'radians') return { type: 'FLOAT', value: floatValue }
-  // documents keep 32 bits a number: 90 degrees would come back as 90.0000025
+  // documents store numbers with 32 bits, so 90 degrees would be read as 90.0000025
   return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS) * 1e5) / 1e5 + 0 }
 }
 
@@ -106,9 +109,9 @@ export interface TimelineTrack {
   id: string
   field: KeyframeField
   label: string
-  /** By time. */
+  /** Sorted by time. */
   keyframes: TimelineKeyframe[]
-  /** What happens after the last of them, when it isn't held. */
+  /** What happens after the last keyframe. Without it, the last value stays. */
   loop?: TrackLoopMode
 }
 
@@ -125,7 +128,7 @@ function handlesOf({ motionPathBezierHandles: handles }: NodeChange): Key['pathH
   return found.in || found.out ? found : undefined
 }
 
-/** A KEYFRAME record of a field's track; null where its value isn't one that the field takes. */
+/** Reads a keyframe from its record. Returns null if its value has the wrong type for the field. */
 export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKeyframe | null {
   const value = valueOf(field, record.keyframeValue)
   if (!value) return null
@@ -142,7 +145,7 @@ export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKe
   }
 }
 
-/** A KEYFRAME_TRACK record with those of its keyframes. */
+/** Reads a track from its record and those of its keyframes. */
 export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): TimelineTrack | null {
   const field = fieldOf(record.keyframeBindingLocation)
   const loop = record.trackLoopMode
@@ -157,8 +160,8 @@ export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): T
 }
 
 /**
- * Two people who give a layer its first keyframe of one field make a track each: they are one, with the keys of both. At
- * one time the first track's counts.
+ * Merges tracks for the same field. There are several if two users add the first keyframe of a field at the same time.
+ * If both have a keyframe at the same position, the first track's is used.
  */
 export function joinedTracks(tracks: readonly TimelineTrack[]): TimelineTrack[] {
   const joined = new Map<string, TimelineTrack>()
@@ -189,13 +192,13 @@ export interface Timeline {
   durationUs: number
   playback: Playback
   snappingFps: number
-  /** Shown times fall on the snapping rate. */
+  /** Whether playback shows only frames at the rate `snappingFps`. */
   quantized: boolean
 }
 const DEFAULT_DURATION_US = 5_000_000
 export const MAX_DURATION_US = 600_000_000
 
-/** The timeline of a design, which every design has, stored or not. */
+/** Reads the timeline of a top-level frame. What isn't stored gets default values. */
 export function timelineOf(design: NodeChange): Timeline {
   const data = design.timelineDefinitions?.entries?.[0]?.data
   const { numerator = 60, denominator = 1 } = data?.keyframeSnappingFps ?? {}
@@ -208,7 +211,7 @@ export function timelineOf(design: NodeChange): Timeline {
   }
 }
 
-/** Film rates such as 29.97 are fractions of 1001. */
+/** Converts a frame rate to a fraction. Film rates such as 29.97 have the denominator 1001. */
 export function frameRateOf(fps: number): FrameRate {
   const whole = Math.round(fps)
   if (Math.abs(fps - whole) < 1e-6) return { numerator: whole, denominator: 1 }

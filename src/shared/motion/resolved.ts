@@ -2,7 +2,9 @@ import type { TextElementGrouping } from '../schema/index.ts'
 import type { Easing } from './easing.ts'
 import type { KeyframeField, KeyframeValue, Playback } from './fields.ts'
 
-/** What moves in a design, with times from its start: animations as the keyframes that they come to. */
+/**
+ * The animations of a design after animation clips were converted to keyframes. Times start with the design's timeline.
+ */
 export interface ResolvedMotion {
   root: string
   durationUs: number
@@ -12,13 +14,13 @@ export interface ResolvedMotion {
 export interface ResolvedLayer {
   node: string
   name: string
-  /** Percent of its size. */
+  /** Point around which the layer rotates and scales, in percent of its size. */
   anchor: { x: number; y: number }
   properties: ResolvedProperty[]
 }
 export interface ResolvedProperty {
   field: KeyframeField
   keyframes: { timeUs: number; value: KeyframeValue; easing: Easing }[]
-  /** Its letters, words or lines begin one after the other, so long apart. */
+  /** For texts whose letters, words or lines start one after another: their number and the delay between them. */
   stagger?: { elements: number; delayMs: number; grouping: TextElementGrouping }
 }

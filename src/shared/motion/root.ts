@@ -1,16 +1,23 @@
 import { holdsDesigns, isGroup, isLayer, type Kind } from '../document/kinds.ts'
 import { refuse } from './input.ts'
 
-/** Which timeline a layer plays on: that of the design it lies in. Sections only hold designs side by side. */
+/**
+ * Finds the timeline on which a layer is animated. It belongs to the top-level frame that contains the layer. Sections
+ * don't have one, because they only group such frames.
+ */
 
 export interface Placed extends Kind {
-  /** The id of what it lies in. */
+  /** Id of the layer or page that contains this one. */
   parent?: string | null
 }
 export type ReadPlaced = (id: string) => Placed | null
 
 const MAX_DEPTH = 400
 
+/**
+ * Returns the id of the top-level frame that contains the layer, or the layer's own id if it is one. Returns null for
+ * pages and sections.
+ */
 export function timelineRootOf(read: ReadPlaced, id: string): string | null {
   let [at, node] = [id, read(id)]
   for (let i = 0; node && i < MAX_DEPTH; i++) {
@@ -22,7 +29,7 @@ export function timelineRootOf(read: ReadPlaced, id: string): string | null {
   return null
 }
 
-/** The design whose timeline animates the layer; refuses layers that can't be animated. */
+/** Returns the id of the design whose timeline animates the layer. Throws an error if the layer can't be animated. */
 export function animatable(read: ReadPlaced, id: string): string {
   if (!read(id)) refuse(`No layer ${id} in this file`)
   const root = timelineRootOf(read, id)
@@ -34,7 +41,10 @@ export function animatable(read: ReadPlaced, id: string): string {
   return root
 }
 
-/** Whether its width and height can be animated: groups and vectors are as large as what they hold. */
+/**
+ * Returns what kind of layer it is if its size follows from its content, so that width and height can't be animated.
+ * Returns null for all other layers.
+ */
 export const sizedAs = (kind: Kind): 'group' | 'vector' | 'boolean group' | null => {
   if (isGroup(kind)) return 'group'
   if (kind.type === 'VECTOR') return 'vector'

@@ -3,7 +3,7 @@ import { type KeyframeField, specOf } from './fields.ts'
 import { presetDef, propId } from './presets.ts'
 import { fieldOf } from './records.ts'
 
-/** Motion of a layer that is scaled as a whole: the same film, larger or smaller. */
+/** Adapts animations when a layer is scaled, so that their distances match its new size. */
 
 const EFFECT_LENGTHS = /^(RADIUS|SPREAD|OFFSET_[XY]|START_RADIUS|NOISE_SIZE_[XY]|REFRACTION_RADIUS)$/
 
@@ -18,7 +18,7 @@ function scaledKeyframe(
   by: number,
 ): Partial<NodeChange> {
   const field = fieldOf(track.keyframeBindingLocation)
-  // factors stay what they are
+  // a factor doesn't depend on the layer's size
   if (!field || !isLength(field) || track.keyframeOperation === 'SCALE') return {}
   const { floatValue, vectorValue } = keyframeValue?.value ?? {}
   const value = {
@@ -34,7 +34,7 @@ function scaledKeyframe(
   }
 }
 
-/** What an animation was told: distances are those numbers that have no unit. */
+/** Scales the distances among an animation clip's settings. These are the numbers without a unit. */
 function scaledClip(
   { backingAnimationPresetId, componentPropAssignments: told = [] }: NodeChange,
   by: number,
@@ -56,7 +56,10 @@ function scaledClip(
   }
 }
 
-/** The fields of a record of motion that hold lengths; `around` is the one that it lies in. */
+/**
+ * Returns the changed fields of an animation record whose layer was scaled by the factor `by`. `around` is the record
+ * that contains it, such as a keyframe's track.
+ */
 export function scaledMotion(
   rec: NodeChange,
   around: NodeChange | undefined,
@@ -66,7 +69,9 @@ export function scaledMotion(
   return rec.type === 'KEYFRAME' && around ? scaledKeyframe(rec, around, by) : {}
 }
 
-/** Whether it moves its layer in the space around, where others stay as they are. */
+/**
+ * Whether the animation moves its layer within the parent. If the parent isn't scaled, such movements aren't either.
+ */
 export function isTravel({
   type,
   guidPath,

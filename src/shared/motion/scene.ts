@@ -1,7 +1,10 @@
 import type { ShadowCast } from '../look/svg-filter.ts'
 import type { BlendMode, Effect, MaskType } from '../schema/index.ts'
 
-/** A design as shapes that move: what formats without pixels are made of. Matrices are a, b, c, d, e, f as in SVG. */
+/**
+ * Describes an animated design as vector shapes, for export formats such as SVG and Lottie. Matrices contain a, b, c,
+ * d, e, f in this order, as in SVG.
+ */
 
 export type Six = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
 export interface Rgba {
@@ -12,11 +15,11 @@ export interface Rgba {
 }
 
 type Point = { x: number; y: number }
-/** In the layer's space: the first stop's place, and the last one's. */
+/** Where a gradient's first and last stops are, in the layer's coordinates. */
 export interface GradientPlace {
   from: Point
   to: Point
-  /** Of one that goes round: where its last stop lies on the other axis. */
+  /** For radial gradients, where the last stop is on the other axis. */
   side?: Point
 }
 export type ScenePaint =
@@ -26,7 +29,7 @@ export type ScenePaint =
       stops: { position: number; color: Rgba }[]
     } & GradientPlace)
 
-/** Whether it reaches as far on both axes, if it has two. */
+/** Whether a gradient is linear or circular, not elliptical. */
 export function isRound({ from, to, side }: GradientPlace): boolean {
   if (!side) return true
   const [x, y] = [to.x - from.x, to.y - from.y]
@@ -34,23 +37,23 @@ export function isRound({ from, to, side }: GradientPlace): boolean {
   return Math.abs(Math.hypot(x, y) - Math.hypot(u, v)) < 0.5 && Math.abs(x * u + y * v) < 0.5
 }
 
-/** The data of a path that shows nothing. */
+/** Path data that draws nothing. */
 export const NO_PATH = 'M0 0'
 
 export interface ScenePath {
-  /** As SVG writes it. */
+  /** Path data in SVG's notation. */
   data: string
   evenOdd: boolean
   paint: ScenePaint
   /**
-   * The list of the layer's that the paint stands in, and its place there: strokes beside an edge are areas too.
-   * Null for paints of a part alone, which stay as they are.
+   * The layer's list that contains the paint, at the position `index`. A stroke can also be drawn as a filled area.
+   * Null if only a part of the layer has this paint, such as some letters of a text. Such paints can't be animated.
    */
   source: 'fills' | 'strokes' | null
   index: number
-  /** Nobody sees it while the layer rests; keyframes may bring it out. */
+  /** Whether the path is invisible without animation. Keyframes may show it. */
   isHidden?: true
-  /** Absent: the path is filled. */
+  /** Missing if the path is filled. */
   stroke?: {
     weight: number
     cap: 'NONE' | 'ROUND' | 'SQUARE'
@@ -60,13 +63,13 @@ export interface ScenePath {
   }
 }
 
-/** A picture: so wide in the layer's units, and where it lies. */
+/** The width and position of an image in the layer's coordinates. */
 export interface Placement {
   width: number
   transform: Six
 }
 
-/** A shadow that is a shape: its area is blurred and then cut off. */
+/** A shadow as a shape. `area` is blurred and then clipped by `clip`. */
 export interface SceneShadow {
   isInner: boolean
   color: Rgba
@@ -79,20 +82,25 @@ interface Area {
   evenOdd: boolean
 }
 
-/** What lies over a layer, for formats that know shadows and blurs. */
+/** A layer's shadows and blurs, for formats that support them. */
 export interface SceneEffects extends ShadowCast {
   list: readonly Effect[]
-  /** All of them are shadows of its outline: what lies in it throws none. */
+  /** Whether all effects are shadows of the layer's outline. Its child layers don't cast any then. */
   isOutline: boolean
-  /** The same as shapes, where the layer lets them show through: filters leave a light seam along its edge. */
+  /** The same shadows as shapes, if they end at the layer's outline. SVG filters would leave a light line there. */
   shadows?: readonly SceneShadow[]
-  /** With them, as a picture: all of it, and without what lies in it. */
+  /** Position of an image of the layer with its effects and child layers. */
   all: Placement
+  /** Position of an image of the layer with its effects, but without strokes and child layers. */
   own: Placement
 }
+/**
+ * What an image of a layer contains: only its paints (`ink`), also its effects but no strokes (`own`), or everything
+ * including child layers (`all`).
+ */
 export type RasterPart = 'ink' | 'own' | 'all'
 
-/** A layer as it rests, or a part of a text that moves by itself. */
+/** A layer without its animation, or a part of a text that is animated separately. */
 export interface MotionShape {
   node: string
   parent: string | null
@@ -101,54 +109,58 @@ export interface MotionShape {
   opacity: number
   width: number
   height: number
-  /** The path that cuts off what lies in it. */
+  /** Path that clips the child layers. */
   clip?: string
-  /** Isn't drawn: what lies before it, up to the next mask, shows through it alone. */
+  /** Set if the layer is a mask. It isn't drawn itself, but limits the layers in front of it, up to the next mask. */
   mask?: MaskType
   paths: ScenePath[]
-  /** What no path can say is a picture. */
+  /** Position of an image that replaces `paths` if they can't represent the layer. */
   raster?: Placement
-  /** How it is laid onto what lies below; absent: plainly. */
+  /** Missing for normal blending. */
   blend?: BlendMode
-  /** What blends in it looks no further than the layer. */
+  /** Whether blend modes inside the layer only affect its own content, not what is behind it. */
   isolates?: boolean
   effects?: SceneEffects
-  /** The point that it turns and grows around. */
+  /** The point around which the layer rotates and scales. */
   anchor: readonly [x: number, y: number]
-  /** Times at which something of it begins or ends. */
+  /** Times of all its keyframes in microseconds. */
   turns: readonly number[]
-  /** The ways that its values take between them, where a cubic curve says those. */
+  /** The easings between keyframes that are cubic Bézier curves. */
   curves: readonly Curve[]
 }
 export type Curve = readonly [x1: number, y1: number, x2: number, y2: number]
 
-/** A layer at a time. */
+/** A layer's values at one time of the animation. */
 export interface MotionSample {
-  /** Where it lies in its parent. */
+  /** Transform in the parent's coordinates. */
   t: Six
   /** Opacity. */
   o: number
   w: number
   h: number
-  /** The colours of solid paints, by their places. */
+  /** Colours of the fills in their order, with null for gradients and images. */
   fills: readonly (Rgba | null)[]
+  /** Colours of the strokes, in the same form. */
   strokes: readonly (Rgba | null)[]
-  /** The stroke's weight. */
+  /** Stroke weight. */
   sw: number
-  /** Shares of the line's length, for lines that aren't cut already; beyond 1 it runs on through its start. */
+  /**
+   * The visible part of the line, as fractions of its length. Null if it isn't trimmed or `paths` are trimmed already.
+   * An end above 1 continues past the start of a closed line.
+   */
   trim: readonly [start: number, end: number] | null
-  /** The data of all its paths, where they aren't as they rest. */
+  /** Data of all paths, if any of them differs from the layer without animation. */
   paths?: readonly string[]
-  /** Where the paths' gradients lie then; null for other paints. */
+  /** Where each path's gradient is, if that has changed. Null for other paints. */
   gradients?: readonly (GradientPlace | null)[]
   clip?: string
-  /** Where they aren't as they rest. */
+  /** Only present if they differ from the layer without animation. */
   effects?: readonly Effect[]
 }
 
 export interface MotionSamples {
   times: readonly number[]
-  /** Those that differ from how they rest at some time. */
+  /** Only layers that change. `rest` contains the values without animation. */
   layers: { node: string; name: string; rest: MotionSample; samples: MotionSample[] }[]
 }
 

@@ -1,8 +1,8 @@
 import type { TextElementDelayOrder } from '../schema/index.ts'
 
-/** The order in which the letters, words or lines of a text, or several layers, begin. */
+/** Calculates the order in which several layers, or the letters, words or lines of a text, start their animation. */
 
-/** For each of `count` its place in a shuffled row: the same row at every run. */
+/** Returns the position of each element in a shuffled order. The order is always the same for the same `count`. */
 export function shuffledPlaces(count: number): number[] {
   const row = Array.from({ length: count }, (_, i) => i)
   let seed = (2654435769 ^ count) >>> 0
@@ -18,7 +18,7 @@ export function shuffledPlaces(count: number): number[] {
   return places
 }
 
-/** How many delays each element waits; the earliest waits none. */
+/** Returns for each element the number of delays before it starts. The first elements have none. */
 export function elementRanks(count: number, order: TextElementDelayOrder = 'LEFT_RIGHT'): number[] {
   if (order === 'RANDOM') return shuffledPlaces(count)
   const middle = (count - 1) / 2

@@ -4,7 +4,7 @@ import { entryTemplate, presetOf, propsFromVuzir, timing, vuzirAnimationStyles }
 const none = () => null
 const stagger = (props: object) => propsFromVuzir(presetOf('TextStagger'), props)
 
-test('presets are found by any way to write them', () => {
+test('finds presets in any spelling', () => {
   expect(['opacity', 'Opacity', 'OPACITY', 'textStagger'].map((id) => presetOf(id).key)).toEqual([
     'opacity',
     'opacity',
@@ -20,7 +20,7 @@ test('presets are found by any way to write them', () => {
   })
 })
 
-test('props by the names that plugins use', () => {
+test('reads settings by the names that plugins use', () => {
   const opacity = presetOf('Opacity')
   expect(propsFromVuzir(opacity, { timing: 'out', delay: 3 })).toEqual({ type: 'fadeOut' })
   expect(propsFromVuzir(opacity, { type: 'fadeIn', timing: 'out' })).toEqual({ type: 'fadeIn' })
@@ -39,7 +39,7 @@ test('props by the names that plugins use', () => {
     expect(() => stagger(props)).toThrow(message)
 })
 
-test('timing adds the delay to the offset', () => {
+test('adds the delay to the offset', () => {
   expect(timing(none, { timelineOffset: 1, props: { delay: 0.5 } })).toEqual({ startUs: 1_500_000 })
   expect(timing(none, {})).toEqual({})
   expect(() => timing(none, { duration: 0 })).toThrow('duration: seconds, more than 0')

@@ -11,9 +11,12 @@ import {
 } from './presets.ts'
 import type { StyleTemplate } from './styles.ts'
 
-/** Presets as plugins and agents name and fill them: each is an animation style of its own to them. Times in seconds. */
+/**
+ * Reads animation presets and their settings from plugins and agents, for which each preset is an animation style.
+ * Times are in seconds.
+ */
 
-/** By preset key. */
+/** The style id that plugins use for each preset key. */
 export const STYLE_IDS: Readonly<Record<string, string>> = {
   opacity: 'Opacity',
   position: 'Position',
@@ -25,11 +28,11 @@ export const STYLE_IDS: Readonly<Record<string, string>> = {
   text: 'Text',
   textStagger: 'TextStagger',
 }
-/** By style id in lower case. */
+/** Preset keys by style id in lower case. */
 const KEY_OF_STYLE: ReadonlyMap<string, string> = new Map(
   Object.entries(STYLE_IDS).map(([key, id]) => [id.toLowerCase(), key]),
 )
-/** In the order offered. */
+/** The presets in the order in which plugins get them. */
 const VUZIR_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
 
 const idOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
@@ -69,7 +72,7 @@ export const vuzirAnimationStyles = () =>
 
 type Loose = Record<string, unknown>
 
-/** The names that plugins use for the parts of a text's animation, as the preset has them. */
+/** Converts the settings of a text animation from the names that plugins use to those of the preset. */
 function staggerProps(given: Loose): Loose {
   const props = { ...given }
   for (const part of ['position', 'rotation', 'scale', 'opacity']) {
@@ -96,7 +99,7 @@ function staggerProps(given: Loose): Loose {
   return props
 }
 
-/** The preset's own props, checked; its timing is read by `timing`. */
+/** Checks a preset's settings and returns them without the timing, which `timing` reads. */
 export function propsFromVuzir(definition: PresetDef, raw: unknown): Record<string, PropValue> {
   const given: Loose = typeof raw === 'object' && raw !== null ? { ...raw } : {}
   const { timing: way, ...props } = definition.key === 'textStagger' ? staggerProps(given) : given
@@ -129,6 +132,7 @@ export interface StyleTiming {
   easing?: EasingRef
 }
 
+/** Reads the start, duration and easing of an animation. Returns only those that were given. */
 export function timing(find: FindVariable, config: StyleConfig, at = ''): StyleTiming {
   const props = (config.props ?? {}) as Loose
   const duration = props.duration ?? config.duration
@@ -147,7 +151,10 @@ export function timing(find: FindVariable, config: StyleConfig, at = ''): StyleT
   }
 }
 
-/** An entry for a file's own style; `isCustom` tells the ids of such styles, which don't go into each other. */
+/**
+ * Creates an entry for one of the file's own animation styles. These can't contain each other, so it rejects ids for
+ * which `isCustom` returns true.
+ */
 export function entryTemplate(
   find: FindVariable,
   isCustom: (id: string) => boolean,

@@ -12,12 +12,15 @@ import {
 } from './presets.ts'
 import type { PresetOutput } from './tweens.ts'
 
-/** Sets of presets that lie on a layer together: those that come with the application, and a file's own. */
+/**
+ * Animation styles are sets of presets that are added to a layer together. Some are built in, and files can have their
+ * own.
+ */
 
 export interface AnimationStyle {
   key: string
   name: string
-  /** Offered when every layer is a text. */
+  /** Whether the style is only offered if all selected layers are texts. */
   textOnly?: true
   presets: readonly { preset: string; offsetMs: number; props: PresetProps }[]
 }
@@ -54,19 +57,19 @@ export const ANIMATION_STYLES: readonly AnimationStyle[] = [
   },
 ]
 
-/** An entry of a file's own style. */
+/** A preset in an animation style, with its settings. */
 export interface StyleTemplate {
   id?: string
   preset: string
   name: string
   props: Record<string, PropValue>
-  /** Microseconds, from the style's start. */
+  /** Start in microseconds, counted from the start of the style. */
   offsetUs: number
   durationUs: number
   easing: Easing
 }
 
-/** An entry as the engine lays it on layers. */
+/** A preset of a style in the form that the engine needs to add it to layers. */
 export interface StyleRun {
   preset: string
   name: string
@@ -77,7 +80,7 @@ export interface StyleRun {
   output: PresetOutput
 }
 
-/** The entries of a style that comes with the application. */
+/** Returns the presets of a built-in style. */
 export const styleTemplates = ({ presets }: AnimationStyle): StyleTemplate[] =>
   presets.map(({ preset, offsetMs, props }) => {
     const definition = presetDef(preset)
@@ -91,6 +94,7 @@ export const styleTemplates = ({ presets }: AnimationStyle): StyleTemplate[] =>
     }
   })
 
+/** Calculates the keyframes of each preset, and leaves out unknown presets. */
 export const templateRuns = (templates: readonly StyleTemplate[]): StyleRun[] =>
   templates.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
     const props = presetProps(preset, chosen)
@@ -98,6 +102,6 @@ export const templateRuns = (templates: readonly StyleTemplate[]): StyleRun[] =>
     return output ? [{ preset, name, props: storedProps(props), offsetUs, durationUs, easing, output }] : []
   })
 
-/** From a style's start to the end of its last entry. */
+/** Returns the time from a style's start to the end of its last preset. */
 export const spanUs = (templates: readonly StyleTemplate[]): number =>
   templates.reduce((end, { offsetUs, durationUs }) => Math.max(end, offsetUs + durationUs), 0)

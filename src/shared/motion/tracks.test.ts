@@ -14,24 +14,24 @@ const key = (timeUs: number, value: number, more?: Partial<Key>): Key => ({
 const number = (...args: Parameters<typeof trackValue>) =>
   Math.round((trackValue(...args)?.value as number) * 1e6) / 1e6
 
-test('a track holds its ends and takes the easing of the key it goes to', () => {
+test('keeps the end values outside a track, and uses the easing of the next keyframe', () => {
   const keys = [key(100, 0), key(200, 10), key(300, 20, { easing: { type: 'HOLD' } })]
   expect([0, 100, 150, 200, 299, 300, 900].map((at) => number(keys, at))).toEqual([0, 0, 5, 10, 10, 20, 20])
   expect(trackValue([], 5)).toBeNull()
   expect(number([key(0, 0), key(1000, 1, { easing: undefined })], 250)).toBeLessThan(0.2)
 })
 
-test('tracks that loop begin again after their last key', () => {
+test('repeats a track after its last keyframe', () => {
   const keys = [key(100, 0), key(200, 10)]
   expect([200, 250, 310].map((at) => number(keys, at, 'LOOP'))).toEqual([10, 5, 1])
   expect([200, 230, 300, 330].map((at) => number(keys, at, 'PING_PONG'))).toEqual([10, 7, 0, 3])
   expect(number([key(100, 4)], 300, 'LOOP')).toBe(4)
 })
 
-test('a bent way is walked by distance', () => {
+test('moves along a curve by distance', () => {
   const from = { ...key(0, 0), pathHandles: { out: [100, 0] as const } }
   const to: Key = { timeUs: 100, value: { type: 'VECTOR', value: { x: 100, y: 0 } }, easing: LINEAR }
-  // on a straight line, however its control points lie, half the time is half the way
+  // on a straight line, half the distance takes half the time, wherever the control points are
   expect(pathPoint([0, 0], [90, 0], [0, 0], [100, 0], 0.5)[0]).toBeCloseTo(50, 1)
   expect(trackValue([from, to], 50)?.value).toMatchObject({ y: 0 })
   expect(pathPoint([3, 4], undefined, undefined, [3, 4], 0.5)).toEqual([3, 4])
@@ -39,7 +39,7 @@ test('a bent way is walked by distance', () => {
   expect([x, y]).toEqual([expect.closeTo(50, 5), expect.closeTo(45, 5)])
 })
 
-test('moves turn anticlockwise around their origin, and come apart again', () => {
+test('rotates anticlockwise around the origin, and splits a matrix into its parts', () => {
   const turned = movesMatrix({ ...UNMOVED, rotation: 90, x: 5 }, { x: 10, y: 10 })
   expect(apply(turned, 20, 10)).toEqual({ x: expect.closeTo(15), y: expect.closeTo(0) })
   const m = movesMatrix({ x: 7, y: 8, rotation: -30, skew: 20, scaleX: 2, scaleY: 0.5 }, { x: 0, y: 0 })
@@ -50,7 +50,7 @@ test('moves turn anticlockwise around their origin, and come apart again', () =>
   expect(decompose([1, 0, 0, 1, 0, 0])).toEqual({ p: [0, 0], r: 0, sk: 0, s: [100, 100] })
 })
 
-test('the orders in which elements begin', () => {
+test('calculates the order in which elements start', () => {
   expect(shuffledPlaces(5)).toEqual([2, 1, 3, 0, 4])
   expect(elementRanks(4, 'CENTER_OUT')).toEqual([1, 0, 0, 1])
   expect(elementRanks(5, 'EDGES_IN')).toEqual([0, 1, 2, 1, 0])

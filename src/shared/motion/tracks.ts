@@ -3,20 +3,23 @@ import { easingAt } from './curves.ts'
 import { DEFAULT_KEYFRAME_EASING, type Easing } from './easing.ts'
 import type { KeyframeValue } from './fields.ts'
 
-/** What a track says at a time. Times are whole microseconds. */
+/** Calculates the value of a track at a time. Times are whole microseconds. */
 
 export type Pair = readonly [number, number]
 
 export interface Key {
   timeUs: number
   value: KeyframeValue
-  /** Of the way here from the key before. */
+  /** Easing between the previous keyframe and this one. */
   easing?: Easing
-  /** Bends the way of a position: offsets from the key to its control points. */
+  /** Control points for movement along a curve, relative to the keyframe's position. */
   pathHandles?: { in?: Pair; out?: Pair }
 }
 
-/** `keys` by time; null without any. `absent` is the easing of those that have none. */
+/**
+ * Returns a track's value at a time, or null if there are no keyframes. `keys` must be sorted by time. `absent` is the
+ * easing for keyframes without their own.
+ */
 export function trackValue(
   keys: readonly Key[],
   timeUs: number,
@@ -57,7 +60,7 @@ function between(from: Key, to: Key, eased: number): KeyframeValue {
       },
     }
   const [start, end] = [pairOf(a), pairOf(b)]
-  // a colour never turns into a number
+  // there is nothing between a colour and a number, so the value changes at the end
   if (!start || !end) return eased >= 1 ? b : a
   const [out, into] = [from.pathHandles?.out, to.pathHandles?.in]
   const [x, y] =
@@ -65,7 +68,7 @@ function between(from: Key, to: Key, eased: number): KeyframeValue {
   return { type: 'VECTOR', value: { x, y } }
 }
 
-/** One number counts for both directions. */
+/** Returns x and y of a value, or null for other types. A single number counts for both. */
 export function pairOf(value: KeyframeValue): Pair | null {
   if (value.type === 'FLOAT') return [value.value, value.value]
   return value.type === 'VECTOR' ? [value.value.x, value.value.y] : null
@@ -74,7 +77,7 @@ export function pairOf(value: KeyframeValue): Pair | null {
 const STEPS = 64
 const NO_HANDLE: Pair = [0, 0]
 
-/** The point of a bent way after a share of its length. */
+/** Returns the point that is the fraction `progress` of the length along the curve from `a` to `b`. */
 export function pathPoint(
   a: Pair,
   outA: Pair = NO_HANDLE,

@@ -3,7 +3,7 @@ import type { Matrix } from '../schema/index.ts'
 
 const DEGREES = 180 / Math.PI
 
-/** What motion does to a layer's place. Angles in degrees, the turn anticlockwise. */
+/** How an animation changes a layer's transform. Angles are in degrees, and positive rotation is anticlockwise. */
 export interface Moves {
   x: number
   y: number
@@ -14,7 +14,10 @@ export interface Moves {
 }
 export const UNMOVED: Readonly<Moves> = { x: 0, y: 0, rotation: 0, skew: 0, scaleX: 1, scaleY: 1 }
 
-/** The matrix of the moves around a point of the layer; the layer's own place goes before it. */
+/**
+ * Returns the matrix for these changes around `origin`, a point in the layer's coordinates. The layer's own transform
+ * must be multiplied by it.
+ */
 export function movesMatrix(moves: Moves, origin: { x: number; y: number }): Matrix {
   const turn = -moves.rotation / DEGREES
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
@@ -25,8 +28,8 @@ export function movesMatrix(moves: Moves, origin: { x: number; y: number }): Mat
 }
 
 /**
- * The parts of a matrix [a, b, c, d, e, f] as animation formats write them: place, clockwise turn and skew in degrees,
- * scale in percent.
+ * Splits a matrix [a, b, c, d, e, f] into the values that animation formats use: position, clockwise rotation and skew
+ * in degrees, and scale in percent.
  */
 export function decompose([a, b, c, d, e, f]: readonly [number, number, number, number, number, number]) {
   const sx = Math.hypot(a, b) || 1e-9

@@ -2,12 +2,15 @@ import type { TextElementDelayOrder, TextElementGrouping } from '../schema/index
 import type { Easing } from './easing.ts'
 import type { KeyframeField, KeyframeValue } from './fields.ts'
 
-/** Tracks as presets build them: values that stand for the layer's own, add to it, or multiply it. */
+/**
+ * Functions with which presets create their tracks. A track's values can replace the layer's own values, be added to
+ * them or multiply them.
+ */
 
 export type TrackOperation = 'SET' | 'OFFSET' | 'SCALE'
 
 export interface MotionKeyframe {
-  /** Microseconds from the animation's start. */
+  /** Microseconds from the start of the animation. */
   timeUs: number
   value: KeyframeValue
   easing?: Easing
@@ -16,14 +19,14 @@ export interface MotionTrack {
   field: KeyframeField
   operation: TrackOperation
   keyframes: MotionKeyframe[]
-  /** Only when all that made the track is switched off. */
+  /** Set if all tweens of the track are disabled. */
   enabled?: false
 }
 
 export interface TextStagger {
   grouping: TextElementGrouping
   order: TextElementDelayOrder
-  /** Percent of its length that an element shares with the one before. */
+  /** How much of an element's animation overlaps with that of the previous element, in percent. */
   overlap: number
   clipContent: boolean
 }
@@ -40,9 +43,10 @@ export interface Tween {
   keyframes: MotionKeyframe[]
 }
 
+/** Creates the keyframes for a change between two values. Times are in seconds. */
 export function tween(given: {
   mode: TrackOperation
-  /** Seconds. */
+  /** Start in seconds. */
   timelinePosition?: number
   duration: number
   from: Amount
@@ -65,8 +69,9 @@ export function tween(given: {
   }
 }
 
+/** Combines tweens to a track for one field. */
 export function animate(field: string | KeyframeField, ...tweens: Tween[]): MotionTrack {
-  // where two meet, the first one's end stays: its easing leads there
+  // if two tweens meet, keep the end of the first one, because its easing leads to that keyframe
   const keyframes = new Map<number, MotionKeyframe>()
   for (const one of tweens.flatMap((each) => each.keyframes))
     if (!keyframes.has(one.timeUs)) keyframes.set(one.timeUs, one)

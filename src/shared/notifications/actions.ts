@@ -16,13 +16,16 @@ const comments =
   ({ count }) =>
     count > 1 ? t('{n} comments', { n: count }) : one()
 
-/** A design, and behind a line break why it changed. */
+/**
+ * Returns the name of the design that a notification is about, and why it changed. `text` contains them on separate
+ * lines.
+ */
 const designOf = ({ text = '' }: NotificationItem) => {
   const [name = '', ...reason] = text.split('\n')
   return { what: name || t('a design'), reason: reason.join('\n').trim() }
 }
 
-/** What happened, by kind. */
+/** Functions that describe what happened, by kind of notification. */
 const LINES: Record<string, Line> = {
   comment: comments(() => t('Commented')),
   reply: comments(() => t('Replied')),
@@ -76,7 +79,7 @@ const LINES: Record<string, Line> = {
   branch_merged: () => t('Merged a branch'),
 }
 
-/** Empty for a kind that only a newer version knows. */
+/** Describes what happened. Returns an empty text for kinds that only newer versions know. */
 export const notificationAction = (item: NotificationItem): string =>
   Object.hasOwn(LINES, item.kind) ? LINES[item.kind]!(item) : ''
 
@@ -84,7 +87,10 @@ const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
 const DEV_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 const REVIEW_KINDS = new Set(['branch_review_request', 'branch_review'])
 
-/** Leads to the thread, the designs that are ready or the branch's review; null for what is about no file. */
+/**
+ * Returns the link to the comment, the designs that are ready for development, or the branch review. Returns null if
+ * the notification isn't about a file.
+ */
 export function notificationLink({ kind, fileKey, threadId }: NotificationItem): string | null {
   if (!fileKey) return null
   const query = new URLSearchParams({
@@ -101,17 +107,20 @@ interface Leads {
   place?: { kind: 'team'; teamId: string } | { kind: 'project'; projectId: string }
 }
 
-/** The organisation that an entry leads to, and the team or folder there: the person is in it since. */
+/**
+ * Returns the organization that the notification is about, and the team or folder in it, if the user has become a
+ * member there.
+ */
 export function organizationOf({ kind, state, threadId = '' }: NotificationItem): Leads | null {
   const [orgId = '', id] = threadId.split('/')
-  // older entries name no place
+  // older notifications don't contain the team or folder
   if (kind === 'team_invite') return id ? { orgId, place: { kind: 'team', teamId: id } } : null
   if (kind === 'project_invite') return id ? { orgId, place: { kind: 'project', projectId: id } } : null
   const isMember = kind === 'org_domain_captured' || (kind === 'org_invite' && state === 'approved')
   return isMember && orgId ? { orgId } : null
 }
 
-/** What the desktop shows: who, then what they did and where. */
+/** Returns the texts for a desktop notification: who did something, and below that what they did and in which file. */
 export function desktopText(item: NotificationItem): { title: string; body: string } {
   const action = notificationAction(item) || t('New notification')
   return { title: item.actor?.name || 'Mirelo', body: [action, item.fileName].filter(Boolean).join(' · ') }

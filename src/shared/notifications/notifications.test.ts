@@ -31,7 +31,7 @@ test.each([
   expect(notificationAction(entry)).toBe(line)
 })
 
-test('links lead to the thread, and to what is ready', () => {
+test('links to the comment thread, and to designs that are ready', () => {
   expect(notificationLink(item('reply', { fileKey: 'K', threadId: 'T' }))).toBe(
     'quorix://open?key=K#comment-T',
   )
@@ -41,7 +41,7 @@ test('links lead to the thread, and to what is ready', () => {
   expect(notificationLink(item('org_invite'))).toBeNull()
 })
 
-test('dates are short, and as their readers write them', () => {
+test('formats dates briefly in the user’s language', () => {
   const now = +new Date(2026, 4, 20, 23, 59)
   const at = (...date: [number, number, number, number?, number?]) =>
     notificationDate(+new Date(...date), now)
@@ -51,7 +51,7 @@ test('dates are short, and as their readers write them', () => {
   expect([at(2026, 4, 20, 13, 40), at(2025, 4, 20)]).toEqual(['13:40', '20 May 2025'])
 })
 
-test('preferences are whole, whatever came', () => {
+test('completes invalid preferences with the defaults', () => {
   expect(cleanPrefs({ desktop: { comments: 'some' }, email: 4 })).toEqual(DEFAULT_NOTIFICATION_PREFS)
   const mine = cleanPrefs({ desktop: { enabled: false, comments: 'none' }, devMode: 'none' })
   expect([mine.desktop, mine.devMode]).toEqual([{ enabled: false, comments: 'none' }, 'none'])

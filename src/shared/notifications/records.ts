@@ -1,16 +1,19 @@
-// What the bell tells. Times are ms since the epoch.
+// Notifications and the settings for them. Times are in milliseconds since 1970.
 
 export interface NotificationItem {
   id: string
-  /** One of the kinds in `actions.ts`. */
+  /** One of the kinds that `actions.ts` describes. */
   kind: string
-  /** How many events the entry stands for. */
+  /** Number of events that were combined in this notification. */
   count: number
-  /** Of invitations and seats. */
+  /** The role or seat that an invitation or request is about. */
   role?: string
-  /** Of answers. */
+  /** The answer to a request or invitation, such as `denied`. */
   state?: string
-  /** The plugin, the place, or a design with the reason on a line of its own. */
+  /**
+   * Name of the plugin, place or design that the notification is about. For designs, the next line may contain a
+   * reason.
+   */
   text?: string
   fileKey?: string
   threadId?: string
@@ -20,30 +23,30 @@ export interface NotificationItem {
 }
 
 export interface NotificationPage {
-  /** Newest first. */
+  /** Sorted from newest to oldest. */
   items: NotificationItem[]
   unread: number
-  /** Requests that wait for this person's answer. */
+  /** Number of requests that the user hasn't answered yet. */
   pending: number
-  /** Leads to older entries. */
+  /** Value with which older notifications can be requested. */
   next?: string
 }
 
 export const NO_NOTIFICATIONS: NotificationPage = { items: [], unread: 0, pending: 0 }
 
-/** The payload of the store's topic "notifications". */
+/** Data of the store's topic `notifications`. */
 export interface NotificationEvent {
   unread: number
   pending: number
-  /** It just came. */
+  /** A notification that has just arrived. */
   item?: NotificationItem
-  /** The desktop is to show it. */
+  /** Whether to show the notification on the desktop. */
   desktop?: boolean
 }
 
 const CHOICES = {
   comments: ['all', 'mentions', 'none'],
-  // "response": only answers to requests of one's own
+  // `response` means only answers to the user's own requests
   invites: ['all', 'response', 'none'],
   workspace: ['all', 'none'],
   userGroups: ['all', 'shared', 'none'],
@@ -60,7 +63,7 @@ export interface NotificationPrefs {
     community: Choice<'comments'>
     workspace: Choice<'workspace'>
     userGroups: Choice<'userGroups'>
-    /** One letter a day. */
+    /** Whether to send all news of a day in one email. */
     digest: boolean
   }
   productNews: boolean
@@ -82,7 +85,7 @@ export const DEFAULT_NOTIFICATION_PREFS: NotificationPrefs = {
   devMode: 'status',
 }
 
-/** Whatever comes in, a whole record goes out. */
+/** Returns complete preferences, with defaults for missing and invalid values. */
 export function cleanPrefs(value: unknown): NotificationPrefs {
   const { desktop, email, productNews, devMode } = fieldsOf(value)
   const screen = fieldsOf(desktop)

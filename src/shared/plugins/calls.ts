@@ -2,13 +2,13 @@ import { anything, flag, type Given, list, oneOf, optional, text } from '../call
 import { type CallsOf, group, type } from '../calls/group.ts'
 import type { PluginBundle, PluginManifest } from './manifest.ts'
 
-/** One that somebody imported or made on this computer. */
+/** A plugin in development that the user created or imported on this computer. */
 export interface DevelopmentPlugin {
-  /** Of its manifest. */
+  /** Path of the plugin's manifest. */
   path: string
   id: string
   name: string
-  /** In ms. */
+  /** In milliseconds since 1970. */
   addedAt: number
 }
 interface Imported {
@@ -22,7 +22,7 @@ const TEMPLATE_IDS = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen'] 
 export type TemplateId = (typeof TEMPLATE_IDS)[number]
 
 const run = { runId: text() }
-/** What a run may reach. */
+/** The domains that a running plugin may access. */
 const access = {
   ...run,
   allowedDomains: list(text()),
@@ -44,7 +44,7 @@ const storageCall = {
 }
 export type StorageCall = Given<typeof storageCall>
 
-/** What an editor's page asks of the main process for its plugins. */
+/** Functions of the main process that the editor calls for plugins. */
 export const pluginCalls = group('plugins', ['editor'], {
   listDevelopment: { answers: type<DevelopmentPlugin[]>() },
   importManifest: { answers: type<ImportAnswer>() },
@@ -58,7 +58,10 @@ export const pluginCalls = group('plugins', ['editor'], {
   fetch: { takes: { ...run, url: text(), init: optional(anything()) }, answers: type<FetchAnswer>() },
   storage: { takes: storageCall, answers: type<unknown>() },
   openConsole: {},
-  /** The files of a plugin in development have changed; without an id, the list of them. */
+  /**
+   * Sent when the files of a plugin in development have changed, or without an id when the list of these plugins has
+   * changed.
+   */
   onChanged: { tells: type<{ id: string | null }>() },
 })
 export type PluginCalls = CallsOf<typeof pluginCalls>

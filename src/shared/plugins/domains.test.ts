@@ -23,7 +23,7 @@ test.each([
   ['*', 'https://anywhere.example/', true],
   ['*', 'file:///etc/passwd', false],
   ['none', 'https://example.com/', false],
-])('a plugin that names %s asks %s: %s', (entry, address, allowed) => {
+])('a plugin with the domain %s may access %s: %s', (entry, address, allowed) => {
   expect(domainsAllow([entry], address)).toBe(allowed)
 })
 
@@ -35,11 +35,11 @@ test.each([
   ['https://example.com; script-src *', 'url'],
   ['https://*', 'url'],
   ['https://a.*.com', 'url'],
-])('the entry %s has the fault %s', (entry, fault) => {
+])('checks the entry %s (error: %s)', (entry, fault) => {
   expect(domainEntryError(entry)).toBe(fault)
 })
 
-test('a plugin’s window frames no page that comes unsecured', () => {
+test('a plugin’s window can’t embed unencrypted pages', () => {
   const policy = pluginUiCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
   expect(policy).toContain('; frame-src https://example.com;')
   expect(policy).toMatch(/connect-src [^;]*http:\/\/localhost:3000/)

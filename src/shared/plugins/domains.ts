@@ -1,17 +1,20 @@
 type Scheme = 'http' | 'https' | 'ws' | 'wss'
 
-/** What one entry of a manifest's domain lists means. */
+/** An entry of the domain lists in a plugin's manifest. */
 export interface DomainRule {
   schemes: Scheme[]
-  /** "*" for any; "*.d" for the hosts below d. */
+  /** `*` for any host, or `*.d` for all subdomains of d. */
   host: string
-  /** Null: the default port of the address's scheme. */
+  /** Null for the default port of the URL's scheme. */
   port: number | null
-  /** Null: any. One that ends in "/" takes what lies below it. */
+  /** Null for any path. A path with a `/` at its end includes everything below it. */
   path: string | null
 }
 
-/** A rule for pages admits their sockets too, and a rule without encryption the encrypted form. */
+/**
+ * The schemes that each scheme in an entry allows. Web page schemes also allow WebSockets, and unencrypted schemes also
+ * allow the encrypted ones.
+ */
 const COVERS: Record<Scheme, readonly Scheme[]> = {
   http: ['http', 'https', 'ws', 'wss'],
   https: ['https', 'wss'],
@@ -52,7 +55,10 @@ function parseDomain(entry: unknown): DomainRule | null {
   return { schemes: scheme ? [scheme] : ['https', 'wss'], host, port, path }
 }
 
-/** What is wrong with an entry; null for a good one. People who review a manifest must see which scheme is meant. */
+/**
+ * Returns what is wrong with an entry, or null if it is valid. Entries need a scheme so that people who review the
+ * manifest know which one is meant.
+ */
 export function domainEntryError(entry: unknown): 'scheme' | 'url' | null {
   if (!parseDomain(entry)) return 'url'
   return entry === '*' || (entry as string).includes('://') ? null : 'scheme'
@@ -85,18 +91,22 @@ const rulesFor = (entries: readonly string[], address: string): DomainRule[] => 
   return entries.map(parseDomain).filter((rule) => rule !== null && ruleAllows(rule, url)) as DomainRule[]
 }
 
+/** Whether a plugin with these entries may access the URL. */
 export const domainsAllow = (entries: readonly string[], address: string): boolean =>
   rulesFor(entries, address).length > 0
 
-/** Whether an entry names the very host: "any host" means those of the internet, not the person's own machines. */
+/**
+ * Whether an entry names the URL's host explicitly. This is required for the user's own network, because `*` only means
+ * hosts on the internet.
+ */
 export const domainsName = (entries: readonly string[], address: string): boolean =>
   rulesFor(entries, address).some(({ host }) => !host.startsWith('*'))
 
-/** The same words wherever a plugin is refused an address. */
+/** Returns the error message for a URL that a plugin isn't allowed to access. */
 export const refusedText = (address: string): string =>
   `Failed to fetch: ${address} isn't in the plugin's allowed domains (networkAccess in its manifest)`
 
-/** The entries in force for a run. */
+/** Returns the domains that a running plugin may access. Those in `devAllowed` only count during development. */
 export const effectiveDomains = (
   allowed: readonly string[],
   devAllowed: readonly string[],
@@ -114,7 +124,7 @@ function cspSourcesOf(entries: readonly string[]): string[] {
   return [...new Set(sources)]
 }
 
-/** The content policy of a plugin's own page. */
+/** Returns the content security policy for a plugin's window. */
 export function pluginUiCsp(entries: readonly string[]): string {
   const sources = cspSourcesOf(entries)
   const directives: Record<string, readonly string[]> = {
@@ -125,7 +135,7 @@ export function pluginUiCsp(entries: readonly string[]): string {
     'img-src': ['data:', 'blob:', ...sources],
     'media-src': ['data:', 'blob:', ...sources],
     'connect-src': sources,
-    // a page within it may show only what nobody on the way can change
+    // embedded pages must be encrypted, so that nobody can change them on their way
     'frame-src': sources.filter((source) => source.startsWith('https:')),
     'worker-src': ['blob:'],
     'form-action': [],

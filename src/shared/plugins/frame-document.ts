@@ -1,15 +1,15 @@
 /**
- * As much as a page needs to work; neither an origin that others have nor new windows, and no dialogs, which would
- * stand before the whole application.
+ * Permissions of a plugin's page. It can't share data with pages of the same origin, open windows, or show dialogs,
+ * which would block the whole application.
  */
 const SANDBOX = 'allow-scripts allow-forms allow-downloads'
 
-/** So many messages may wait for the editor. A page that sends more keeps them in its own process. */
+/** Number of messages that may wait for the editor. If a page sends more, they wait in the page's own process. */
 const UNDERWAY = 100
 
 /**
- * In the foreign page, before its own scripts: its links open in the person's browser. Connections between browsers,
- * which no policy covers, are taken away; where the application drives the browser, it does so in every frame within.
+ * Runs in the plugin's page before its own scripts. Links are opened in the user's browser. WebRTC is removed, because
+ * content security policies don't cover it. The desktop application also removes it in all nested frames.
  */
 const FIRST = `<script>
   {
@@ -29,8 +29,9 @@ const FIRST = `<script>
 const inScript = (value: unknown) => JSON.stringify(value).replace(/</g, '\\u003c')
 
 /**
- * Holds a foreign page in a frame of its own and hands messages on. So the policy, which counts for both, also decides
- * where that page may go, redirects included. What it tells the view is `FromFrame`.
+ * Returns a page that shows the plugin's page in a frame and passes messages on. The content security policy of the
+ * outer page then also controls where the inner page can navigate, including redirects. Messages to the editor have the
+ * type `FromFrame`.
  */
 export function frameDocument(html: string): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''

@@ -1,9 +1,11 @@
-/** What the frame of a foreign page tells the page around it. */
+/** Messages from the frame that contains a plugin's page to the editor. */
 export type FromFrame =
-  /** Each is answered with "taken", and no more than so many wait for that. */
+  /**
+   * A message from the plugin. The editor confirms each one with `taken`, and only a limited number can be unconfirmed.
+   */
   | { t: 'message'; origin: string; data: unknown }
-  /** Somebody pressed a link that leads out. `again`: that press has opened another one already. */
+  /** The user has clicked an external link. `again` means that the same click has already opened one. */
   | { t: 'open'; url: string; again: boolean }
 
-/** What the page around a frame tells it. */
+/** Messages from the editor to the frame. */
 export type ToFrame = { t: 'message'; data: unknown } | { t: 'taken' }

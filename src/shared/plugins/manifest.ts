@@ -5,7 +5,7 @@ export interface PluginParameter {
   name: string
   key: string
   description?: string
-  /** Takes what was typed, not only what the plugin suggests. */
+  /** Whether users may enter any text, not only one of the plugin's suggestions. */
   allowFreeform?: boolean
   optional?: boolean
 }
@@ -13,7 +13,7 @@ export interface PluginCommand {
   name: string
   command: string
   parameters?: readonly PluginParameter[]
-  /** Only runs once it has its parameters. */
+  /** Whether the command can only run with its parameters. */
   parameterOnly?: boolean
 }
 export type PluginMenuItem =
@@ -21,14 +21,14 @@ export type PluginMenuItem =
 
 export type PluginEditor = 'vuzir' | 'dev'
 
-/** A plugin's manifest.json, once it was checked. */
+/** The content of a plugin's `manifest.json` after it was checked. */
 export interface PluginManifest {
   id: string
   name: string
   api: string
-  /** The file with its code, seen from the manifest. */
+  /** Path of the file with the plugin's code, relative to the manifest. */
   main: string
-  /** The file of its window, or several by key. */
+  /** Path of the HTML file for the plugin's window, or several paths by key. */
   ui?: string | Readonly<Record<string, string>>
   editorType?: readonly PluginEditor[]
   capabilities?: readonly string[]
@@ -45,11 +45,11 @@ export interface PluginManifest {
   permissions?: readonly string[]
 }
 
-/** A plugin's files, as they are run. */
+/** A plugin's manifest together with the content of its files. */
 export interface PluginBundle {
   manifest: PluginManifest
   code: string
-  /** By key; the only one under the empty key. */
+  /** HTML of the plugin's windows by key. If there is only one, its key is empty. */
   ui: Record<string, string>
 }
 
@@ -61,7 +61,7 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const MOST_KEY = 200
 const DEEPEST_MENU = 8
 
-/** Only those of the fields that are of the type they should be. */
+/** Returns those of the named fields whose values have the right type. */
 const picked = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
   Object.fromEntries(names.filter((name) => typeof item[name] === type).map((name) => [name, item[name]]))
 
@@ -145,7 +145,7 @@ function domains(
 
 const EDITORS: readonly unknown[] = ['vuzir', 'dev']
 
-/** Files of a plugin's window: one, or several by key. */
+/** Checks the paths of the HTML files for a plugin's windows. */
 function uiFiles(value: unknown, errors: string[]): PluginManifest['ui'] {
   if (value === undefined || isText(value)) return value
   const named = isObject(value) ? Object.entries(value) : []
@@ -160,7 +160,7 @@ function texts(value: unknown, field: string, errors: string[]): string[] | unde
   return void errors.push(`${field} must be a list of texts`)
 }
 
-/** Items of a list that have these texts; a wrong one is an error. */
+/** Returns a list whose items must have all the named text fields. Otherwise adds an error. */
 function records<Item>(value: unknown, field: string, names: string[], errors: string[]): Item[] | undefined {
   if (value === undefined) return undefined
   const good =
@@ -169,14 +169,17 @@ function records<Item>(value: unknown, field: string, names: string[], errors: s
   return void errors.push(`${field} must be a list of {${names.join(', ')}}`)
 }
 
-/** Reports every fault at once. A plugin that isn't published yet has no id, and gets one from its place. */
+/**
+ * Checks a manifest and reports all errors together. During development it needs no id, because `developmentId` creates
+ * one.
+ */
 export function parseManifest(raw: unknown, { development = false } = {}): ParsedManifest {
   if (!isObject(raw)) return { errors: ['The manifest must be an object'] }
   const errors: string[] = []
   const warnings: string[] = []
   for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
     if (!isText(raw[field])) errors.push(`The manifest needs a "${field}"`)
-  // under such ids the application keeps its own in documents
+  // the application stores its own data in documents under such ids
   if (isText(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')
@@ -212,16 +215,16 @@ export function parseManifest(raw: unknown, { development = false } = {}): Parse
   return { manifest: Object.fromEntries(given) as unknown as PluginManifest, warnings }
 }
 
-/** Where a plugin runs, of the editors that there are here. */
+/** Returns the editors of this application in which a plugin can run. */
 export function runnableIn({ editorType = ['vuzir'] }: Pick<PluginManifest, 'editorType'>): PluginEditor[] {
   return editorType.filter((each) => EDITORS.includes(each))
 }
 
-/** Why a plugin can't run in this application; English. */
+/** Returns in English why a plugin can't run in this application, or null if it can. */
 export const notRunnableReason = (manifest: PluginManifest): string | null =>
   runnableIn(manifest).length > 0 ? null : 'This plugin is made for another editor'
 
-/** The id of a plugin in development, from the place of its manifest. */
+/** Creates an id for a plugin in development from the path of its manifest. */
 export function developmentId(path: string): string {
   const hash = (start: number, factor: number) => {
     let value = start

@@ -1,24 +1,27 @@
 import type { PluginBundle, PluginManifest } from './manifest.ts'
 
-/** The id that the service gives a published plugin. */
+/** Format of the ids that the server gives to published plugins. */
 export const PLUGIN_ID = /^\d{18,19}$/
-/** A window's key becomes part of a file's name. */
+/** Format of a window's key, which becomes part of a file name. */
 const UI_KEY = /^[A-Za-z0-9_-]{1,64}$/
-/** Bytes of one part. */
+/** Maximum size of a part. */
 export const MAX_PART_BYTES = 10 * 1024 * 1024
 
-/** One of a published plugin's texts. */
+/** A text file of a published plugin. */
 export interface PluginPart {
-  /** "code"; "ui" for the only window, "ui:key" for one of several. */
+  /** `code`, `ui` for a single window, or `ui:key` for one of several windows. */
   name: string
   text: string
 }
 
 const uiPart = (key: string) => (key === '' ? 'ui' : `ui:${key}`)
-/** Where the text of a part belongs in its bundle; null for the code. */
+/** Returns the key in the bundle's `ui` for a part, or null for the code. */
 export const uiKeyOf = (part: string): string | null => (part === 'code' ? null : part.slice('ui:'.length))
 
-/** What a published plugin with this manifest is made of, or what is wrong with it. */
+/**
+ * Returns the names of the parts that a published plugin with this manifest has. Returns an error message if the
+ * manifest is invalid.
+ */
 export function partsOfManifest({ ui }: Pick<PluginManifest, 'ui'>): string[] | string {
   if (ui === undefined) return ['code']
   if (typeof ui === 'string') return ['code', 'ui']
@@ -27,7 +30,7 @@ export function partsOfManifest({ ui }: Pick<PluginManifest, 'ui'>): string[] | 
   return bad === undefined ? ['code', ...keys.map(uiPart)] : `bad ui key ${bad.slice(0, 100)}`
 }
 
-/** The texts that a bundle is published as, or what is wrong with it. */
+/** Returns the parts in which a plugin is published, or an error message if the bundle is invalid. */
 export function bundleParts(bundle: unknown): PluginPart[] | string {
   const { code, ui } = (bundle ?? {}) as Partial<PluginBundle>
   if (typeof code !== 'string') return 'a bundle is {manifest, code, ui}'

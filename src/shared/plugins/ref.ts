@@ -1,6 +1,6 @@
 import type { PluginEditor } from './manifest.ts'
 
-/** What lists of plugins keep of one. */
+/** What lists of saved and recent plugins store about each plugin. */
 export interface PluginRef {
   id: string
   name: string
@@ -12,7 +12,7 @@ export interface PluginRef {
 const MOST_CHARACTERS = 200
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** A reference as others gave it, or the reason why it is none. */
+/** Checks a stored or received reference. Returns an error message if it is invalid. */
 export function cleanRef(value: unknown): PluginRef | string {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
   const { id, kind, name } = given
@@ -37,7 +37,7 @@ function cleanSource(value: unknown): PluginRef['source'] | null {
   return type === 'private' && isText(orgId) && counted ? { type, orgId, version: version as number } : null
 }
 
-/** The same for every version and name of one plugin. */
+/** Returns a key that doesn't depend on the plugin's version and name. */
 const refKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
   `${source.type}:${kind}:${id}`
 export const sameRef = (a: PluginRef, b: PluginRef): boolean => refKey(a) === refKey(b)
@@ -46,7 +46,7 @@ const RECENTS_MAX = 20
 
 export interface PersonalLists {
   saved: readonly PluginRef[]
-  /** Most recent first. */
+  /** Sorted from most to least recently used. */
   recents: readonly PluginRef[]
 }
 
@@ -55,7 +55,10 @@ export const refsIn = (value: unknown): PluginRef[] =>
 
 const without = (list: readonly PluginRef[], ref: PluginRef) => list.filter((each) => !sameRef(each, ref))
 
-/** A plugin that runs again may have another name by now. */
+/**
+ * Adds a plugin that has been started to the recent ones. Its saved entry is updated as well, because the plugin may
+ * have a new name.
+ */
 export const ran = ({ saved, recents }: PersonalLists, ref: PluginRef): PersonalLists => ({
   saved: saved.map((each) => (sameRef(each, ref) ? ref : each)),
   recents: [ref, ...without(recents, ref)].slice(0, RECENTS_MAX),

@@ -1,21 +1,21 @@
 import type { Lacking } from '../export/pipeline.ts'
 import { isObject } from '../json.ts'
 
-/** A read-only copy of a file that whoever has its address can open. */
+/** Describes a preview, which is a read-only copy of a file that anyone with its link can open. */
 export interface PreviewManifest {
   format: typeof PREVIEW_FORMAT
   previewId: string
   fileName: string
-  /** ms */
+  /** In milliseconds since 1970. */
   publishedAt: number
-  /** Null: it stays. */
+  /** In milliseconds since 1970, or null if the preview doesn't expire. */
   expiresAt: number | null
   pages: PreviewPage[]
-  /** The document's name in the package. */
+  /** File name of the document in the package. */
   snapshot: string
   documentFormatVersion: number
   derivedDataVersion: number
-  /** Hashes of the pictures that came along. */
+  /** Hashes of the images in the package. */
   images: string[]
   options: { inspect: boolean; export: boolean }
   devMode?: { fileKey: string; devResources: unknown[]; codeConnect: unknown[] }
@@ -23,7 +23,7 @@ export interface PreviewManifest {
 export interface PreviewPage {
   id: string
   name: string
-  /** Frontmost first. */
+  /** Sorted from front to back. */
   frames: { id: string; name: string; type: string }[]
 }
 export interface PreviewPackage {
@@ -40,7 +40,7 @@ export interface PreviewOptions {
   expiresInDays: 7 | 30 | null
 }
 
-/** A published preview, as the computer that published it remembers it. */
+/** What the computer that published a preview stores about it. */
 export interface PreviewRecord {
   previewId: string
   fileKey: string
@@ -50,7 +50,7 @@ export interface PreviewRecord {
   options: PreviewOptions
   blobRefs: string[]
   url: string
-  /** Who published it, and so who can take it back; missing in older records. */
+  /** The account that published the preview and can delete it. Missing in older records. */
   account?: { id: string; email: string }
   lacking?: Lacking
 }
@@ -58,8 +58,9 @@ export interface PreviewRecord {
 export const PREVIEW_FORMAT = 'mirelo-preview-1'
 export const PREVIEW_SNAPSHOT = 'document.fig'
 export const PREVIEW_ID = /^[0-9A-Za-z]{22}$/
-/** Where an HTML file has its package, and where the page for it waits for one. */
+/** If a preview is saved as an HTML file, the id of the element that contains the package. */
 export const INLINE_ID = 'mirelo-preview'
+/** The text in the preview's HTML template that is replaced by the package. */
 export const INLINE_PLACE = '<!--preview-data-->'
 
 const MOST_PAGES = 1000
@@ -80,7 +81,7 @@ export function validPreviewOptions(given: unknown): PreviewOptions {
 
 const isText = (value: unknown) => typeof value === 'string'
 
-/** Null for what isn't a preview's description. */
+/** Checks the manifest of a preview. Returns null if it is invalid. */
 export function readManifest(value: unknown): PreviewManifest | null {
   if (!isObject(value)) return null
   const { format, previewId, fileName, pages, images, expiresAt } = value

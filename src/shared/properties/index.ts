@@ -24,15 +24,15 @@ export {
 export type Properties = Readonly<Record<string, Property>>
 
 /**
- * Layers' properties by the names that plugins and agents use. They are written in this order: a layout before the
- * sizes that it changes the meaning of.
+ * All layer properties by the names that plugins and agents use. They are written in this order: layouts come before
+ * sizes, because the meaning of a size depends on the layout.
  */
 export const PROPERTIES: Properties = { ...LAYOUTS, ...LOOKS, ...PLACES }
 
 const find = (properties: Properties, name: string) =>
   Object.hasOwn(properties, name) ? properties[name] : undefined
 
-/** Those of the properties that apply to a layer, with their values. */
+/** Returns the values of those named properties that apply to the layer. */
 export function readProps(
   node: Layer,
   parent: Layer | null,
@@ -58,16 +58,16 @@ export interface Converted {
 export interface Converting {
   creating?: boolean
   knowsText?: boolean
-  /** These are neither written nor spoken of. */
+  /** Properties to ignore. They are neither written nor reported as unknown. */
   skip?: ReadonlySet<string>
   properties?: Properties
 }
 
-/** The property that writes a field of the document, by its name. */
+/** Returns the name of the property that writes a field of the document. */
 export const propertyOf = (field: string, properties = PROPERTIES): string | undefined =>
   Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
 
-/** What pages of the web call it. */
+/** The property that is meant by names from CSS and other web technologies. */
 const WEB_NAMES: Readonly<Record<string, string>> = {
   gap: 'itemSpacing',
   flexDirection: 'layoutMode',
@@ -96,7 +96,7 @@ const WEB_NAMES: Readonly<Record<string, string>> = {
   textTransform: 'textCase',
 }
 
-/** What somebody may have meant by a name that is no property. */
+/** Suggests a property for an unknown name. */
 function hint(name: string, properties: Properties): string {
   const writes = propertyOf(name, properties)
   if (writes) return ` (the document's ${name} is "${writes}")`
@@ -106,7 +106,10 @@ function hint(name: string, properties: Properties): string {
   return find(properties, meant) ? ` (did you mean "${meant}"?)` : ''
 }
 
-/** The document's fields for values by name. What is refused keeps nothing else from being applied. */
+/**
+ * Converts property values to fields of the document. Invalid values are listed in `rejected`, and the others are still
+ * applied.
+ */
 export function fieldsOf(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
@@ -117,7 +120,7 @@ export function fieldsOf(
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
   for (const name of Object.keys(spec))
     if (!find(properties, name) && !skip?.has(name)) refuse(name, `unknown property${hint(name, properties)}`)
-  // a style has a look without being a layer that could take it
+  // a style can have these values although it isn't a layer of the right type
   const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
   for (const [name, property] of Object.entries(properties)) {
     const value = Object.hasOwn(spec, name) ? spec[name] : undefined

@@ -9,7 +9,10 @@ const onFlow = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for a
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const MODES = ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'] as const
 
-/** A frame that gets a layout keeps its size; a new one takes it from its layers where nobody gave it one. */
+/**
+ * The type of a frame's layout. Existing frames keep their size when they get a layout. New frames adapt to their
+ * content on sides without a given size.
+ */
 const mode: Property = {
   fields: ['stackMode'],
   schema: { enum: MODES },
@@ -20,7 +23,7 @@ const mode: Property = {
     if (stackMode === 'GRID') {
       if (node.isSlot) reject("a slot can't be a grid")
       if (old === 'GRID') return { stackMode }
-      // whoever writes a layout places its layers too: nothing comes by itself, as it does for people
+      // plugins and agents place the layers themselves, so they aren't arranged automatically as for users
       const session = sessionOf(node.guid)
       const columns = setTrackCount(node, 'columns', 2, session).frame
       const rows = setTrackCount({ ...node, ...columns }, 'rows', 2, session).frame
@@ -52,13 +55,13 @@ const sizingMode = (name: 'stackPrimarySizing' | 'stackCounterSizing', otherwise
   schema: { enum: ['FIXED', 'AUTO'] },
 })
 
-/** Of a row that breaks into several; as far apart as its layers until somebody says otherwise. */
+/** Distance between the rows of a layout that wraps. By default it is the same as the distance between layers. */
 const counterSpacing: Property = {
   fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
   read: (node) => (node.stackWrap === 'WRAP' ? effective(node, 'stackCounterSpacing') : 0),
   write(value, { node }) {
     if (value === null) return { stackCounterSpacing: effective(node, 'stackSpacing') }
-    // rows that overlap do so with their layers
+    // a negative distance can't be set here, but may result from the distance between layers
     if (value === effective(node, 'stackCounterSpacing')) return {}
     if (typeof value !== 'number' || value < 0)
       reject('Expected a number greater than or equal to 0, or null')
@@ -66,7 +69,10 @@ const counterSpacing: Property = {
   },
 }
 
-/** The opposite side may follow this one in the file, but whoever sets one padding means that one alone. */
+/**
+ * Sets the padding of one side. The document uses the same value for the opposite side if that has none, so this stores
+ * the opposite side's current value as well.
+ */
 const padding = (
   name: 'stackHorizontalPadding' | 'stackVerticalPadding',
   opposite: 'stackPaddingRight' | 'stackPaddingBottom',

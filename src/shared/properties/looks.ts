@@ -16,7 +16,7 @@ import {
   text,
 } from './property.ts'
 
-/** Names in menus and documents. */
+/** Blend modes for paints. `BLEND_MODES` also contains the separators of the menu. */
 export const PAINT_BLEND_MODES = BLEND_MODES.filter((mode) => mode !== '-') as BlendMode[]
 export const MITER_LIMIT_RANGE = [1, 1000] as const
 
@@ -50,7 +50,7 @@ const constraints: Property = {
   },
 }
 
-/** Frames clip unless they are told not to; groups never do. */
+/** Whether a frame clips its content, which is the default. Groups never do. */
 const clips: Property = {
   fields: ['frameMaskDisabled', 'resizeToFit'],
   read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
@@ -75,13 +75,15 @@ const BORDERS = {
   strokeLeftWeight: 'borderLeftWeight',
 } as const
 
-/** The first side that gets a weight of its own parts all four from the common one. */
+/**
+ * Stroke weight of one side. When the first side gets its own weight, the common weight is stored for the other three.
+ */
 const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
   fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
   read: (node) => borderOf(node, name),
   write(value, { node }) {
     const weight = needNum(value, 0)
-    // the common one may follow a variable
+    // keep the common weight if nothing changes, because it may use a variable
     if (weight === borderOf(node, name)) return {}
     const common = effective(node, 'strokeWeight')
     const all = node.borderStrokeWeightsIndependent
@@ -91,7 +93,7 @@ const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
   },
 })
 
-/** What the document calls NONE. */
+/** The document uses `NONE` instead of `DISABLED`. */
 const TRUNCATIONS = ['DISABLED', 'ENDING'] as const
 const truncation: Property = {
   fields: ['textTruncation'],

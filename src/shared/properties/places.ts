@@ -13,25 +13,26 @@ const place = (part: 'm02' | 'm12'): Property => ({
   write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: needNum(value) } }),
 })
 
-/** In degrees against the clock, about the top left corner: x and y stay. */
+/** Returns a layer's rotation in degrees. Positive values are anticlockwise. */
 const degreesOf = (node: Layer) => {
   const { m00, m10 } = transformOf(node)
   return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
 }
+/** Rotates a layer around its top left corner, so that x and y don't change. */
 const turn: Property = {
   fields: ['transform'],
   read: degreesOf,
   write(value, { node }) {
     if (value === degreesOf(node)) return {}
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
-    // a mirrored layer stays one
+    // mirrored layers stay mirrored
     const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
     const to = rotation((-needNum(value) * Math.PI) / 180)
     return { transform: settleTurn({ ...to, m01: to.m01 * side, m11: to.m11 * side, m02, m12 }) }
   },
 }
 
-/** A text that is given a size of its own no longer takes it from its words. */
+/** Width or height of a layer. A text whose size is set no longer adapts to its content in that direction. */
 const side = (axis: Axis): Property => ({
   fields: ['size'],
   read: ({ size }) => size?.[axis] ?? 0,
@@ -74,11 +75,12 @@ const sizing = (axis: Axis): Property => ({
     if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
     if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
       reject('HUG needs an auto layout frame or a text')
-    // a frame that fills may hug again later
+    // a frame that fills its parent may also store that it adapts to its content, which must not be lost
     if (node.stackMode !== 'GRID' && sizingOf(node as never, parent as never, axis) === wanted) return {}
     const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
     const fields = changes as Layer
-    // in a parent that is as large as its content it must go on saying how large that is: else it would be cut
+    // if the parent adapts to this layer, the layer must still adapt to its own content, which would be cut off
+    // otherwise
     if (held && hugs(node as never, axis)) {
       const { stackPrimarySizing: _, stackCounterSizing: _own, textAutoResize: _text, ...filling } = fields
       return filling

@@ -5,7 +5,7 @@ import type { EngineNodeChange } from '../schema/index.ts'
 export type Layer = EngineNodeChange
 export type LayerFields = Partial<Layer>
 
-/** A value that a property doesn't take; the message is the reason. */
+/** Thrown if a property doesn't accept a value. The message contains the reason. */
 export class Reject extends Error {}
 
 export function reject(reason: string): never {
@@ -13,28 +13,28 @@ export function reject(reason: string): never {
 }
 
 export interface WriteContext {
-  /** With all that was written before. */
+  /** The layer, including the properties that have been written so far. */
   node: Layer
   parent: Layer | null
-  /** All that is being set at once. */
+  /** All properties that are being set together. */
   spec: Readonly<Record<string, unknown>>
-  /** The layer is being made, and has no look yet that must stay. */
+  /** Whether the layer is being created, so that there is no earlier appearance to keep. */
   creating?: boolean
-  /** Whoever sets it has read all of the layer's text. */
+  /** Whether the caller has read the layer's whole text. Otherwise, the part that it hasn't read is kept. */
   knowsText?: boolean
 }
 
-/** One property of layers as plugins and agents name it, in terms of the document's fields. */
+/** A layer property under the name that plugins and agents use, and how to read and write it in the document. */
 export interface Property {
-  /** What `read` looks at in the layer; whoever reads one property asks for no more. */
+  /** The layer's fields that `read` needs. */
   fields: readonly (keyof Layer)[]
-  /** The same in the parent. */
+  /** The parent's fields that `read` needs. */
   around?: readonly (keyof Layer)[]
-  /** Why it doesn't apply to a layer; null when it does. */
+  /** Returns why the property doesn't apply to a layer, or null if it does. */
   on?(node: Layer, parent: Layer | null): string | null
   read(node: Layer, parent: Layer | null): unknown
   write(value: unknown, context: WriteContext): LayerFields
-  /** The JSON Schema of its values; without one they are numbers. */
+  /** JSON Schema of the values. Missing for numbers. */
   schema?: object
 }
 
@@ -62,10 +62,13 @@ const TEXT = { type: 'string' }
 type On = Property['on']
 type Field = keyof Layer
 
-/** What else has to be asked to say what a layer has in a field. */
+/** Returns the field whose value is used if a layer has no value for `name`, if there is one. */
 const leaderOf = (name: Field): Field[] => (name in FOLLOWS ? [FOLLOWS[name as keyof typeof FOLLOWS]] : [])
 
-/** A property that is one field of the document. `none`: what it is where neither the layer nor a rule says it. */
+/**
+ * Creates a property for a single field of the document. `none` is the value if neither the layer nor the document's
+ * defaults contain one.
+ */
 const field = <Value>(
   name: Field,
   none: Value,
@@ -84,7 +87,10 @@ export const number = (name: Field, range: readonly [min?: number, max?: number]
   field(name, 0, (value) => needNum(value, ...range), on)
 export const flag = (name: Field, on?: On) => field(name, false, needFlag, on, FLAG)
 export const text = (name: Field, on?: On) => field(name, '', needText, on, TEXT)
-/** Where no rule says it, a layer without a value has the first of the names. */
+/**
+ * Creates a property with a fixed set of values. The first one is used if neither the layer nor the document's defaults
+ * contain one.
+ */
 export const oneOf = <Name extends string>(name: Field, names: readonly [Name, ...Name[]], on?: On) =>
   field(name, names[0], (value) => needEnum(value, names), on, { enum: names })
 

@@ -5,18 +5,21 @@ import { type Key, valueAt, writeSegment, writeValue } from './keys.ts'
 import { ORDERS, type PlaceContext, parseStagger, resolvePosition, staggerDelays } from './places.ts'
 import { type Channel, type Props, parseOrigin, parseProps, type Value, wrong } from './values.ts'
 
-/** A script of tweens, as web animations are written, becomes the keys of each layer. Nothing is written here. */
+/**
+ * Converts a script of tweens, similar to those of web animation libraries, to keyframes for each layer. It doesn't
+ * change the document.
+ */
 
 export type Split = 'CHARACTER' | 'WORD' | 'LINE'
 
-/** What a script asks of the document. */
+/** Functions with which the compiler reads the document. */
 export interface ScriptHost {
   resolve(targets: unknown, at: string): { ids: string[]; warnings: string[] }
-  /** A channel's value while nothing animates it; null where a layer has no such thing. */
+  /** Returns a channel's value without animation, or null if the layer doesn't have such a property. */
   rest(id: string, channel: Channel): Value | null
-  /** What the layer does already. */
+  /** Returns the keyframes that the layer already has. */
   existing(id: string, channel: Channel): readonly Key[]
-  /** How many characters, words or lines a text has; null for other layers. */
+  /** Returns the number of characters, words or lines of a text, or null for other layers. */
   elements(id: string, split: Split): number | null
 }
 
@@ -96,6 +99,10 @@ function read(raw: Record<string, unknown>, defaults: Record<string, unknown>, a
   }
 }
 
+/**
+ * Compiles a script that starts at `offset` seconds. With `merge`, the layers' existing keyframes are kept where no
+ * tween replaces them.
+ */
 export function compileScript(
   { tweens, defaults }: { tweens: unknown; defaults?: unknown },
   host: ScriptHost,
@@ -149,7 +156,7 @@ export function compileScript(
     const start = place + tween.delay
     const label = typeof raw.label === 'string' && raw.label.trim() ? raw.label.trim() : undefined
     if (label) context.labels.set(label, place)
-    // the letters of a text begin one after the other, not the layers
+    // with `split`, the stagger applies to the parts of each text, not to the layers
     const stagger = parseStagger(raw.stagger, `${at}.stagger`)
     const delays = tween.split ? ids.map(() => 0) : staggerDelays(ids.length, raw.stagger, `${at}.stagger`)
     let end = start + tween.duration
@@ -162,7 +169,7 @@ export function compileScript(
       const count = tween.split ? host.elements(id, tween.split) : null
       if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
       if (count !== null) splitLayer(id, tween.split!, count)
-      // once split, all that moves the text moves its letters in turn
+      // a split text is also animated part by part in all later tweens, which makes them longer
       const { split } = layerOf(id)
       const spread = split ? (split.delayMs / 1000) * ((host.elements(id, split.grouping) ?? 1) - 1) : 0
       end = Math.max(end, start + delays[i]! + tween.duration + spread)

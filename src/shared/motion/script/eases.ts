@@ -6,14 +6,17 @@ import { wrong } from './values.ts'
 
 type Curve = readonly [x1: number, y1: number, x2: number, y2: number]
 
-/** Where an ease that no single keyframe can hold stands on its way: `p` of its time, `f` of its way. */
+/**
+ * A point of an easing that needs several keyframes. At the fraction `p` of the time, the value has changed by the
+ * fraction `f`.
+ */
 export interface EasePoint {
   p: number
   f: number
-  /** Of the stretch that ends here. */
+  /** Easing between the previous point and this one. */
   ease: Easing
 }
-/** An ease as the keys that draw it; the last is at 1 and 1. */
+/** An easing as one or more points. The last one has `p` and `f` 1. */
 export type Ease = readonly EasePoint[]
 
 export const HOLD: Easing = { type: 'HOLD' }
@@ -24,7 +27,7 @@ const bez = ([x1, y1, x2, y2]: Curve): Easing => ({
 })
 const whole = (ease: Easing): Ease => [{ p: 1, f: 1, ease }]
 
-/** In, out, and both. */
+/** Curves for `in`, `out` and `inOut`. */
 const FAMILIES: Readonly<Record<string, readonly [Curve, Curve, Curve]>> = {
   power1: [
     [0.11, 0, 0.5, 0],
@@ -94,7 +97,7 @@ interface Shape {
   b: Curve
 }
 
-// a fall is a parabola, which these curves are exactly
+// a bouncing object moves along parabolas, which these curves match exactly
 const FALL: Curve = [1 / 3, 0, 2 / 3, 1 / 3]
 const RISE: Curve = [1 / 3, 2 / 3, 2 / 3, 1]
 const BOUNCE: readonly Shape[] = [
@@ -109,7 +112,7 @@ const BOUNCE: readonly Shape[] = [
 
 const SAMPLES = 4000
 
-/** A swing around its end, by its turning points. */
+/** Returns the turning points of a value that oscillates around its end value. */
 function elasticOut(amplitude: number, asked: number): Shape[] {
   const a = Math.max(1, amplitude)
   const period = asked > 0 ? asked : 0.3

@@ -3,16 +3,16 @@ import type { Easing } from '../easing.ts'
 import { type Ease, HOLD } from './eases.ts'
 import type { Value } from './values.ts'
 
-/** A value at a time, in seconds. `ease` is that of the stretch that ends here. */
+/** A keyframe with its time in seconds. `ease` applies between the previous keyframe and this one. */
 export interface Key {
   t: number
   v: Value
   ease: Easing
 }
 
-/** Times this near are one. */
+/** Keyframes that are at most this many seconds apart count as simultaneous. */
 const SAME_TIME = 0.0005
-/** How long a value takes to step to another. */
+/** Duration of a sudden change between two values, in seconds. */
 const JUMP = 0.002
 
 const isSame = (a: Value, b: Value) =>
@@ -43,11 +43,12 @@ function put(keys: Key[], key: Key) {
   else keys.splice(at, Math.abs(keys[at]!.t - key.t) <= SAME_TIME ? 1 : 0, key)
 }
 
-/** Writes one tween over what the keys did in its time: from `a` at `t0` to `b` at `t1`. */
+/** Adds a tween from value `a` at time `t0` to value `b` at time `t1`. It replaces all keyframes in between. */
 export function writeSegment(keys: Key[], t0: number, t1: number, a: Value, b: Value, ease: Ease): void {
   const before = keys.filter(({ t }) => t <= t0 + SAME_TIME)
   const after = keys.filter(({ t }) => t > t1 + SAME_TIME)
-  // inside an earlier tween's stretch this one takes its rest over; where nothing ran, the next one stays whole
+  // if this tween starts and ends during an earlier one, it also replaces the end of that tween; the next keyframe is
+  // only kept if nothing was moving towards it
   const isInside = before.length + after.length === keys.length && before.length > 0
   if (isInside && after[0]?.ease.type !== 'HOLD') after.shift()
   keys.splice(0, keys.length, ...before, ...after)
@@ -62,7 +63,7 @@ export function writeSegment(keys: Key[], t0: number, t1: number, a: Value, b: V
     put(keys, { t: start + (t1 - start) * p, v: between(a, b, f), ease: own })
 }
 
-/** A value from a time on; before it all stays as it was. */
+/** Sets a value from a time on. The value before that time doesn't change. */
 export function writeValue(keys: Key[], t: number, rest: Value, value: Value): void {
   if (t > SAME_TIME && !keys.some((key) => key.t < t - SAME_TIME)) put(keys, { t: 0, v: rest, ease: HOLD })
   put(keys, { t, v: value, ease: HOLD })

@@ -4,9 +4,9 @@ import type { TextElementDelayOrder } from '../../schema/index.ts'
 import { elementRanks } from '../stagger.ts'
 import { wrong } from './values.ts'
 
-/** What a position on the timeline is told against, in seconds. */
+/** Times in seconds that a tween's position can refer to. */
 export interface PlaceContext {
-  /** Of all that was placed so far. */
+  /** The latest end of all previous tweens. */
   end: number
   prevStart: number
   prevEnd: number
@@ -21,6 +21,10 @@ const LABELLED = new RegExp(`^([\\p{L}_][\\p{L}\\d_ -]*?)\\s*(?:(\\+=|-=)\\s*(${
 const shift = (sign: string | undefined, by: string | undefined) =>
   by === undefined ? 0 : sign === '-=' ? -Number(by) : Number(by)
 
+/**
+ * Converts a tween's position, such as `"<0.2"` or a label, to seconds. A label that doesn't exist yet is created at
+ * the current end.
+ */
 export function resolvePosition(position: unknown, context: PlaceContext, at: string): number {
   const { end, prevStart, prevEnd, labels } = context
   if (position === undefined || position === null || position === '') return end
@@ -43,7 +47,7 @@ export function resolvePosition(position: unknown, context: PlaceContext, at: st
   return known + shift(sign, past)
 }
 
-/** The orders in which several begin, by the names that scripts give them. */
+/** The orders in which several layers or parts of a text can start, by their names in scripts. */
 export const ORDERS: Readonly<Record<string, TextElementDelayOrder>> = {
   start: 'LEFT_RIGHT',
   end: 'RIGHT_LEFT',
@@ -72,7 +76,7 @@ export function parseStagger(stagger: unknown, at: string): Stagger {
   return { each: finite(each) ? each : 0, ...(finite(amount) && { amount }), from: from as string | number }
 }
 
-/** For each of several targets how long it waits. */
+/** Returns how many seconds each target waits before it starts. */
 export function staggerDelays(count: number, stagger: unknown, at: string): number[] {
   const { each, amount, from } = parseStagger(stagger, at)
   if (count <= 1) return Array<number>(count).fill(0)

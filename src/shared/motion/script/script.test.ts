@@ -13,14 +13,14 @@ test.each([
   ['back.in', 'back.in', [0.36, 0, 0.66, -0.56]],
   ['back.out(3)', 'back.out(3)', [0.34, 1 + (0.56 * 3) / 1.70158, 0.64, 1]],
   ['cubic-bezier', 'cubic-bezier(0, 0.5, 1, 1)', [0, 0.5, 1, 1]],
-])('%s is one curve', (_name, given, [x1, y1, x2, y2]) => {
+])('converts the ease %s to a single curve', (_name, given, [x1, y1, x2, y2]) => {
   const easingFunctionCubicBezier = { x1, y1, x2, y2 }
   expect(parseEase(given)).toEqual([
     { p: 1, f: 1, ease: { type: 'CUSTOM_CUBIC_BEZIER', easingFunctionCubicBezier } },
   ])
 })
 
-test('eases of several keys, springs and names of the document', () => {
+test('reads springs, document easings, and eases that need several keyframes', () => {
   expect(parseEase('EASE_OUT')[0]?.ease).toEqual({ type: 'EASE_OUT' })
   expect(parseEase('spring(2)')[0]?.ease.easingFunctionSpring).toEqual({ bounce: 1 })
   const physical = parseEase({ type: 'spring', stiffness: 100, damping: 15 })
@@ -49,7 +49,7 @@ test('eases of several keys, springs and names of the document', () => {
     expect(() => parseEase(bad), String(bad)).toThrow(/^ease/)
 })
 
-test('values are read as the web writes them', () => {
+test('reads values in web notation', () => {
   const props = parseProps(
     { padding: 10, paddingLeft: '20px', rotation: '-90deg', scale: 2, ease: 'x' },
     'to',
@@ -88,7 +88,7 @@ test.each([
   ['-=0.1', 2.9],
   ['2.5', 2.5],
   ['intro+=0.2', 3.2],
-])('the position %s is at %f s', (position, time) => {
+])('converts the position %s to %f s', (position, time) => {
   const context = { end: 3, prevStart: 1, prevEnd: 2, labels: new Map<string, number>() }
   expect(resolvePosition(position, context, 'p')).toBeCloseTo(time)
   expect(() => resolvePosition('<1.2.3', context, 'p')).toThrow('p: "<1.2.3"')
@@ -100,11 +100,11 @@ test.each([
   [{ each: 0.1, from: 1 }, [0.1, 0, 0.1, 0.2, 0.3]],
   [{ each: 0.1, from: 'random' }, [0.2, 0.1, 0.3, 0, 0.4]],
   [{ amount: 1 }, [0, 0.25, 0.5, 0.75, 1]],
-])('the stagger %j', (stagger, delays) => {
+])('delays the targets by the stagger %j', (stagger, delays) => {
   expect(staggerDelays(5, stagger, 's')).toEqual(delays.map((delay) => expect.closeTo(delay)))
 })
 
-test('a later tween takes over the time of an earlier one', () => {
+test('a later tween replaces the part of an earlier one that it overlaps', () => {
   const key = (t: number, v: number): Key => ({ t, v, ease: { type: 'LINEAR' } })
   const write = (keys: Key[]) => {
     writeSegment(keys, 0.5, 1, 5, 6, parseEase('linear'))
@@ -138,7 +138,7 @@ const host: ScriptHost = {
   elements: (id) => (id === '1:3' ? 5 : null),
 }
 
-test('layers are found by ids, names and paths', () => {
+test('finds layers by id, name and path', () => {
   const found = (targets: unknown) => resolveTargets(LAYERS, targets, 't').ids
   expect(found(['title', '1-3', 'Card/*'])).toEqual(['1:4', '1:3'])
   expect(found('TITLE')).toEqual(['1:3', '1:4'])
@@ -149,7 +149,7 @@ test('layers are found by ids, names and paths', () => {
   expect(() => found([])).toThrow('t: a layer id')
 })
 
-test('a script becomes keys, labels and times', () => {
+test('converts a script to keyframes, labels and times', () => {
   const { layers, tweens, labels, end, warnings } = compileScript(
     {
       defaults: { duration: 1, ease: 'none' },
@@ -183,7 +183,7 @@ test('a script becomes keys, labels and times', () => {
   expect([labels.get('in'), end]).toEqual([1, expect.closeTo(4.4)])
   expect(warnings).toEqual(["1:2 can't animate width"])
 
-  // a text that was split goes letter by letter as well
+  // later tweens of a split text also run letter by letter
   const title = { targets: 'Title', duration: 1 }
   const out = compileScript(
     {
@@ -197,7 +197,7 @@ test('a script becomes keys, labels and times', () => {
   expect(out.tweens.map((tween) => tween.end)).toEqual([1.4, 2.8].map((time) => expect.closeTo(time)))
 })
 
-test('a script that can’t be is refused whole', () => {
+test('rejects invalid scripts', () => {
   const compile = (tweens: unknown) => () => compileScript({ tweens }, host)
   const tween = { targets: 'Card', to: { x: 1 } }
   expect(compile(Array(501).fill(tween))).toThrow('tweens: at most 500')

@@ -8,7 +8,10 @@ export interface ScriptLayer {
 
 const ID = /^\d+[:-]\d+$/
 
-/** The layers of a design that a tween names, by ids, names or paths of names. `layers`: the design first, then each before what lies in it. */
+/**
+ * Finds the layers of a design that a tween refers to by id, name or path of names. `layers` must start with the design
+ * and contain each layer before its children.
+ */
 export function resolveTargets(
   layers: readonly ScriptLayer[],
   targets: unknown,
@@ -41,7 +44,7 @@ export function resolveTargets(
   return { ids: [...ids], warnings }
 }
 
-/** People put slashes into names, as in "Button / Primary". A star stands for any words. */
+/** Finds layers by their full name, which may contain slashes, as in "Button / Primary". `*` stands for any text. */
 function byWholeName(layers: readonly ScriptLayer[], wanted: string): readonly ScriptLayer[] {
   const [begin = '', ...parts] = wanted.toLowerCase().split('*')
   const end = parts.pop()

@@ -1,9 +1,9 @@
 import { hexDigitsToRgba, type Rgba } from '../../design/color.ts'
 import { isObject } from '../../json.ts'
 
-/** What a script of tweens gives its properties, in the words of web animations. */
+/** Reads the property values of tweens, which use the notation of web animation libraries. */
 
-/** A script that can't be read. Its message begins with the place of the bad value. */
+/** Thrown if a script is invalid. The message starts with the location of the invalid value. */
 export class ScriptError extends Error {
   override readonly name = 'ScriptError'
 }
@@ -11,7 +11,7 @@ export const wrong = (message: string): never => {
   throw new ScriptError(message)
 }
 
-/** Without `scale`, which is the two of its axes. */
+/** The properties that tweens can animate. `scale` is missing because it sets both `scaleX` and `scaleY`. */
 const CHANNELS = [
   ...(['x', 'y', 'rotate', 'skewX', 'scaleX', 'scaleY', 'opacity', 'width', 'height'] as const),
   ...(['cornerRadius', 'strokeWeight', 'fill', 'stroke', 'blur', 'trimStart', 'trimEnd'] as const),
@@ -24,7 +24,7 @@ export type Props = Map<Channel, Value>
 
 const TIMING: ReadonlySet<string> = new Set(['duration', 'delay', 'ease', 'easing'])
 
-/** Names that stand for another channel, or for several. */
+/** Alternative names, each for one or several channels. */
 const ALIASES: Readonly<Record<string, readonly Channel[]>> = {
   scale: ['scaleX', 'scaleY'],
   rotation: ['rotate'],
@@ -98,7 +98,7 @@ const SIDES: Readonly<Record<string, { x?: number; y?: number }>> = {
   center: {},
 }
 
-/** Percent of the layer's box. */
+/** Returns the origin in percent of the layer's size. */
 export function parseOrigin(value: unknown, at: string): { x: number; y: number } {
   const refused = () => wrong(`${at}: "50% 50%", "center", "left top" … or [x%, y%]`)
   if (Array.isArray(value)) {
@@ -117,7 +117,7 @@ export function parseOrigin(value: unknown, at: string): { x: number; y: number 
   return x === undefined ? origin : { x, y: y! }
 }
 
-/** The properties of a tween. A later name for the same one wins. */
+/** Reads the properties of a tween. If several names set the same channel, the last one counts. */
 export function parseProps(raw: unknown, at: string): Props {
   if (!isObject(raw)) return wrong(`${at}: an object of properties ({opacity: 0, y: 40 …})`)
   const props: Props = new Map()
