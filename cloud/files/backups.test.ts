@@ -394,25 +394,27 @@ async function restoreImage(image: string, folder: string) {
 }
 
 it.each([
-  ['before a connection', false],
-  ['once its room was heard', true],
+  ['before a connection', {}],
+  ['once its room was heard', { isOnline: true }],
+  ['in a draft that had no room then', { isPending: true }],
 ])(
   'keeps what was drawn since an image of the disk was made, where more is drawn %s',
-  async (_, isOnline) => {
+  async (_, { isOnline, isPending }: { isOnline?: boolean; isPending?: boolean }) => {
     const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
     const here = await start()
-    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
     await here.signIn(await ada.login())
-    await inStep(here, fileKey)
-    await here.api.multiplayer.invite(fileKey, ben.email, 'editor')
+    const { deviceOrdinal } = here.store.documents.files
+    if (isPending) here.net.cut()
+    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
     await here.draw(fileKey, 'First')
-    await inStep(here, fileKey)
+    if (!isPending) await inStep(here, fileKey)
     const folder = await here.quit()
     const image = await copyOf(folder)
 
     const since = await start(folder)
     await since.signIn(await ada.login())
     await inStep(since, fileKey)
+    await since.api.multiplayer.invite(fileKey, ben.email, 'editor')
     const circles = ['Circle 1', 'Circle 2', 'Circle 3']
     for (const name of circles) await since.draw(fileKey, name)
     await inStep(since, fileKey)
@@ -421,6 +423,8 @@ it.each([
     await restoreImage(image, folder)
 
     const restored = await start(folder)
+    // the image has it, too
+    await restored.store.setDeviceOrdinal(deviceOrdinal)
     const signIn = async () => {
       await restored.signIn(await ada.login())
       await inStep(restored, fileKey)

@@ -64,6 +64,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       : task()
 
   const kept = new KeptLinks(place, () => links)
+  /** Files that were made since the start. */
+  const made = new Set<string>()
   /** As lists showed files last. */
   const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
@@ -341,7 +343,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
   journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
-  journals.heardRoom = (fileKey) => links.heardRoom(fileKey)
+  ws.events.on((event) => event.type === 'file.created' && made.add(event.file.fileKey))
+  journals.hasCurrentCount = (fileKey) => {
+    const file = ws.files.get(fileKey)
+    const mayHaveRoom = links.record(fileKey) !== null || (file !== undefined && ws.ownerOf(file) !== null)
+    return !mayHaveRoom || made.has(fileKey) || links.heardRoom(fileKey)
+  }
   journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
   // in the file's own line, so that no frame comes between a change and its link
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {

@@ -50,11 +50,11 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
-      get heardRoom() {
-        return files.heardRoom
+      get hasCurrentCount() {
+        return files.hasCurrentCount
       },
-      set heardRoom(heardRoom) {
-        files.heardRoom = heardRoom
+      set hasCurrentCount(hasCurrentCount) {
+        files.hasCurrentCount = hasCurrentCount
       },
       set whenShort(whenShort: (fileKey: string, lastSeq: number) => void) {
         files.whenShort = whenShort

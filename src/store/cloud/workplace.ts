@@ -41,8 +41,8 @@ export interface Journals {
   readonly changes: Emitter<Journaled>
   /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
   sentUpTo: (fileKey: string) => number | null
-  /** Set by the cloud: whether a shared file heard its room since the program started. */
-  heardRoom: (fileKey: string) => boolean
+  /** Set by the cloud: whether no room can have layers from a file's next session numbers. */
+  hasCurrentCount: (fileKey: string) => boolean
   /** Set by the cloud: hears of a shared file whose journal ends before what its room has; only where there is a disk. */
   whenShort?: (fileKey: string, lastSeq: number) => void
   /**

@@ -84,10 +84,10 @@ export class FileStore {
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
-   * Whether a shared file heard its room since the program started. Before that nobody knows whether an older image of the
-   * disk was restored: the room may have layers from the next session numbers.
+   * Whether no room can have layers from the next session numbers. An older image of the disk leaves no trace of having been
+   * restored: only files that were made or heard their room since the program started are known to be current.
    */
-  heardRoom: (fileKey: string) => boolean = () => true
+  hasCurrentCount: (fileKey: string) => boolean = () => true
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
   whenShort: (fileKey: string, lastSeq: number) => void = () => {}
   /** A version of a document that another one takes the place of while the file is loaded. */
@@ -234,8 +234,8 @@ export class FileStore {
     if (deflated) onDeflated(deflated)
     const snapshot = deflated ? new Uint8Array() : await packed.message()
     if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
-    const isCounted = this.sentUpTo(actor.key) === null || this.heardRoom(actor.key)
-    const sessionID = isCounted ? await this.#nextSession(actor, head) : drawSession()
+    const isCurrent = this.hasCurrentCount(actor.key)
+    const sessionID = isCurrent ? await this.#nextSession(actor, head) : drawSession()
     actor.sessions.add(sessionID, owner, tabId)
     head.tree.begin(sessionID)
     try {

@@ -97,11 +97,11 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
-      get heardRoom() {
-        return files.heardRoom
+      get hasCurrentCount() {
+        return files.hasCurrentCount
       },
-      set heardRoom(heardRoom) {
-        files.heardRoom = heardRoom
+      set hasCurrentCount(hasCurrentCount) {
+        files.hasCurrentCount = hasCurrentCount
       },
       set late(late: Journals['late']) {
         files.late = (change, data, file) =>

@@ -101,8 +101,8 @@ export class PageFiles {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
-  /** Whether a shared file heard its room in this page: the browser's storage may come from an older image of the disk. */
-  heardRoom: (fileKey: string) => boolean = () => true
+  /** Whether no room can have layers from the next session numbers: the browser's storage may be an older image of itself. */
+  hasCurrentCount: (fileKey: string) => boolean = () => true
   /** What has to follow such a change, in one go with it. */
   late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
   /** This page sees to a file for those who look at it from now on, or another one does. */
@@ -184,8 +184,8 @@ export class PageFiles {
     await this.#hold(file)
     try {
       const data = this.#load(file)
-      const isCounted = this.sentUpTo(file.key) === null || this.heardRoom(file.key)
-      const sessionID = isCounted ? await this.#nextSession(file, data) : drawSession()
+      const isCurrent = this.hasCurrentCount(file.key)
+      const sessionID = isCurrent ? await this.#nextSession(file, data) : drawSession()
       file.sessions.add(sessionID, owner, options.tabId)
       data.tree.begin(sessionID)
       return sessionID
