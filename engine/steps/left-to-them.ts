@@ -70,7 +70,9 @@ export class Homeless {
       const node = doc.node(guid)
       if (!node) continue
       if (!doc.node(parentIndex.guid)) {
-        if (removal(guidKey(parentIndex.guid))) this.#places.set(key, { parentIndex, transform })
+        // without a position the layer was only reordered, by somebody who still saw it there
+        const isPut = phase === 'CREATED' || transform
+        if (isPut && removal(guidKey(parentIndex.guid))) this.#places.set(key, { parentIndex, transform })
         continue
       }
       const home = this.#places.get(key)

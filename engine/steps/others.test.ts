@@ -324,3 +324,22 @@ test('framing can be undone while what the frame lay in is gone, and its colleag
   peer({ guid: frame, parentIndex: { guid: '0:1', position: '~' } })
   expect(seen(engine, '1:8')).toEqual([frame, 0, 0, 100, 100])
 })
+
+test('undo of a deletion leaves a layer alone that a colleague only reordered in what was deleted', () => {
+  const engine = start()
+  engine.setSelection(['1:3'])
+  engine.runCommand('DELETE')
+  const peer = (sessionID: number, fields: object) =>
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID, nodeChanges: [{ guid: '1:1', ...fields }] },
+      'peer',
+    )
+  // somebody had taken the layer out of the frame, which the colleague hadn't heard of
+  peer(5, { parentIndex: { guid: '1:3', position: '!' } })
+  peer(0, { parentIndex: { guid: '0:1', position: '!' }, ...at(40, 40) })
+  engine.undo()
+  expect([seen(engine, '1:3'), seen(engine, '1:1')]).toEqual([
+    ['0:1', 3000, 0, 500, 500],
+    ['0:1', 40, 40, 100, 100],
+  ])
+})
