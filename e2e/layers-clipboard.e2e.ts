@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, until, work } from './application.ts'
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
 
 let app: Application
@@ -60,6 +60,29 @@ test('layers go to another file and back by the keys alone', async () => {
   await first.click(900, 600)
   await keyboard.press('Control+v')
   await expect.poll(() => names(first)).toHaveLength(3)
+})
+
+test('the key that pastes over the selection does so once while its tab comes to the front', async () => {
+  app = await startApplication()
+  const { keyboard } = app.window
+  const editor = await openEditor(app, 'First')
+  await keyboard.press('r')
+  await editor.drag([400, 200], [500, 300])
+  await keyboard.press('Control+c')
+  const other = await openEditor(app, 'Second')
+  // until the busy page answers, the first keeps its input to repeat it later
+  const end = await work(app, other.page)
+  try {
+    await app.command('window.previous-tab')
+    await editor.page.waitForFunction(() => !document.hidden && document.hasFocus())
+    await keyboard.press('Control+Shift+v')
+    await keyboard.press('o')
+  } finally {
+    await end()
+  }
+  const tool = () => editor.page.evaluate(() => window.__quorixEditor!.store.tool)
+  await until('the key behind it', async () => (await tool()) === 'ELLIPSE')
+  await expect.poll(() => names(editor)).toEqual(['Rectangle 1', 'Rectangle 1'])
 })
 
 test('words and pictures from other programs become layers, and menus paste where they were opened', async () => {

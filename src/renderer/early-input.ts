@@ -96,7 +96,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
       if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyOf(event.clipboardData) })
       else kept.push(next)
-      if (event.type === 'keydown' && isPasteKey(event) && !next.init.altKey) pasteKeys.push(next)
+      if (event.type === 'keydown' && isPasteKey(event)) pasteKeys.push(next)
       event.stopImmediatePropagation()
       if (!isPasteKey(event)) event.preventDefault()
     })

@@ -40,13 +40,16 @@ export function isFilesKey(event: KeyboardEvent): boolean {
 export const isBrokenOff = (event: Event): boolean =>
   event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
 
-/** Its default is a `paste` event, which has the clipboard's content. */
+/** Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held, too. */
 export const isPasteKey = (event: Event): boolean =>
-  event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey) && latinKey(event) === 'v'
+  event instanceof KeyboardEvent &&
+  (event.ctrlKey || event.metaKey) &&
+  !event.altKey &&
+  latinKey(event) === 'v'
 
 /**
- * Returns what another page has to do for an event of this one. A pressed paste key is followed by its paste, for which that
- * page reads the system's clipboard: the browser pastes only in the page that got the key.
+ * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got
+ * the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
  */
 export function eventsForPage(event: Event): HandEvent[] {
   const done = handEvent(event)

@@ -16,14 +16,15 @@ test('a paste key that reaches the window pastes once, in the page that comes', 
   vi.stubGlobal('KeyboardEvent', Key)
   const sent: HandEvent[] = []
   hearForPages((events) => sent.push(...events))
-  const press = (type: 'keydown' | 'keyup', key: string) => {
+  const press = (type: 'keydown' | 'keyup', key: string, altKey = false) => {
     const preventDefault = vi.fn()
-    const fields = { type, key, code: `Key${key.toUpperCase()}`, ctrlKey: true, timeStamp: 1 }
+    const fields = { type, key, code: `Key${key.toUpperCase()}`, ctrlKey: true, altKey, timeStamp: 1 }
     listeners.get(type)!(Object.assign(new Key(), fields, { target: new Page(), preventDefault }))
     return preventDefault
   }
   press('keydown', 'a')
+  press('keydown', 'v', true)
   expect(press('keydown', 'v')).toHaveBeenCalled()
   press('keyup', 'v')
-  expect(sent.map(({ type }) => type)).toEqual(['keydown', 'keydown', 'paste', 'keyup'])
+  expect(sent.map(({ type }) => type)).toEqual(['keydown', 'keydown', 'keydown', 'paste', 'keyup'])
 })

@@ -44,10 +44,7 @@ const MOVES: Readonly<Record<string, readonly [string, string]>> = {
   End: ['forward', 'lineboundary'],
 }
 
-/**
- * Edits the focused field as the browser does for a pressed key, but not for a script's event. Returns false for keys that
- * only write.
- */
+/** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
 function editFocused(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (ctrlKey || metaKey) return latinKey(event) === 'a' && document.execCommand('selectAll')
@@ -58,7 +55,7 @@ function editFocused(event: KeyboardEvent): boolean {
   return true
 }
 
-/** Does what the browser does for a key in a field, but not for a script's event. Returns whether the key had such an effect. */
+/** Edits a field as the browser does for a pressed key, but not for a script's event. Returns whether the key edits text. */
 function edit(event: KeyboardEvent, field: Element | null): boolean {
   const { key, ctrlKey, metaKey } = event
   if (!field || !isEditable(field)) return false
@@ -123,6 +120,8 @@ export async function playEarlyInput(
   let hasCopied = false
   /** What is pasted comes after the stroke that is under way. */
   let isDrawing = false
+  /** Whether a command took the last paste key, such as the one that pastes over the selection. */
+  let isPasteTaken = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
     if (hasCopied && !isEditable(keyTarget(ed))) delete next.data
     const event = eventOf(next)
@@ -134,8 +133,12 @@ export async function playEarlyInput(
     if (!isNext) continue
     const copies = event instanceof KeyboardEvent && isCopy(event)
     hasCopied ||= copies
-    await doAgain(ed, event)
-    if (type === 'keydown' && isPasteKey(event)) await early.paste()
+    // a command that took the paste key has pasted already
+    if (type !== 'paste' || !isPasteTaken) await doAgain(ed, event)
+    if (type === 'keydown' && isPasteKey(event)) {
+      isPasteTaken = event.defaultPrevented
+      await early.paste()
+    }
     // the next keys are meant for what was pasted, or for what a cut leaves
     if ((copies || type === 'paste') && !isDrawing) await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
