@@ -26,7 +26,7 @@ export interface AiNeeds {
   data: DataFolder
   /** Finds, starts and ends the user's own programs. */
   programs: Programs & { which(name: string): Promise<string | null> }
-  /** The providers that can respond, as chats use them too. */
+  /** The agents' programs and model servers that can respond. Chats use the same ones. */
   answerers: Answerers
   store: AllowanceNeeds['store']
   /** Returns the id of the signed-in user, or null. */

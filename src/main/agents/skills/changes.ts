@@ -39,7 +39,7 @@ const create: Plan = async (asked) => {
   if ('error' in draft) return errorResult(draft.error)
   const { name } = draft
   if (isTaken(name, asked)) return taken(name)
-  // a default skill of this name doesn't matter: the new one replaces it as the user's own version
+  // a default skill may have this name: the new skill replaces it as the user's own version
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return errorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {

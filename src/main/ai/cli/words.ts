@@ -54,8 +54,9 @@ export const effortArg = ({ efforts }: CliSpec, effort: unknown): string | undef
   efforts?.find((one) => one === effort)
 
 /**
- * Name of our server in programs that also start the user's own servers in chats. One of those may be this application
- * under its usual name, with all tools and without permission questions. Chats are denied that one.
+ * Name of the chat's own server, for programs that also start the servers from the user's settings. Those may include
+ * this application under its usual name (`MCP_SERVER_NAME`), with access to all tools and without permission questions.
+ * Chats must not use that one, so their own server needs a different name.
  */
 export const CHAT_SERVER = 'mirelo'
 export const CHAT_SERVER_PROMPT = SYSTEM_PROMPT.replace(

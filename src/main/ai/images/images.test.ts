@@ -33,8 +33,7 @@ beforeAll(async () => {
 })
 afterAll(() => service.close())
 beforeEach(() => {
-  // not in the system's temporary folder, where every image counts as an agent's result; the checkout may be there as
-  // well
+  // not in the system's temporary folder, because images there are accepted as an agent's result
   folder = mkdtempSync(join(existsSync('/var/tmp') ? '/var/tmp' : import.meta.dirname, '.images-'))
   mkdirSync(join(folder, 'home/.gemini/extensions/nanobanana'), { recursive: true })
   writeFileSync(join(folder, 'home/.gemini/extensions/nanobanana/gemini-extension.json'), '{}')

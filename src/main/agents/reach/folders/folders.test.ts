@@ -71,7 +71,7 @@ test('doesn’t follow a folder that was replaced by a link', async () => {
     await rename(folder, `${folder}-before`)
     await symlink(join(root, 'outside'), folder)
   }
-  // the folder is replaced by a link after the file was opened, and before
+  // a link replaces the folder: first while the file is open, then before it is opened
   await withFile(inside, async (file) => {
     await confirmPlace(file, inside)
     await exchange(join(site, 'src'))
