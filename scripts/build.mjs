@@ -213,7 +213,7 @@ async function buildPreview() {
 const BUILDS = [
   {
     name: 'launch',
-    inputs: ['src/main/launch.ts', 'src/main/platform'],
+    inputs: ['src/main/launch.ts', 'src/main/platform', 'src/shared/json.ts'],
     build: () => buildPrograms({ launch: 'src/main/launch.ts' }),
   },
   {
