@@ -174,7 +174,7 @@ test('a comment takes keys and clicks as soon as its tab is in front again', asy
   await app.window.keyboard.type('abx')
   const { x, y } = (await field.boundingBox())!
   const other = await openEditor(app, 'Other')
-  // the page that was left is too busy to say whether more was done there for this one
+  // the busy page can't say yet whether it got more input that was meant for this one
   const end = await work(app, other.page)
   try {
     await app.command('window.previous-tab')

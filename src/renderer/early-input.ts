@@ -8,7 +8,7 @@ const TYPES = [
 /** They tell of what the browser does with a pointer now, and would end a stroke that is done once more just then. */
 const OF_BROWSER = ['gotpointercapture', 'lostpointercapture'] as const
 
-/** The canvas, and what is in its place while the file opens. Comments and other things over it take their own input. */
+/** Matches the canvas, and what replaces it while the file opens. Comments and other elements over it handle their own input. */
 const CANVAS = [
   ...['html', 'body', '#root', '[data-canvas-area]', '[data-canvas-area] > canvas', '[data-canvas-text]'],
   ...['[data-canvas-opening]', '[data-canvas-opening] *'],
@@ -57,7 +57,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     const isOnCanvas = event.target.matches(CANVAS)
     const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS)
     if (!(event instanceof PointerEvent)) {
-      // keys that were pressed in another page wait here: the next ones come behind them, also in a comment
+      // keys from another page are repeated first, so the keys that follow have to wait, even in a comment
       const hasKeys = pasteKeys.length > 0 || kept.some(({ type }) => type === 'keydown')
       return isOnCanvas || (isOver && hasKeys && event.type !== 'wheel')
     }
@@ -67,7 +67,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
       else pressedElsewhere.add(pointerId)
     }
     if (pressedElsewhere.has(pointerId)) return false
-    // a stroke goes on under what is over the canvas, and may end there
+    // a drag that began on the canvas goes on over other elements, and may end there
     const isStroke = type !== 'pointerdown' && (event.buttons > 0 || type !== 'pointermove')
     return isOnCanvas || (isStroke && isOver)
   }

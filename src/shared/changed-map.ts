@@ -4,7 +4,7 @@
  */
 export class ChangedMap<K, V> extends Map<K, V> {
   readonly #changes = new Map<K, V>()
-  /** The keys that come behind the original's: new ones, and those that were deleted and set again. */
+  /** The keys listed after the original's: new keys, and keys that were deleted and set again. */
   readonly #added = new Set<K>()
   readonly #deleted = new Set<K>()
   readonly #original: ReadonlyMap<K, V>

@@ -4,7 +4,7 @@ import { hearForPages } from './hands.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-test('a paste key that reaches the window pastes once, in the page that comes', () => {
+test('a paste key that reaches the window pastes once, in the page that opens', () => {
   const listeners = new Map<string, (event: unknown) => void>()
   vi.stubGlobal('addEventListener', (type: string, run: (event: unknown) => void) => listeners.set(type, run))
   vi.stubGlobal('document', { querySelector: () => null })

@@ -14,7 +14,7 @@ export function hearForPages(take: (events: HandEvent[]) => void) {
       if (event.defaultPrevented || !isOnPage || document.querySelector('.scrim')) return
       if (!(event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0))
         return
-      // the browser would paste once more where the page has the keyboard by then
+      // otherwise the browser pastes a second time if the page has the focus by then
       if (isPasteKey(event)) event.preventDefault()
       take(eventsForPage(event))
     })

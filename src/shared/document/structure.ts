@@ -138,8 +138,8 @@ export function repairStructure(input: RepairInput): Repair {
 }
 
 /**
- * The nodes whose parent is gone because one side placed them while the other removed it. `placed` and `removed` are one
- * side's. Goes through the whole document only where there may be any.
+ * The nodes whose parent is gone because one side placed them while the other removed it. `placed` and `removed` belong to
+ * the same side. Searches the whole document only if there can be such nodes.
  */
 export function* orphansIn(
   structure: Structure,

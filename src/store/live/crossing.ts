@@ -36,7 +36,7 @@ export function settleCrossing(crossing: Crossing) {
   const repair = repairStructure({
     local: tree,
     room: ordered,
-    // only read for a layer whose parent is gone: few changes leave any
+    // Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document.
     get ancestry() {
       return (ancestry ??= new Map([...room.gone, ...room.tree]))
     },

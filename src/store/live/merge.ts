@@ -306,7 +306,7 @@ export class Merge {
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
     const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
-    // what the room's tree does now shows through in this one: the same change, unless something comes back
+    // `mending.local` is a view of the room's tree, from which `followRoom` also removes the layers that `back` restores
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
