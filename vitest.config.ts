@@ -9,6 +9,9 @@ const LONG_PATIENCE = 60_000
 
 export default defineConfig({
   test: {
+    // Caches transformed modules in `node_modules`, by their content, so that one test file starts in half the time.
+    // Compiler options aren't part of the keys: after changing them, run `npx vitest --clearCache`.
+    experimental: { fsModuleCache: true },
     projects: [
       {
         plugins: [react()],
