@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const exclude = ['**/node_modules/**', '**/dist/**']
 /** ms to wait for something: what a busy machine takes longer for still comes. */
@@ -7,11 +8,20 @@ const PATIENCE = 20_000
 /** The same for real programs, as `until` and the browser's driver have it, too: see `e2e/application.ts`. */
 const LONG_PATIENCE = 60_000
 
+/** Starts the longest real run first. A fresh clone knows no durations and starts large files first: this small one last. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLongest = ({ moduleId }: TestSpecification) => Number(moduleId.endsWith('/many-files.e2e.ts'))
+    return (await super.sort(files)).sort((a, b) => isLongest(b) - isLongest(a))
+  }
+}
+
 export default defineConfig({
   test: {
     // Caches transformed modules in `node_modules`, by their content, so that one test file starts in half the time.
     // Compiler options aren't part of the keys: after changing them, run `npx vitest --clearCache`.
     experimental: { fsModuleCache: true },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         plugins: [react()],
