@@ -2,9 +2,12 @@ import { t } from '../i18n/index.ts'
 import type { ConnectionType, EnginePrototypeAction, MediaAction, NavigationType } from '../schema/index.ts'
 import { formatMediaTime } from './media-time.ts'
 
-/** What interactions do, by the kinds that people choose from. */
+/** The kinds of actions that a prototype's interactions can perform: their labels, menus and default values. */
 
-/** An entry of a menu: labels are English texts for `t`, icons names of the design system. */
+/**
+ * An entry of a menu, or '-' for a separator line. `label` is an English text to translate with `t`; `icon` names an
+ * icon of the design system.
+ */
 export type Choice<Value extends string = string> =
   '-' | { value: Value; label: string; icon: string; disabled?: boolean }
 
@@ -28,7 +31,7 @@ const KINDS = {
 } as const
 
 export type ActionKind = keyof typeof KINDS
-/** Listed so that people see that they are coming; choosing one does nothing. */
+/** Kinds of actions that can't be used yet. Menus list them, disabled, to announce them. */
 export type PendingKind = 'ANIMATION_PLAY' | 'ANIMATION_PLAYHEAD'
 
 export const actionLabel = (kind: ActionKind): string => KINDS[kind][0]
@@ -45,7 +48,7 @@ export const takesDestination = (kind: ActionKind): boolean => DESTINED.has(kind
 // ---------------------------------------------------------------- menus
 
 export interface ActionChoices {
-  /** The layer has variants to change to. */
+  /** Whether the layer belongs to a component set, so that it can change to another variant. */
   changeTo: boolean
   conditional: boolean
   video: boolean
@@ -70,7 +73,7 @@ const last = ({ video }: ActionChoices): ActionChoice[] => [
   ...PENDING,
 ]
 
-/** For the kind of an action that is there. */
+/** Returns the menu for changing the kind of an existing action. */
 export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
   entry('NONE'),
   '-',
@@ -85,7 +88,7 @@ export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
   ...last(choices),
 ]
 
-/** For one more action. */
+/** Returns the menu for adding an action to an interaction. */
 export const addActionMenu = (choices: ActionChoices): ActionChoice[] => [
   entry('NAVIGATE'),
   ...(choices.changeTo ? [entry('CHANGE_TO')] : []),
@@ -107,7 +110,7 @@ const NAVIGATIONS: Readonly<Partial<Record<NavigationType, ActionKind>>> = {
   SCROLL_TO: 'SCROLL_TO',
 }
 
-/** What names an action's kind; the same in the engine's records and in the pages'. */
+/** The fields that determine an action's kind. The engine's records and those of the pages both have them. */
 export interface ActionType {
   connectionType?: ConnectionType
   navigationType?: NavigationType
@@ -132,7 +135,7 @@ export function actionKind(action: ActionType | undefined): ActionKind {
   }
 }
 
-/** An action of another kind, keeping what both have. */
+/** Creates an action of the given kind. Keeps the values of `previous` that both kinds use, such as the destination. */
 export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction = {}): EnginePrototypeAction {
   const { transitionNodeID, easingFunction } = previous
   const before = actionKind(previous)
@@ -152,7 +155,7 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
         ...(transitionNodeID && takesDestination(before) && { transitionNodeID }),
         ...transition,
       }
-    // neither a variant nor a layer to scroll to can be what a screen was
+    // The previous destination is a screen. It can't be kept here: these kinds lead to a variant or to a layer.
     case 'CHANGE_TO':
       return { connectionType: 'INTERNAL_NODE', navigationType: 'SWAP_STATE', ...transition }
     case 'SCROLL_TO':
@@ -160,7 +163,8 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
     case 'URL':
       return {
         connectionType: 'URL',
-        // any other keeps in it where it led before it was pasted here
+        // Only a link's URL is kept. After a paste, actions of other kinds store the URL of their original destination
+        // here.
         connectionURL: (before === 'URL' && previous.connectionURL) || '',
         openUrlInNewTab: true,
       }
@@ -183,7 +187,7 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
   }
 }
 
-/** The actions and those in the branches of their conditionals. */
+/** Returns the actions and, recursively, those in the branches of conditional actions. */
 export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] }>(
   actions: readonly A[] = [],
 ): A[] =>
@@ -192,7 +196,7 @@ export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] 
     ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
   ])
 
-/** The actions with one of them, wherever it stands, put in another's place; for null it goes. */
+/** Replaces one action, which may also be in a branch of a conditional action. Removes it if `next` is null. */
 export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[] }>(
   actions: readonly A[] = [],
   changed: A,
@@ -208,7 +212,7 @@ export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[]
     return [{ ...action, conditionalActions }]
   })
 
-/** Whether a branch runs when none before it does: the last one, unless it waits for something itself. */
+/** Whether a branch of a conditional action is its "else" branch: the last of several, without a condition. */
 export const isElse = (branches: readonly { condition?: object }[], at: number): boolean =>
   at > 0 && at === branches.length - 1 && !branches[at]!.condition
 
@@ -242,7 +246,7 @@ export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAc
 const mediaKind = (action: MediaAction = 'PLAY'): VideoKind =>
   VIDEO_ACTIONS.find((kind) => MEDIA_CHOICES[kind].some(({ value }) => value === action)) ?? 'VIDEO_PLAY'
 
-/** What a video action does, in the reader's language. */
+/** Returns what a video action does, translated, for example "Jump forward 5s". */
 export function mediaChoiceLabel({
   mediaAction = 'PLAY',
   mediaSkipToTime = 0,

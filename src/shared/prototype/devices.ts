@@ -1,6 +1,8 @@
 import type { PrototypeDevice, Vector } from '../schema/index.ts'
 
-/** The devices that a page's prototype can be shown on. Sizes are those of the frames people draw for them. */
+/**
+ * The devices that a prototype can be presented on. Their sizes are those of the frame presets for the same devices.
+ */
 
 export type DevicePreset = readonly [id: string, label: string, width: number, height: number]
 
@@ -45,7 +47,7 @@ export const DEVICE_PRESETS: readonly { header: string; items: readonly DevicePr
 
 export type DeviceModel = readonly [id: string, label: string]
 
-/** "BLACK_TITANIUM" reads "Black titanium". */
+/** Creates device colours from ids. For example, "BLACK_TITANIUM" gets the label "Black titanium". */
 const models = (...ids: string[]): DeviceModel[] =>
   ids.map((id) => [id, id.charAt(0) + id.slice(1).toLowerCase().replaceAll('_', ' ')])
 
@@ -55,7 +57,7 @@ const IPHONE_15_PRO = models('BLACK_TITANIUM', 'WHITE_TITANIUM', 'BLUE_TITANIUM'
 const IPAD_PRO = models('SPACE_BLACK', 'SILVER')
 const MACBOOK_PRO = models('SPACE_BLACK', 'SILVER')
 
-/** The colours of each device; the first one is what a page without a choice gets. */
+/** The available colours of each device. The first one is the default. */
 export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
   IPHONE_16,
   IPHONE_16_PLUS: IPHONE_16,
@@ -76,7 +78,7 @@ export const DEVICE_MODELS: Readonly<Record<string, readonly DeviceModel[]>> = {
   MACBOOK_PRO_16: MACBOOK_PRO,
 }
 
-/** The device and colour behind a stored identifier such as "IPHONE_16_PRO_BLACK_TITANIUM". */
+/** Returns the device and colour for a stored identifier such as "IPHONE_16_PRO_BLACK_TITANIUM". */
 export function deviceOf(identifier: string | undefined): { preset: DevicePreset; model: string } | null {
   if (!identifier) return null
   let best: { preset: DevicePreset; model: string } | null = null
@@ -91,7 +93,10 @@ export function deviceOf(identifier: string | undefined): { preset: DevicePreset
   return best
 }
 
-/** The size of the device's screen as it is held; null where the prototype's own screens say it. */
+/**
+ * Returns the size of the device's screen in its current orientation. Null if the prototype has no device, so that its
+ * own frames determine the size.
+ */
 export function deviceSize(device: PrototypeDevice | null | undefined): Vector | null {
   if (device?.type !== 'PRESET' && device?.type !== 'CUSTOM') return null
   const preset = deviceOf(device.presetIdentifier)?.preset

@@ -8,15 +8,15 @@ import {
 } from '../schema/index.ts'
 import { triggerType } from './triggers.ts'
 
-/** What an instance's layer has of its component's interactions: they stay the component's until the instance says otherwise. */
+/** Interactions that an instance inherits from its component, combined with the instance's own changes. */
 
 type List = readonly PrototypeInteraction[] | undefined
-/** As documents hold it, or as the engine hands it out. */
+/** An interaction as stored in documents, or as returned by the engine. */
 type Interaction = PrototypeInteraction | EnginePrototypeInteraction
 
 const idOf = ({ id }: { id?: GUID | GuidText }) => (typeof id === 'object' ? guidKey(id) : id)
 
-/** Both would answer to the same thing that people do. */
+/** Whether two interactions have the same trigger, so that one user action would start both. */
 const sameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
   triggerType(a) === triggerType(b) &&
   sameValue(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
@@ -28,9 +28,12 @@ export const sameInteractionAs = (a: Interaction, b: Interaction): boolean =>
   sameValue(a.event, b.event) &&
   sameValue(a.actions, b.actions)
 
-/** The component's interactions with an instance's own laid over them: by their ids, and by what sets them off. */
+/**
+ * Returns the component's interactions with the instance's changes applied. An interaction of the instance replaces one
+ * with the same id, or one with the same trigger.
+ */
 export function withInherited(theirs: List, own: List): PrototypeInteraction[] {
-  // older documents say so that an instance does without any
+  // In older documents, an empty list means that the instance has no interactions at all.
   if (own?.length === 0) return []
   const known = new Map((own ?? []).map((each) => [idOf(each), each]))
   const answered = (each: PrototypeInteraction) =>
@@ -48,14 +51,14 @@ export function withInherited(theirs: List, own: List): PrototypeInteraction[] {
   return [...list, ...(own ?? []).filter((each) => rest.has(each))]
 }
 
-/** Whether one of an instance's own leaves another of its component's without effect: they have one trigger. */
+/** Whether an instance's own interaction disables one of its component's, because both have the same trigger. */
 export const replacesInherited = (theirs: readonly Interaction[], mine: Interaction): boolean =>
   !theirs.some((each) => sameInteractionAs(each, mine)) &&
   theirs.some((each) => !each.isDeleted && idOf(each) !== idOf(mine) && sameTrigger(each, mine))
 
 /**
- * What an instance keeps of a list that somebody made of the `shown` one: what it changed and added, and marks for what
- * it lost. Nothing when all is as in the component.
+ * Returns what an instance has to store after a user turned the list `shown` into `next`: the interactions that were
+ * changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the component.
  */
 export function ownOf(shown: List, own: List, next: List): PrototypeInteraction[] | undefined {
   const mine = new Set((own ?? []).map(idOf))

@@ -14,15 +14,21 @@ import { keyTriggerLabel } from './key-triggers.ts'
 import { formatMediaTime } from './media-time.ts'
 import { triggerLabel } from './triggers.ts'
 
-/** A layer's list of interactions, and how each reads in a line. */
+/** Reads and edits a layer's list of interactions, and describes each interaction in one line. */
 
 type Maybe<T> = readonly T[] | null | undefined
 
-/** Removed interactions stay in the list, behind the others; nobody sees or counts them. */
+/**
+ * Returns the interactions that aren't deleted. Deleted ones stay at the end of a layer's list, but are never shown or
+ * counted.
+ */
 export const liveInteractions = <I extends { isDeleted?: boolean }>(list: Maybe<I>): I[] =>
   (list ?? []).filter(({ isDeleted }) => !isDeleted)
 
-/** The list to write for a layer whose live interactions change; null when nothing remains. */
+/**
+ * Returns the list to store after a layer's live interactions changed: the live ones, then those marked as deleted.
+ * Null if the list is empty.
+ */
 export function withLiveInteractions<I extends { isDeleted?: boolean }>(
   stored: Maybe<I>,
   live: readonly I[],
@@ -31,7 +37,10 @@ export function withLiveInteractions<I extends { isDeleted?: boolean }>(
   return list.length > 0 ? list : null
 }
 
-/** Where an interaction is among the live ones now: found by its id where it has one, as those before it may be gone. */
+/**
+ * Returns the current index of an interaction in the list of live ones, or -1. Interactions are found by id, as their
+ * index changes when others are removed. Those without an id are assumed to have kept their `index`.
+ */
 export const placeOf = (
   live: readonly { id?: GUID | GuidText }[],
   { id, index }: { id?: GuidText; index: number },
@@ -45,7 +54,10 @@ export const newInteraction = (id: GuidText): EnginePrototypeInteraction => ({
   actions: [actionOfKind('NAVIGATE')],
 })
 
-/** The trigger in a word or two. English for `t`, except where it holds a key or a time: then it is translated. */
+/**
+ * Returns a short name of the interaction's trigger. Names that contain a key or a time are already translated; all
+ * others are English texts to translate with `t`.
+ */
 export function triggerShortLabel({ event }: EnginePrototypeInteraction): string {
   const type = event?.interactionType ?? 'ON_CLICK'
   switch (type) {
@@ -74,7 +86,7 @@ export function triggerShortLabel({ event }: EnginePrototypeInteraction): string
   }
 }
 
-/** "Large, Hover" of "Size=Large, State=Hover". */
+/** Returns the values in a variant's name: "Large, Hover" for "Size=Large, State=Hover". */
 export const variantValueText = (name: string): string =>
   parseVariantName(name)
     ?.map(([, value]) => value)
@@ -82,12 +94,15 @@ export const variantValueText = (name: string): string =>
 
 export interface InteractionSummary {
   trigger: string
-  /** A kind's label or "None" is English for `t`; anything else is shown as it stands. */
+  /**
+   * What the interaction does. Labels such as "None" are English texts to translate with `t`; names of layers and URLs
+   * are shown unchanged.
+   */
   action: string
   kind: ActionKind
 }
 
-/** The line of an interaction in a list: it tells of its first action. */
+/** Describes an interaction in one line of a list, by its trigger and its first action. */
 export function interactionSummary(
   interaction: EnginePrototypeInteraction,
   nameOf: (id: GuidText) => string | null,
@@ -107,7 +122,7 @@ export function interactionSummary(
   }
 }
 
-/** A name that no flow of the page has. */
+/** Returns the first unused name in the series "Flow 1", "Flow 2" and so on. */
 export function nextFlowName(taken: Iterable<string>): string {
   const names = new Set(taken)
   let number = 1

@@ -1,8 +1,8 @@
 import { IS_MAC } from '../design/keys.ts'
 
-/** Keys by their old key codes: these are what documents store. */
+/** Keys that trigger interactions. Documents store them as the legacy key codes of keyboard events (`keyCode`). */
 
-/** Modifiers in the order in which they are written, with their names on a Mac and elsewhere. */
+/** Modifier keys in the order in which shortcuts list them: key code, symbol on a Mac, name on other systems. */
 const MODIFIER_CODES = [
   [17, '⌃', 'Ctrl'],
   [18, '⌥', 'Alt'],
@@ -15,7 +15,7 @@ const ALT = 18
 const SHIFT = 16
 const META = [91, 93]
 
-/** Keys that don't write a letter or digit. */
+/** Names of the keys that aren't letters, digits or function keys, by key code. */
 export const NAMED_KEYS: ReadonlyMap<number, string> = new Map([
   ...([
     [8, 'Backspace'],
@@ -71,7 +71,7 @@ interface KeyPress {
   metaKey: boolean
 }
 
-/** The codes that a key press stores: the held modifiers, then the key itself. */
+/** Returns the key codes to store for a key press: the pressed modifiers, then the key itself. */
 export const keyTriggerOf = ({ keyCode, ctrlKey, altKey, shiftKey, metaKey }: KeyPress): number[] => [
   ...(ctrlKey && keyCode !== CONTROL ? [CONTROL] : []),
   ...(altKey && keyCode !== ALT ? [ALT] : []),
@@ -87,7 +87,10 @@ function keyName(code: number): string {
   return code >= 96 && code <= 105 ? String(code - 96) : String.fromCharCode(code)
 }
 
-/** "⌃⇧K" on a Mac, "Ctrl+Shift+K" elsewhere; empty without keys. */
+/**
+ * Formats key codes as a shortcut: "⌃⇧K" on a Mac, "Ctrl+Shift+K" on other systems. Returns an empty text without key
+ * codes.
+ */
 export function keyTriggerLabel(codes: readonly number[] = [], mac = IS_MAC): string {
   const modifiers = MODIFIER_CODES.filter(([code]) => codes.includes(code))
   const isModifier = (code: number) => code === META[1] || MODIFIER_CODES.some(([each]) => each === code)

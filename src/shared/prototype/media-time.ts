@@ -1,6 +1,8 @@
-/** Times within a video, as people read and type them. */
+/** Converts times within a video between seconds and text. */
 
-/** "0:07", "12:30", and "0:01.5" where a time lies between two seconds: a field must not lose it. */
+/**
+ * Formats seconds as "0:07" or "12:30". Fractions are included, as in "0:01.5", so that a text field doesn't lose them.
+ */
 export function formatMediaTime(seconds: number): string {
   const hundredths = Number.isFinite(seconds) ? Math.max(0, Math.round(seconds * 100)) : 0
   const rest = String(hundredths % 100)
@@ -10,7 +12,7 @@ export function formatMediaTime(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}${rest && `.${rest}`}`
 }
 
-/** Seconds from "7", "1.5", "1:30" or "1:02:03.5"; null for anything else. */
+/** Parses "7", "1.5", "1:30" or "1:02:03.5" into seconds. Returns null for any other text. */
 export function parseMediaTime(text: string): number | null {
   const clean = text.trim().replace(',', '.')
   if (!/^(?:\d+:){0,2}(?:\d+(?:\.\d*)?|\.\d+)$/.test(clean)) return null

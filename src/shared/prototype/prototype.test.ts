@@ -34,7 +34,7 @@ const on = (
 const values = (entries: readonly (string | { value: string })[]) =>
   entries.map((entry) => (typeof entry === 'string' ? entry : entry.value)).join(' ')
 
-test('a layer cannot have two triggers that fire at once', () => {
+test('disables triggers that would fire together with another one of the layer', () => {
   const mine = on('ON_HOVER')
   const without = (...others: EnginePrototypeInteraction[]) => disabledTriggers(mine, [mine, ...others])
   expect([...without(on('ON_CLICK'), on('ON_KEY_DOWN'), on('DRAG'), on('AFTER_TIMEOUT'))]).toEqual([
@@ -42,7 +42,7 @@ test('a layer cannot have two triggers that fire at once', () => {
   ])
   expect([...without(on('MOUSE_IN', { interactionDuration: 0.5 }))]).toEqual([])
   expect([...without(on('MOUSE_IN'))]).toEqual(['MOUSE_ENTER'])
-  // its own choice is never greyed out, also when another user made the same one
+  // An interaction's current trigger stays available, even if another interaction has the same one.
   expect([...without(on('ON_HOVER'))]).toEqual([])
 
   const keys = { keyTrigger: { keyCodes: [75, 16] } }
@@ -52,7 +52,7 @@ test('a layer cannot have two triggers that fire at once', () => {
   )
 })
 
-test('what an interaction does limits its triggers', () => {
+test("disables triggers that don't suit the interaction's actions", () => {
   const allowed = (...actions: EnginePrototypeAction[]) => {
     const interaction = on('AFTER_TIMEOUT', {}, actions)
     const off = disabledTriggers(interaction, [interaction])
@@ -67,7 +67,7 @@ test('what an interaction does limits its triggers', () => {
   expect(allowed({ connectionType: 'UPDATE_MEDIA_RUNTIME' })).not.toMatch(/DRAG|ON_PRESS|ON_HOVER/)
 })
 
-test('another trigger keeps what it shares with the old one and drops the rest', () => {
+test('changing the trigger keeps only the settings that both triggers have', () => {
   const enter = on('MOUSE_IN', { interactionDuration: 0.5 }, [{ connectionType: 'BACK' }])
   const leave = withTrigger(enter, 'MOUSE_LEAVE')
   expect(leave).toEqual({
@@ -83,7 +83,7 @@ test('another trigger keeps what it shares with the old one and drops the rest',
   expect(withTrigger(key, 'ON_KEY_DOWN')).toEqual(key)
 })
 
-test('an action of another kind keeps destination and transition where both have one', () => {
+test('changing the kind of an action keeps the destination and transition if both kinds have them', () => {
   const push: EnginePrototypeAction = {
     connectionType: 'INTERNAL_NODE',
     navigationType: 'NAVIGATE',
@@ -120,7 +120,7 @@ test('an action of another kind keeps destination and transition where both have
   )
 })
 
-test('transitions read as the way things move, and back', () => {
+test('converts transitions to an animation with a direction, and back', () => {
   expect(animationOf('PUSH_FROM_LEFT')).toEqual({ animation: 'PUSH', direction: 'RIGHT' })
   expect(animationOf('MOVE_OUT_TO_TOP')).toEqual({ animation: 'MOVE_OUT', direction: 'DOWN' })
   expect(animationOf('MAGIC_MOVE').animation).toBe('SMART_ANIMATE')
@@ -132,7 +132,7 @@ test('transitions read as the way things move, and back', () => {
   expect(values(allowed)).toBe('SMART_ANIMATE MOVE_IN')
 })
 
-test('springs keep their swing when their time changes', () => {
+test('springs keep their damping ratio when their duration changes', () => {
   expect(springOf('SPRING', [1, 500, 5])).toEqual([1, 100, 15])
   expect(springOf('CUSTOM_SPRING', [1, 0, 10])).toEqual([1, 100, 10])
   expect(springOf('SPRING_PRESET_TWO')).toEqual([1, 600, 15])
@@ -152,7 +152,7 @@ test('springs keep their swing when their time changes', () => {
   expect(prototypeCurve('GENTLE_SPRING')).toBeNull()
 })
 
-test('transitions run by every stored easing and end where they should', () => {
+test('transitions support every stored easing and end at their target', () => {
   const half = (easingType?: string, easingFunction?: number[]) =>
     transitionProgress({ easingType, easingFunction } as never, 0.5)
   const easeOut = half('OUT_CUBIC')
@@ -164,7 +164,7 @@ test('transitions run by every stored easing and end where they should', () => {
   expect(transitionProgress({ easingType: 'CUSTOM_SPRING', easingFunction: [1, 100, 0] }, 1)).toBe(1)
 })
 
-test('keys are recorded once and shown in the order people write them', () => {
+test('records each key once and lists modifiers in their usual order', () => {
   const up = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
   expect(keyTriggerOf({ ...up, keyCode: 75, ctrlKey: true, shiftKey: true })).toEqual([17, 16, 75])
   expect(keyTriggerOf({ ...up, keyCode: 16, shiftKey: true })).toEqual([16])
@@ -174,7 +174,7 @@ test('keys are recorded once and shown in the order people write them', () => {
   expect([keyTriggerLabel(), keyTriggerLabel([98]), keyTriggerLabel([39])]).toEqual(['', '2', '→'])
 })
 
-test('an interaction reads in one line', () => {
+test('describes an interaction in one line', () => {
   const names: Record<string, string> = { '1:1': 'Cart', '1:2': 'Size=Large, State=Hover' }
   const line = (action?: EnginePrototypeAction) =>
     interactionSummary(on('ON_CLICK', {}, action ? [action] : []), (id) => names[id] ?? null).action
@@ -189,7 +189,7 @@ test('an interaction reads in one line', () => {
   expect(triggerShortLabel(on('ON_MEDIA_HIT', { mediaHitTime: 61.5 }))).toBe('Video hits 1:01.5')
 })
 
-test('removed interactions stay behind the live ones', () => {
+test('keeps deleted interactions after the live ones', () => {
   const [one, gone, two] = [
     { id: '1:1' },
     { id: '1:2', isDeleted: true },
@@ -200,7 +200,7 @@ test('removed interactions stay behind the live ones', () => {
   expect(nextFlowName(['Flow 1', 'Checkout', 'Flow 2'])).toBe('Flow 3')
 })
 
-test('times of videos are read as they are written', () => {
+test('parses formatted video times', () => {
   for (const seconds of [0, 7, 61.5, 59.996, 754, 0.25]) {
     const text = formatMediaTime(seconds)
     expect(parseMediaTime(text)).toBeCloseTo(seconds, 1)
@@ -210,13 +210,13 @@ test('times of videos are read as they are written', () => {
   expect(['', '1:', 'soon', '-3', '1:2:3:4'].map(parseMediaTime)).toEqual([null, null, null, null, null])
 })
 
-test('devices are found by the longest name that fits', () => {
+test('finds devices by the longest matching id', () => {
   const found = (id: string) => deviceOf(id) && [deviceOf(id)!.preset[0], deviceOf(id)!.model]
   expect(found('IPHONE_16_PRO_MAX_DESERT_TITANIUM')).toEqual(['IPHONE_16_PRO_MAX', 'DESERT_TITANIUM'])
   expect(found('IPHONE_16_PRO')).toEqual(['IPHONE_16_PRO', 'BLACK_TITANIUM'])
   expect(found('APPLE_WATCH')).toEqual(['APPLE_WATCH', ''])
   expect([found(''), found('IPHONE_16_GOLD')]).toEqual([null, null])
-  // exports know every default colour by the same name
+  // Exports name a device in its default colour like the device without a colour.
   for (const [id, [model]] of Object.entries(DEVICE_MODELS))
     expect(vuzirPresetIdentifier(`${id}_${model![0]}`), id).toBe(vuzirPresetIdentifier(id))
 
@@ -225,7 +225,7 @@ test('devices are found by the longest name that fits', () => {
   expect(deviceSize({ ...turned, type: 'PRESENTATION' })).toBeNull()
 })
 
-test('screens are frames and components right on the page or in a section', () => {
+test('screens are frames and components directly on the page or in a section', () => {
   expect(isScreen({ type: 'SYMBOL' }, 'SECTION')).toBe(true)
   for (const [layer, parent] of [
     [{ type: 'FRAME' }, 'FRAME'],

@@ -1,28 +1,31 @@
 import { isFrame, type Kind } from '../document/kinds.ts'
 import type { PrototypeDeviceType } from '../schema/index.ts'
 
-/** What a prototype shows as screens, and how large. */
+/** Determines which frames are the screens of a prototype, and at which scales they can be shown. */
 
-/** Whether prototypes can go to a layer as a screen: a frame or component right on the page or in a section. */
+/**
+ * Whether prototypes can navigate to a layer as a screen. It must be a frame or component directly on the page or in a
+ * section.
+ */
 export const isScreen = (layer: Kind, parentType: string | null | undefined): boolean =>
   isFrame(layer) && layer.isStateGroup !== true && (parentType === 'CANVAS' || parentType === 'SECTION')
 
 export type Scale = 'ACTUAL' | 'FIT' | 'FIT_WIDTH' | 'FILL' | 'RESPONSIVE'
 
 interface Shown {
-  /** The player's own order, if it has one. */
+  /** A fixed order of the player's scales, which takes precedence unless a device is shown. */
   scaleOrder?: readonly Scale[]
-  /** A device is shown. */
+  /** Whether the prototype is shown inside a device. */
   device?: boolean
   deviceType?: PrototypeDeviceType
   allWide?: boolean
   firstFrameWidth?: number
 }
 
-/** From this width on a first screen counts as a web page. */
+/** First screens that are wider than this, in pixels, are treated as web pages. */
 const PAGE_WIDTH = 1024
 
-/** The scales in the order in which they are offered; the first is where a presentation starts. */
+/** Returns the scales in the order in which the player offers them. The first one is the default. */
 export function scaleOrder({
   scaleOrder,
   device,

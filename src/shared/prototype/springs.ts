@@ -8,13 +8,16 @@ import {
 import { BEZIER_PRESETS, type Easing, easingFromData, isSpringEasing } from '../motion/easing.ts'
 import type { EasingType } from '../schema/index.ts'
 
-/** The easings of transitions: motion's own, with the numbers of custom ones kept beside the type. */
+/**
+ * The easings of transitions between screens. They are the same as in animations, but stored as a type with a list of
+ * numbers.
+ */
 
-/** Mass, stiffness, damping. */
+/** The physical parameters of a spring. */
 export type SpringNumbers = readonly [mass: number, stiffness: number, damping: number]
 type Numbers = readonly number[]
 
-/** As the document writes them: what an action holds. */
+/** An easing as stored in a prototype's action. */
 export interface StoredEasing {
   easingType?: EasingType
   easingFunction?: Numbers
@@ -34,10 +37,10 @@ export function springOf(type: EasingType, numbers: Numbers = []): SpringNumbers
   return preset ? [preset.mass, preset.stiffness, preset.damping] : [1, 100, 10]
 }
 
-/** The seconds that a spring takes by itself. */
+/** Returns the time in seconds until a spring comes to rest. */
 export const springSettleTime = (spring: SpringNumbers): number => springSettle(asSpring(spring))
 
-/** 0 rings for ever, 1 and more don't pass the target. */
+/** Returns a spring's damping ratio. At 0 it oscillates forever; from 1 on it doesn't overshoot its target. */
 const dampingRatio = ([mass, stiffness, damping]: SpringNumbers) =>
   damping / (2 * Math.sqrt(stiffness * mass))
 
@@ -45,17 +48,17 @@ const SMALLEST_RATIO = 0.01
 const SHORTEST = 0.001
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
-/** The same swing in another time. */
+/** Returns a spring with the same damping ratio and mass for another duration. */
 export function springWithEditorDuration(spring: SpringNumbers, seconds: number): SpringNumbers {
   const [mass] = spring
   const ratio = Math.max(SMALLEST_RATIO, dampingRatio(spring))
   const exact = 6 / (Math.max(SHORTEST, seconds) * ratio)
-  // four digits, so that the stored numbers stay readable
+  // Rounded to four digits, so that the stored numbers stay readable.
   const frequency = clamp(0.1, Number(exact.toPrecision(4)), 1000)
   return [mass, frequency ** 2 * mass, 2 * ratio * frequency * mass]
 }
 
-/** What the curve editor shows; null where the easing has no numbers of its own. */
+/** Returns the curve to show in the curve editor. Null for preset easings, which have no numbers of their own. */
 export function prototypeCurve(type: EasingType, numbers: Numbers = []): Easing | null {
   if (type === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = numbers
@@ -66,7 +69,7 @@ export function prototypeCurve(type: EasingType, numbers: Numbers = []): Easing 
   return { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
 }
 
-/** The numbers to store for what the curve editor gives; a spring keeps its mass and stiffness. */
+/** Converts the curve editor's result to the numbers to store. A spring keeps its mass and stiffness. */
 export function easingFunctionOfCurve(curve: Easing, current: Numbers = []): number[] {
   const bezier = curve.easingFunctionCubicBezier
   if (curve.type === 'CUSTOM_CUBIC_BEZIER' && bezier) return [bezier.x1, bezier.y1, bezier.x2, bezier.y2]
@@ -76,7 +79,10 @@ export function easingFunctionOfCurve(curve: Easing, current: Numbers = []): num
   return [mass, stiffness, clamp(0.01, damping, 1000), ...current.slice(3)]
 }
 
-/** How far a transition has come at a progress of 0 to 1. A spring ends with the transition, however long that is. */
+/**
+ * Returns the eased progress of a transition for a linear progress from 0 to 1. Springs are stretched to end exactly
+ * with the transition.
+ */
 export function transitionProgress(
   { easingType, easingFunction = [] }: StoredEasing,
   progress: number,

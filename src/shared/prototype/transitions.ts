@@ -1,7 +1,7 @@
 import type { InteractionType, TransitionType } from '../schema/index.ts'
 import type { ActionKind } from './actions.ts'
 
-/** How one screen gives way to the next, as people choose it: an animation and the way it moves. */
+/** Converts transitions between their stored type and what users choose: an animation and its direction. */
 
 const ANIMATIONS = [
   { value: 'INSTANT', label: 'Instant' },
@@ -30,7 +30,10 @@ const PREFIXES = [
   ['SLIDE_OUT', 'SLIDE_OUT_TO_'],
 ] as const satisfies readonly (readonly [Animation, string])[]
 
-/** Documents name the side of the screen, people the way that things move. */
+/**
+ * Maps the direction of movement, which users choose, to the edge of the screen in the stored name. Screens that move
+ * left come from the right.
+ */
 const SIDES = { LEFT: 'RIGHT', RIGHT: 'LEFT', UP: 'BOTTOM', DOWN: 'TOP' } as const satisfies Record<
   Direction,
   string
@@ -69,11 +72,11 @@ export interface AnimationChoice {
   disabled?: boolean
 }
 
-/** All animations; those that make no sense for the action can't be chosen. */
+/** Returns all animations. Those that the action or trigger doesn't support are disabled. */
 export const animationsFor = (kind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice
-    // a drag needs something that follows the pointer
+    // While dragging, the animation has to follow the pointer. These two don't move anything.
     const still = trigger === 'DRAG' && (value === 'INSTANT' || value === 'DISSOLVE')
     return still || ALLOWED[kind]?.includes(value) === false ? { ...choice, disabled: true } : choice
   })

@@ -1,9 +1,9 @@
 import type { EnginePrototypeEvent, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
 import { allActions, type Choice } from './actions.ts'
 
-/** What sets an interaction off: names, menus, and which triggers one layer can have together. */
+/** The triggers of interactions: their names and menus, and which of them a layer can have at the same time. */
 
-/** Seconds that a delay takes where none is stored. */
+/** Delay in seconds if none is stored. */
 export const DEFAULT_TIMEOUT = 0.8
 
 const TRIGGERS: Readonly<Record<InteractionType, readonly [label: string, icon: string]>> = {
@@ -50,7 +50,10 @@ export function triggerMenu(
   ]
 }
 
-/** The type by which old documents' triggers are shown and compared; without a type it is a click. */
+/**
+ * Returns the trigger's type. Types from older documents are converted to their current equivalent, and a missing type
+ * means a click.
+ */
 export function triggerType(event: { interactionType?: InteractionType } | undefined): InteractionType {
   const type = event?.interactionType ?? 'ON_CLICK'
   if (type === 'MOUSE_IN') return 'MOUSE_ENTER'
@@ -60,11 +63,11 @@ export function triggerType(event: { interactionType?: InteractionType } | undef
 export const takesDelay = (type: InteractionType): boolean =>
   (MOUSE as readonly string[]).includes(triggerType({ interactionType: type }))
 
-/** Seconds between the mouse's doing and the interaction. */
+/** Returns the delay in seconds between the mouse event and the interaction. */
 export const mouseDelayOf = (event: { interactionDuration?: number } | undefined): number =>
   Math.max(0, event?.interactionDuration ?? 0)
 
-/** The event with another mouse delay; one of 0 s leaves no trace. */
+/** Returns the event with another mouse delay. A delay of 0 seconds removes the fields. */
 export function withMouseDelay(event: EnginePrototypeEvent, seconds: number): EnginePrototypeEvent {
   const { interactionMaintained: _, interactionDuration: __, ...rest } = event
   return seconds > 0 ? { ...rest, interactionMaintained: true, interactionDuration: seconds } : rest
@@ -73,7 +76,10 @@ export function withMouseDelay(event: EnginePrototypeEvent, seconds: number): En
 export const timeoutOf = (event: { transitionTimeout?: number } | undefined): number =>
   event?.transitionTimeout || DEFAULT_TIMEOUT
 
-/** Two triggers of one layer that read the same here would both fire at once. */
+/**
+ * Returns a text that identifies when a trigger fires. Two triggers of a layer with the same text would fire at the
+ * same time.
+ */
 export function triggerIdentity(event: EnginePrototypeEvent | undefined): string {
   const type = triggerType(event)
   if (takesDelay(type)) return `${type}:${mouseDelayOf(event) > 0}`
@@ -84,12 +90,14 @@ export function triggerIdentity(event: EnginePrototypeEvent | undefined): string
 }
 
 const CANDIDATES: readonly InteractionType[] = [...POINTER, ...MOUSE, ...MEDIA]
-/** Several of these on one layer can be told apart: by key, by direction, by time. */
+/** Triggers that a layer can have several times, because they also differ in their key, direction or time. */
 const REPEATABLE: ReadonlySet<InteractionType> = new Set(['ON_KEY_DOWN', 'DRAG', 'ON_MEDIA_HIT'])
-/** Browsers open pages only from within a click. */
+/** Triggers that can open a link. Browsers only allow new pages in response to a click. */
 const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP', 'ON_DOUBLE_CLICK'])
 
-/** The triggers that an interaction can't switch to, next to the layer's other ones. */
+/**
+ * Returns the triggers that an interaction can't change to, because of its actions or the layer's other interactions.
+ */
 export function disabledTriggers(
   interaction: EnginePrototypeInteraction,
   live: readonly EnginePrototypeInteraction[],
@@ -106,7 +114,8 @@ export function disabledTriggers(
         (kinds.has('URL') && !OPENS_PAGES.has(type)),
     ),
   )
-  // what lasts only while the pointer does can't be taken back for these
+  // Interactions with these triggers are reverted when the pointer leaves or is released. Changes to a video can't be
+  // reverted, and neither can going back.
   if (kinds.has('UPDATE_MEDIA_RUNTIME'))
     for (const type of ['ON_HOVER', 'ON_PRESS', 'DRAG'] as const) disabled.add(type)
   if (actions.length === 1 && kinds.has('BACK')) disabled.add('ON_HOVER').add('ON_PRESS')
@@ -114,7 +123,7 @@ export function disabledTriggers(
   return disabled
 }
 
-/** The interaction set off by something else; what belonged to the old trigger alone goes. */
+/** Changes the trigger of an interaction. Settings that only the old trigger uses are removed. */
 export function withTrigger(
   interaction: EnginePrototypeInteraction,
   type: InteractionType,

@@ -1,7 +1,7 @@
-/** How many bytes are turned into characters at once: more would overflow the stack of a call. */
+/** Number of bytes that are converted to characters in one call. More arguments would overflow the call stack. */
 const SLICE = 32768
 
-/** Newer runtimes do both themselves, many times faster. */
+/** Newer JavaScript engines have native conversions, which are many times faster. */
 const Native = Uint8Array as { fromBase64?(text: string): Uint8Array; prototype: { toBase64?(): string } }
 
 export function bytesToBase64(bytes: Uint8Array): string {
@@ -14,13 +14,13 @@ export function bytesToBase64(bytes: Uint8Array): string {
 }
 
 const SIGNS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
-/** Two signs for each 12 bits, the first in the lower byte */
+/** The two base64 characters for each 12-bit value, with the first character in the lower byte. */
 const PAIRS = Uint16Array.from(
   { length: 1 << 12 },
   (_, bits) => SIGNS.charCodeAt(bits >> 6) | (SIGNS.charCodeAt(bits & 63) << 8),
 )
 
-/** The same as the bytes of that text: for a file, a long text would be copied and encoded once more. */
+/** Returns base64 text as ASCII bytes. When writing files, this avoids copying and encoding a long string. */
 export function base64Bytes(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4)
   const pairs = new Uint16Array(text.buffer)
@@ -35,7 +35,7 @@ export function base64Bytes(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   return text
 }
 
-/** Throws on text that is no base64. */
+/** Decodes base64. Throws if the text isn't valid. */
 export function base64ToBytes(text: string): Uint8Array {
   if (Native.fromBase64) return Native.fromBase64(text)
   const characters = atob(text)

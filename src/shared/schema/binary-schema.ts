@@ -4,10 +4,10 @@ export type DefinitionKind = 'ENUM' | 'STRUCT' | 'MESSAGE'
 
 export interface BinaryField {
   name: string
-  /** absent for the values of an enumeration */
+  /** The type of the field's value. Absent for the values of an enumeration. */
   type?: string
   isArray: boolean
-  /** id in a message, number in an enumeration */
+  /** The field's id in a message, or the number of a value in an enumeration. */
   value: number
   isDeprecated: boolean
 }
@@ -18,14 +18,20 @@ export interface BinaryDefinition {
   fields: BinaryField[]
 }
 
-/** In the order of their numbers: the first is -1 in a binary schema. */
+/**
+ * Built-in types in the order of their numbers. Binary schemas use negative numbers for them, from -1 for `bool` on.
+ */
 const NATIVE = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64'] as const
 export const NATIVE_TYPES: ReadonlySet<string> = new Set(NATIVE)
 
 const KINDS: DefinitionKind[] = ['ENUM', 'STRUCT', 'MESSAGE']
 
-/** Several times those of this program. What compares them with each other would take hours with more. */
+/**
+ * Maximum number of definitions in a schema, several times that of our own. Comparing two larger schemas would take
+ * hours.
+ */
 const MOST_DEFINITIONS = 2048
+/** Maximum number of fields in all definitions of a schema. */
 const MOST_FIELDS = 16_384
 
 export function readBinarySchema(bytes: Uint8Array): BinaryDefinition[] {
@@ -53,7 +59,7 @@ export function readBinarySchema(bytes: Uint8Array): BinaryDefinition[] {
     definitions.push({ name, kind, fields })
   }
   for (const { name, fields } of definitions) {
-    // as a key of a record it would change what the record is
+    // A field of this name would replace the prototype of the decoded record.
     if (name === '__proto__' || fields.some((f) => f.name === '__proto__')) b.fail('Unusable name')
   }
   for (const { field, type } of types) {

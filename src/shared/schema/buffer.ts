@@ -1,12 +1,14 @@
 import { decodeText, encodeText, endOfText } from './text.ts'
 
-/** Bytes that are no valid record: cut off, with impossible counts, or nested without end. */
+/**
+ * Thrown for bytes that aren't a valid record: they are cut off, contain impossible lengths, or are nested too deeply.
+ */
 export class DecodeError extends Error {
   constructor(
     message: string,
-    /** byte position at which reading stopped */
+    /** Byte offset at which reading stopped. */
     readonly position: number,
-    /** the record being read, where it is known */
+    /** Type of the record that was being read, if known. */
     readonly record?: string,
   ) {
     super(message)
@@ -14,33 +16,44 @@ export class DecodeError extends Error {
   }
 }
 
-/** Bytes that a few kilobytes may have unpacked to, and that would fill the memory with next to nothing. */
+/**
+ * Thrown for data with so many records that it would fill the memory. Compressed, such data can be only a few
+ * kilobytes.
+ */
 export class OverfullError extends DecodeError {
   override name = 'OverfullError'
 }
 
-/** Layers, or whatever else is listed. The largest honest documents have a tenth of it. */
+/**
+ * Maximum number of elements in one list, such as the layers of a document. The largest real documents have a tenth of
+ * that.
+ */
 const LONGEST_LIST = 2 ** 20
+/** Maximum number of elements in all lists of the data together. */
 const MOST_LISTED = 2 ** 24
 
-/** Deepest nesting of records that a decoder follows. Honest documents stay below 100. */
+/** Maximum nesting depth of records. Real documents stay below 100. */
 const MAX_DEPTH = 512
 const FIRST_CAPACITY = 1024
 
 const float = new Float32Array(1)
 const floatBits = new Uint32Array(float.buffer)
 
-/** A growing byte buffer with the primitives of the wire format, to write at the end or read in order. */
+/** A growing byte buffer that writes and reads the basic types of the binary document format. */
 export class ByteBuffer {
-  /** As long as there is one, large garbage collections leave the codec its compiled code. */
+  /**
+   * An unused buffer that always exists. Without any, a large garbage collection would also discard the compiled code
+   * of the codec.
+   */
   static readonly kept = new ByteBuffer()
 
   data: Uint8Array
-  /** where the next value is read or written */
+  /** Byte offset at which the next value is read or written. */
   position = 0
   length: number
-  /** what `readRepeated` has met in these bytes */
+  /** Values that `readRepeated` found in these bytes, to reuse them when they occur again. */
   repeated?: unknown[]
+  /** GUIDs that `readKnownGuid` found in these bytes, to reuse them when they occur again. */
   guids?: unknown[]
   private depth = 0
   private listed = 0
@@ -51,14 +64,17 @@ export class ByteBuffer {
     this.length = data?.length ?? 0
   }
 
-  /** Bytes that anybody may have made: their lists may be as long as in honest documents, and no longer. */
+  /**
+   * Creates a buffer for untrusted data. Reading throws an `OverfullError` if the data contains far more records than
+   * real documents.
+   */
   static fromElsewhere(data: Uint8Array): ByteBuffer {
     const buffer = new ByteBuffer(data)
     buffer.isBounded = true
     return buffer
   }
 
-  /** What was written so far, as bytes of its own. */
+  /** Returns a copy of the bytes written so far. */
   toBytes(): Uint8Array {
     return this.data.slice(0, this.position)
   }
@@ -82,7 +98,7 @@ export class ByteBuffer {
     return this.data[this.position++]
   }
 
-  /** Whether this byte comes next, which is then read. */
+  /** Skips the next byte if it has this value. Returns whether it did. */
   nextIs(byte: number): boolean {
     if (this.position >= this.length || this.data[this.position] !== byte) return false
     this.position++
@@ -94,7 +110,7 @@ export class ByteBuffer {
   }
 
   readUint(): number {
-    // most are ids and small counts of one byte
+    // Most integers are ids and small counts that take one byte.
     const first = this.data[this.position]
     if (first < 128) {
       this.position++
@@ -157,7 +173,10 @@ export class ByteBuffer {
     return bytes
   }
 
-  /** The count of a list, refused when its elements can't fit into the bytes left. */
+  /**
+   * Reads the number of elements in a list. Throws if the remaining bytes can't contain that many elements of at least
+   * `leastSize` bytes.
+   */
   readCount(leastSize: number): number {
     const count = this.readUint()
     if (count * leastSize > this.length - this.position) this.fail('List longer than the data')
@@ -170,7 +189,10 @@ export class ByteBuffer {
 
   // ---- writing ----
 
-  /** Growing copies all that was written: whoever knows how much is to come asks once. */
+  /**
+   * Makes sure that the given number of bytes can be written. Growing copies the whole buffer, so callers that know the
+   * total size should call this once.
+   */
   room(bytes: number) {
     const needed = this.position + bytes
     if (needed <= this.data.length) return
@@ -220,7 +242,7 @@ export class ByteBuffer {
   writeFloat(value: number) {
     float[0] = value
     const bits = (floatBits[0] >>> 23) | (floatBits[0] << 9)
-    // an exponent of 0 is zero or too small to matter: one byte
+    // An exponent of 0 means zero, or a number so small that it is stored as zero. Both take a single byte.
     if ((bits & 255) === 0) {
       this.writeByte(0)
       return

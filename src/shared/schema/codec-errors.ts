@@ -1,6 +1,8 @@
 import { type ByteBuffer, DecodeError } from './buffer.ts'
 
-/** A record that can't be written: it lacks a field of a struct, or names a value its enumeration doesn't have. */
+/**
+ * Thrown for a record that can't be encoded: a required field is missing, or an enumeration doesn't contain the value.
+ */
 export class EncodeError extends Error {
   override name = 'EncodeError'
 }

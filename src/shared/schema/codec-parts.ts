@@ -1,8 +1,8 @@
-// What the generated codec leans on.
+// Helper functions for the generated codec.
 import type { ByteBuffer } from './buffer.ts'
 import type { GUID, Message, NodeChange } from './types.generated.ts'
 
-/** The names of an enumeration by number; a number without a name gives nothing. */
+/** Returns an enumeration's names as an array indexed by their numbers. Unused numbers are undefined. */
 export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
   const names: (Name | undefined)[] = []
   for (const [name, number] of Object.entries(table))
@@ -13,11 +13,15 @@ export function namesOf<Name extends string>(table: object): (Name | undefined)[
 export const numbersOf = (table: object): ReadonlyMap<string, number> =>
   new Map(Object.entries(table).filter(([, number]) => typeof number === 'number'))
 
-/** Where each field stands in the order of declaration, which is the order of writing. */
+/** Finds the position of fields in their record's declaration. Fields are encoded in that order. */
 export class FieldPlaces {
   private readonly places: ReadonlyMap<string, number>
-  /** the field that last came after each one, and its place: mostly the one that comes after it again */
+  /**
+   * For each field, the name of the field that followed it last time. Records usually have the same order again, which
+   * saves a lookup in `places`.
+   */
   private readonly nextName: string[]
+  /** For each field, the position of the field that followed it last time. */
   private readonly nextPlace: number[]
 
   constructor(names: string[]) {
@@ -26,7 +30,10 @@ export class FieldPlaces {
     this.nextPlace = new Array(names.length + 1).fill(-1)
   }
 
-  /** -1 when the record has no such field. `last` is the place of the field before it, -1 for none. */
+  /**
+   * Returns a field's position, or -1 if the record type doesn't have it. `last` is the position of the previous field,
+   * or -1 for the first one.
+   */
   of(name: string, last: number): number {
     if (this.nextName[last + 1] === name) return this.nextPlace[last + 1]
     const place = this.places.get(name) ?? -1
@@ -36,25 +43,31 @@ export class FieldPlaces {
   }
 }
 
-/** More than most layers take. Memory that isn't written costs nothing. */
+/**
+ * Number of bytes reserved for each node, which is more than most need. Reserved memory that is never written costs
+ * nothing.
+ */
 const BYTES_A_NODE = 256
 
-/** The bytes that a message will hardly exceed. */
+/** Estimates the size of an encoded message in bytes, so that its buffer rarely has to grow. */
 export const roomOf = ({ nodeChanges, blobs }: Message): number =>
   (blobs ?? []).reduce(
     (sum, { bytes }) => sum + (bytes?.length ?? 0) + 8,
     (nodeChanges?.length ?? 0) * BYTES_A_NODE,
   )
 
-/** Longer lists grow as they are read: lists nested in lists could each claim all the bytes left. */
+/**
+ * Longest list that is allocated at its full length. Longer ones grow while they are read: in damaged data, nested
+ * lists could each claim to fill all remaining bytes.
+ */
 const MADE_WHOLE = 64
 
-/** A list to fill with `count` elements. */
+/** Returns an array to fill with `count` elements. */
 export const emptyList = <T>(count: number): T[] => (count <= MADE_WHOLE ? new Array(count) : [])
 
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 
-/** For records whose fields were set in another order. */
+/** Encodes a record whose fields were set in another order than declared. */
 export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, write: FieldWriter) {
   const values = record as Record<string, unknown>
   const fields: [place: number, value: unknown][] = []
@@ -66,20 +79,26 @@ export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, 
 }
 
 /**
- * V8 decides from the first values how a field is held. A field that only ever saw numbers gets a box of its
- * own for each, whole numbers too; one that once saw a text holds whole numbers in place. And code that took a field
- * for constant is thrown away when the first record changes, under somebody's hand: so this one changes already.
+ * Prepares objects with these fields for fast access to numbers, by changing each field of a sample once.
+ * V8 chooses how to store a field by its first values. If these are all numbers, each number gets its own allocation,
+ * even an integer. If one of them is a text, integers are stored directly in the object. V8 also assumes that a field
+ * that never changed is constant, and discards compiled code when that turns out to be wrong. Changing the sample at
+ * startup avoids this interruption during the user's work.
  */
 export function holdAnyNumber(record: object) {
   for (const name in record) (record as Record<string, unknown>)[name] = 0
   seen = record
 }
+/** The latest sample. It is exported so that the changes in `holdAnyNumber` aren't optimised away. */
 export let seen: unknown
 
-/** How many objects V8 watches before it settles how much room the next ones get. */
+/** Number of objects that V8 creates before it fixes the amount of memory for further objects of a constructor. */
 const WATCHED = 16
 
-/** A constructor of plain objects with room for the fields that the function sets when it is told to fill them. */
+/**
+ * Returns a constructor of plain objects with reserved space for the fields that `fields` sets. The function must only
+ * set them if its argument is true.
+ */
 export function plainObjects(fields: (this: Record<string, number>, fill: boolean) => void) {
   fields.prototype = Object.prototype
   const type = fields as unknown as new (fill: boolean) => object
@@ -87,13 +106,14 @@ export function plainObjects(fields: (this: Record<string, number>, fill: boolea
   return type
 }
 
-/** Not a literal type, or the compiler would complain of the repetition below. */
+/** Typed as `string`, because the compiler rejects repeated keys that it can recognise. */
 const AGAIN: string = 'guid'
 
 /**
- * A node that holds its id, with room for 16 fields: V8 makes room for every name in a literal, repeated ones
- * too. Unlike what a constructor makes, objects of a literal are soon put where long-lived ones belong, which
- * spares copying each node of a large document there.
+ * Returns a node with its id and reserved space for 16 fields. V8 reserves space for every key of an object literal,
+ * including repeated ones.
+ * Objects from a constructor would be slower here: V8 soon creates objects from a literal directly in the memory for
+ * long-lived objects, which saves copying every node of a large document there.
  */
 export function nodeWithId(guid: GUID): NodeChange {
   // biome-ignore format: one line says it

@@ -18,7 +18,7 @@ import {
   SchemaModel,
 } from './index.ts'
 
-/** Bytes of a record given as ids and raw values. */
+/** Encodes a record from field ids and raw values. */
 function bytes(write: (b: ByteBuffer) => void): Uint8Array {
   const b = new ByteBuffer()
   write(b)
@@ -32,7 +32,7 @@ describe('codec', () => {
     const decoded = decodeMessage(encoded)
     expect(decoded).toStrictEqual(message)
     expect(Buffer.compare(encodeMessage(decoded), encoded)).toBe(0)
-    // the reader that walks a schema agrees with the generated one
+    // `SchemaCodec`, which interprets a schema, gives the same results as the generated codec.
     const walked = SchemaCodec.fromBinary(SCHEMA_BINARY)
     expect(walked.decode('Message', encoded)).toStrictEqual(message)
     expect(Buffer.compare(walked.encode('Message', message), encoded)).toBe(0)
@@ -52,7 +52,7 @@ describe('codec', () => {
     expect(codec.encodePaint({ videoFillPlayback: {}, animationFrame: 1, animatedImage: {} })[0]).toBe(16)
   })
 
-  it('turns what a float or a text cannot hold into the nearest it can', () => {
+  it("replaces values that a float or text can't represent by the nearest possible one", () => {
     const { nodeChanges: [node] = [] } = decodeMessage(
       encodeMessage({
         nodeChanges: [{ opacity: 0.1, strokeWeight: -0, fontSize: 1e-45, name: 'a\0b\ud800' }],
@@ -61,8 +61,8 @@ describe('codec', () => {
     expect(node).toEqual({ opacity: Math.fround(0.1), strokeWeight: 0, fontSize: 0, name: 'a\ufffdb\ufffd' })
   })
 
-  it('keeps every letter, so that styles stay where they were', () => {
-    // a mark at the start belongs to the text, be it short or long
+  it('keeps every character, so that styles of text ranges stay at their position', () => {
+    // A byte order mark at the start belongs to the text, whether it is short or long.
     const names = ['\ufeffa', `\ufeff${'long '.repeat(10)}`, 'ğ\ufeff']
     const { nodeChanges = [] } = decodeMessage(
       encodeMessage({ nodeChanges: names.map((name) => ({ name })) }),
@@ -96,7 +96,7 @@ describe('codec', () => {
     )
   })
 
-  it('refuses what it cannot write or read, and says where', () => {
+  it('rejects invalid records and bytes, and reports the location', () => {
     expect(() => codec.encodeGUID({ sessionID: 1 } as never)).toThrow('Missing required field "localID"')
     expect(() => codec.encodePaint({ blendMode: 'NOPE' as never })).toThrow(
       new EncodeError('Invalid value "NOPE" for enum "BlendMode"'),
@@ -115,13 +115,13 @@ describe('codec', () => {
     }
   })
 
-  it('never lets a count or a depth in hostile bytes run away', () => {
+  it('rejects huge counts and deep nesting in malicious data', () => {
     const hugeList = bytes((b) => {
       b.writeUint(4)
       b.writeUint(4294967295)
     })
     expect(() => decodeMessage(hugeList)).toThrow('List longer than the data')
-    // undo stacks within undo stacks
+    // An undo stack that contains an undo stack, and so on.
     const deep = new Uint8Array(300_000).map((_, i) => (i % 2 === 0 ? 22 : 1))
     expect(() => decodeMessage(deep)).toThrow('Records nested too deeply')
     let nested: Message = {}
@@ -129,8 +129,8 @@ describe('codec', () => {
     expect(() => encodeMessage(nested)).toThrow(DecodeError)
   })
 
-  it('never lets records that take next to no bytes run away', () => {
-    // a few kilobytes unpack to a list like this
+  it('rejects huge numbers of tiny records', () => {
+    // A list like this takes only a few kilobytes when compressed.
     const layers = bytes((b) => {
       b.writeByte(4)
       b.writeUint(2 ** 20 + 1)
@@ -167,7 +167,7 @@ describe('codec', () => {
     }
   })
 
-  it('gives equal values of a document once, safe from changes', () => {
+  it('shares equal values between nodes and freezes them', () => {
     const { nodeChanges = [] } = decodeMessage(encodeMessage(generateDocument({ layers: 500 })))
     const fills = nodeChanges.flatMap((node) =>
       node.fillPaints?.[0]?.type === 'SOLID' ? [node.fillPaints] : [],
@@ -177,13 +177,15 @@ describe('codec', () => {
     expect(() => (shared[0].opacity = 0.5)).toThrow(TypeError)
   })
 
-  it('ends in typed errors only, whatever the bytes', () => {
+  it('throws only typed errors for damaged data', () => {
     const sound = [encodeMessage(everyRecord()), encodeMessage(generateDocument({ layers: 40 }))]
     fuzz(sound, 2000)
   })
 })
 
-/** Long runs: FUZZ_SECONDS=60 npx vitest run src/shared/schema/codec.test.ts */
+/**
+ * Decodes randomly damaged messages. For a longer run: FUZZ_SECONDS=60 npx vitest run src/shared/schema/codec.test.ts
+ */
 function fuzz(sound: Uint8Array[], least: number) {
   const walked = SchemaCodec.fromBinary(SCHEMA_BINARY)
   const end = Date.now() + Number(process.env.FUZZ_SECONDS ?? 0) * 1000
@@ -212,7 +214,7 @@ function catchError(run: () => unknown): unknown {
   return undefined
 }
 
-it('covers every record kind in its sample', () => {
+it('the sample document contains every type of record', () => {
   const used = new Set<string>()
   const sample = JSON.stringify(everyRecord(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
   for (const name of MODEL.reach('Message')) {

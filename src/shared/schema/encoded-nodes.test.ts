@@ -22,7 +22,7 @@ const withIds = (message: Message): Message => ({
 
 function expectAsDecoded(nodes: EncodedNodes, bytes: Uint8Array) {
   const { nodeChanges = [], blobs = [], derivedDataVersion } = decodeMessage(bytes)
-  // from the back: no record leans on the one before it
+  // In reverse order, because decoding a node must not depend on the one before it.
   const read = nodeChanges
     .map((_, i) => nodes.count - 1 - i)
     .map((i) => ({
@@ -50,7 +50,7 @@ test.each([
   expectAsDecoded(index(bytes)!, bytes)
 })
 
-test('damaged bytes are passed only where the decoder reads them, and the same', () => {
+test('accepts damaged bytes only if the decoder can read them too, with the same result', () => {
   const whole = encodeMessage(generateDocument({ layers: 24 }))
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
@@ -67,14 +67,14 @@ test('damaged bytes are passed only where the decoder reads them, and the same',
   expect(passed).toBeLessThan(560)
 })
 
-test('records nested without end and nodes without an id are left to the decoder', () => {
+test('rejects deeply nested records and nodes without an id', () => {
   let deep: NodeChange = {}
   for (let i = 0; i < 200; i++) deep = { symbolData: { symbolOverrides: [deep] } }
   expect(index(encodeMessage(withIds({ nodeChanges: [deep] })))).toBeNull()
   expect(index(encodeMessage({ nodeChanges: [{ name: 'Nobody' }] }))).toBeNull()
 })
 
-test('it notes what was asked for, at any depth', () => {
+test('finds the requested fields and values at any depth', () => {
   const id = { sessionID: 0, localID: 0 }
   const cases: [NodeChange, number][] = [
     [{ parentIndex: { guid: id, position: '!' }, mask: false, effects: [{ type: 'DROP_SHADOW' }] }, 0],

@@ -6,9 +6,9 @@ import type * as T from './types.generated.ts'
 const ZERO = 48
 
 /**
- * The nodes of an encoded document, left as bytes. The pass that indexed them has checked all and noted each node's
- * id, type and place, which is all that a tree needs; the rest is decoded for who asks, and that can't fail.
- * The bytes must stay as they are.
+ * The nodes of an encoded document, decoded only when they are needed. The document was validated when it was indexed.
+ * The index contains each node's id, type and parent, which is enough to build the tree, and decoding the rest can't
+ * fail. The bytes must not be changed afterwards.
  */
 export class EncodedNodes extends NodeRows {
   readonly blobs: Uint8Array[]
@@ -31,7 +31,7 @@ export class EncodedNodes extends NodeRows {
     return this.#buffer.readString()
   }
 
-  /** The nodes whose names are a text and then a whole number. */
+  /** Finds the nodes whose name is `prefix` followed by an integer, such as "Frame 12". */
   numbered(prefix: string): { index: number; number: number }[] {
     const { data } = this.#buffer
     const wanted = new TextEncoder().encode(prefix)
@@ -49,14 +49,14 @@ export class EncodedNodes extends NodeRows {
     return found
   }
 
-  /** The record as `decodeMessage` gives it; a new object each time. */
+  /** Decodes a node, with the same result as `decodeMessage`. Returns a new object each time. */
   decode(index: number): T.NodeChange {
     this.#buffer.position = this.rows[index * WIDTH + START]
     return decodeNodeChange(this.#buffer)
   }
 }
 
-/** Views of the bytes, not copies. */
+/** Returns the blobs as views of the document's bytes, without copying them. */
 function blobsAt(buffer: ByteBuffer, start: number): Uint8Array[] {
   buffer.position = start
   return Array.from({ length: buffer.readUint() }, () => {

@@ -1,5 +1,5 @@
-// The engine and the pages speak about nodes in text and numbers: GUIDs as text, 64-bit integers as numbers,
-// byte arrays as lists, blobs as base64. Files and the store speak the schema's own form.
+// Nodes exist in two forms. Files and the store use the schema's form. The engine and the pages use the engine's form:
+// GUIDs are text, 64-bit integers are numbers, byte arrays are lists of numbers, and blobs are base64.
 import { base64ToBytes, bytesToBase64 } from './base64.ts'
 import { NATIVE_TYPES } from './binary-schema.ts'
 import { holdAnyNumber } from './codec-parts.ts'
@@ -12,15 +12,15 @@ export interface EngineMessage {
   type: 'NODE_CHANGES'
   sessionID: number
   nodeChanges: EngineNodeChange[]
-  /** base64; absent when there are none */
+  /** Blobs encoded in base64. Absent if there are none. */
   blobs?: string[]
-  /** engine version of the derived fields that the nodes carry */
+  /** Version of the computed fields in the nodes, if they have any. */
   derivedDataVersion?: number
 }
 
 type Convert = (model: SchemaModel, type: string, isArray: boolean, value: unknown) => unknown
 
-/** One value in the engine's form, or undefined when it doesn't fit the schema. */
+/** Converts a value to the engine's form. Returns undefined if the value doesn't match its type in the schema. */
 export function toEngineValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
   if (value == null) return undefined
   if (isArray) {
@@ -37,7 +37,7 @@ export function toEngineValue(model: SchemaModel, type: string, isArray: boolean
 
 const alike = new WeakMap<SchemaModel, Map<string, boolean>>()
 
-/** Whether a record holds nothing that the forms differ in: it then serves for both as it is. */
+/** Whether values of a type look the same in both forms, so that they can be used without conversion. */
 function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
   let answers = alike.get(model)
   if (!answers) alike.set(model, (answers = new Map()))
@@ -53,7 +53,10 @@ function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
   return answer
 }
 
-/** One value in the schema's form, or undefined when it doesn't fit. Throws on a text that is no GUID. */
+/**
+ * Converts a value to the schema's form. Returns undefined if the value doesn't match its type in the schema. Throws if
+ * a GUID is invalid.
+ */
 export function toKiwiValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
   if (value == null) return undefined
   if (isArray) {
@@ -107,7 +110,8 @@ function convertRecord(convert: Convert, model: SchemaModel, type: string, value
   return result
 }
 
-// records filled name by name are kinds of their own: theirs, too, hold whole numbers and fractions alike
+// `convertRecord` builds points, colours and matrices field by field, so V8 treats them as separate types. Prepare
+// these for fast access to numbers too.
 for (const names of ['x y', 'r g b a', 'm00 m01 m02 m10 m11 m12'])
   holdAnyNumber(Object.fromEntries(names.split(' ').map((name) => [name, ''])))
 
@@ -117,7 +121,7 @@ export const nodeToKiwi = (node: EngineNodeChange, model: SchemaModel = MODEL): 
 export const nodeToEngine = (node: NodeChange, model: SchemaModel = MODEL): EngineNodeChange =>
   toEngineValue(model, 'NodeChange', false, node) as EngineNodeChange
 
-/** Nodes without a guid are left out. */
+/** Converts a message to the schema's form. Nodes without a GUID are left out. */
 export function messageToKiwi(m: Partial<EngineMessage>, model: SchemaModel = MODEL): Message {
   const message: Message = {
     type: 'NODE_CHANGES',

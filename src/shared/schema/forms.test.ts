@@ -24,7 +24,7 @@ import {
 } from './index.ts'
 
 describe('position keys', () => {
-  it('finds a key between any two', () => {
+  it('returns a key between any two keys', () => {
     for (const [lo, hi, bias, key] of [
       ['', null, 'LOW', '!'],
       ['', null, 'HIGH', '~'],
@@ -44,7 +44,7 @@ describe('position keys', () => {
     expect(keysBetween('!', '~', 0)).toEqual([])
   })
 
-  it('keeps the order through many insertions at every place', () => {
+  it('keeps the order after many insertions at any position', () => {
     const keys = [keyAfter('')]
     for (let i = 0; i < 3000; i++) {
       const at = (i * 7919) % (keys.length + 1)
@@ -56,7 +56,7 @@ describe('position keys', () => {
 })
 
 describe('GUIDs', () => {
-  it('reads and writes their text, and refuses others', () => {
+  it('parses and formats GUIDs, and rejects other texts', () => {
     expect(parseGuid('12-34')).toEqual(parseGuid(guidKey({ sessionID: 12, localID: 34 })))
     expect(() => parseGuid('a:1')).toThrow('not a GUID: "a:1"')
     expect(() => parseGuid('12:4294967296')).toThrow('GUID out of range: 12:4294967296')
@@ -67,7 +67,7 @@ describe('GUIDs', () => {
     ])
   })
 
-  it('splits sessions by device and never hands an id out twice', () => {
+  it('splits session ids by device and never allocates an id twice', () => {
     expect(splitSessionId(sessionIdFor(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
     expect(() => sessionIdFor(4096, 1)).toThrow('device ordinal out of range: 4096')
     expect(() => sessionIdFor(1, 1048576)).toThrow('session counter out of range: 1048576')
@@ -77,14 +77,14 @@ describe('GUIDs', () => {
 })
 
 describe('engine form', () => {
-  it('carries a document there and back', () => {
+  it("converts a document to the engine's form and back", () => {
     const document = decodeMessage(encodeMessage(generateDocument({ layers: 60 })))
     const there = JSON.parse(JSON.stringify(messageToEngine(document)))
     expect(there.nodeChanges[3]).toMatchObject({ guid: '1048577:1', parentIndex: { guid: '0:1' } })
     expect(encodeMessage(messageToKiwi(there))).toEqual(encodeMessage(document))
   })
 
-  it('drops what does not fit and reads hashes as text', () => {
+  it('drops invalid values and accepts hashes as text', () => {
     const node = nodeToKiwi({
       guid: '1:2',
       name: 'a',
@@ -108,7 +108,7 @@ describe('engine form', () => {
 })
 
 describe('schema model', () => {
-  it('describes the schema that is stored with documents', () => {
+  it('matches the schema that is stored with documents', () => {
     const schema = readBinarySchema(SCHEMA_BINARY)
     expect(writeBinarySchema(schema)).toEqual(SCHEMA_BINARY)
     expect(schema).toHaveLength(287)
@@ -127,7 +127,7 @@ describe('schema model', () => {
     expect(() => MODEL.def('Nothing')).toThrow('schema has no definition Nothing')
   })
 
-  it('knows what can hold what, also of schemas without tables', () => {
+  it('knows which definitions can contain others, also in schemas from files', () => {
     const foreign = new SchemaModel(readBinarySchema(SCHEMA_BINARY))
     expect([...foreign.blobOwners()].sort()).toEqual([...MODEL.blobOwners()].sort())
     expect(MODEL.blobOwners()).toBe(MODEL.blobOwners())

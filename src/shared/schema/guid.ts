@@ -1,12 +1,14 @@
 import type { GuidText } from './engine-types.generated.ts'
 import type { GUID } from './types.generated.ts'
 
-/** The low bits of a session id count the sessions of one device; the 12 above them name the device. */
+/**
+ * Number of low bits of a session id that count the sessions of one device. The 12 bits above them identify the device.
+ */
 const SESSION_BITS = 20
-/** Sessions below this are reserved: their GUIDs mean the same in every document. */
+/** Session ids below this are reserved for nodes that have the same GUID in every document, such as the first page. */
 export const RESERVED_SESSION_LIMIT = 2 ** SESSION_BITS
 const MAX_DEVICE_ORDINAL = 4095
-/** As a part of a GUID: no node. */
+/** As part of a GUID, this number means that there is no node. */
 export const NONE_ID = 4294967295
 
 export const DOCUMENT_GUID: GUID = { sessionID: 0, localID: 0 }
@@ -15,10 +17,10 @@ export const INTERNAL_CANVAS_GUID: GUID = { sessionID: 0, localID: 2 }
 export const THUMBNAIL_PAGE_GUID: GUID = { sessionID: 0, localID: 3 }
 export const THUMBNAIL_FRAME_GUID: GUID = { sessionID: 0, localID: 4 }
 
-/** The text form, by which every table of nodes is keyed: "12:345". */
+/** Returns a GUID as text, such as "12:345". Maps of nodes use it as key. */
 export const guidKey = (guid: GUID): GuidText => `${guid.sessionID}:${guid.localID}`
 
-/** Reads "12:345" and "12-345". */
+/** Parses a GUID such as "12:345", or "12-345" as in links. Throws if the text is invalid. */
 export function parseGuid(text: GuidText): GUID {
   const match = /^(\d+)[:-](\d+)$/.exec(text)
   if (!match) throw new Error(`not a GUID: ${JSON.stringify(text)}`)
@@ -34,7 +36,7 @@ export const splitSessionId = (sessionID: number) => ({
   n: sessionID % RESERVED_SESSION_LIMIT,
 })
 
-/** The id of a device's n-th session on a file. */
+/** Returns the id of a device's n-th session on a file. */
 export function sessionIdFor(deviceOrdinal: number, n: number): number {
   if (!Number.isInteger(deviceOrdinal) || deviceOrdinal < 1 || deviceOrdinal > MAX_DEVICE_ORDINAL) {
     throw new Error(`device ordinal out of range: ${deviceOrdinal}`)
@@ -45,7 +47,7 @@ export function sessionIdFor(deviceOrdinal: number, n: number): number {
   return deviceOrdinal * RESERVED_SESSION_LIMIT + n
 }
 
-/** Hands out the free local ids of one session in rising order. */
+/** Allocates unused local ids of a session in ascending order. */
 export class GuidAllocator {
   private readonly used = new Set<number>()
   private cursor = 1

@@ -9,28 +9,28 @@ import { BLOB_FIELDS, DEPRECATED_FIELDS } from './tables.ts'
 
 export interface ModelField {
   name: string
-  /** absent for the values of an enumeration */
+  /** The type of the field's value. Absent for the values of an enumeration. */
   type?: string
   isArray: boolean
-  /** id in a message, number in an enumeration */
+  /** The field's id in a message, or the number of a value in an enumeration. */
   value: number
   deprecated: boolean
-  /** indexes the message's blobs */
+  /** Whether the value is an index into the message's blobs. */
   isBlob: boolean
 }
 
 export interface ModelDefinition {
   name: string
   kind: DefinitionKind
-  /** live fields in declaration order */
+  /** The fields in declaration order, without deprecated ones. */
   fields: ModelField[]
   byName: Map<string, ModelField>
-  /** every field, dead ones too: old data and lists of cleared fields still name them */
+  /** All fields by id. Deprecated ones are included, as old data and lists of cleared fields still refer to them. */
   byId: Map<number, ModelField>
   enumNames: Map<number, string>
 }
 
-/** An index of one schema, for code that must handle records of any definition or of a foreign schema. */
+/** An index of a schema, for code that handles records of any type, or records with the schema of another program. */
 export class SchemaModel {
   private readonly schema: ReadonlyMap<string, BinaryDefinition>
   private readonly definitions = new Map<string, ModelDefinition>()
@@ -49,7 +49,7 @@ export class SchemaModel {
     this.blobFields = new Set(blobFields ?? this.fieldsNamedBlob())
   }
 
-  /** Made when first asked for: a page that starts needs few of them. */
+  /** Returns a definition of the schema. It is only built on first use, because a starting page needs few of them. */
   def(name: string): ModelDefinition {
     let definition = this.definitions.get(name)
     if (!definition) this.definitions.set(name, (definition = this.define(name)))
@@ -87,12 +87,12 @@ export class SchemaModel {
     return this.schema.has(name)
   }
 
-  /** Whether the field indexes the message's blobs. */
+  /** Whether a field's value is an index into the message's blobs. */
   isBlobField(def: string, field: string): boolean {
     return this.blobFields.has(`${def}.${field}`)
   }
 
-  /** The definitions that values of a definition can hold at any depth, itself included. */
+  /** Returns the names of all definitions that a value can contain at any depth, including its own. */
   reach(name: string): ReadonlySet<string> {
     const known = this.reached.get(name)
     if (known) return known
@@ -107,7 +107,10 @@ export class SchemaModel {
     return found
   }
 
-  /** Whether a value of the type can hold one of the targets. Answers are kept by the identity of the set. */
+  /**
+   * Whether a value of the type can contain a value of one of the target types. Results are cached per `targets`
+   * object, so callers should pass the same set again.
+   */
   canContain(type: string, targets: ReadonlySet<string>): boolean {
     if (NATIVE_TYPES.has(type)) return false
     let answers = this.contained.get(targets)
@@ -121,7 +124,10 @@ export class SchemaModel {
     return answer
   }
 
-  /** The fields of a definition that can hold one of the targets: where a walk that looks for them goes on. */
+  /**
+   * Returns the fields of a definition that can contain a value of one of the target types. A search for such values
+   * can skip all other fields.
+   */
   fieldsToward(name: string, targets: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
     let known = this.roads.get(targets)
     if (!known) this.roads.set(targets, (known = new Map()))
@@ -133,7 +139,10 @@ export class SchemaModel {
     return fields
   }
 
-  /** The definitions with a blob field: always the same set object. */
+  /**
+   * Returns the names of the definitions that have a blob field. Always returns the same set, which makes it suitable
+   * for the caches of `canContain` and `fieldsToward`.
+   */
   blobOwners(): ReadonlySet<string> {
     this.owners ??= new Set([...this.blobFields].map((key) => key.slice(0, key.indexOf('.'))))
     return this.owners
@@ -147,7 +156,7 @@ export class SchemaModel {
   }
 }
 
-/** A definition of the current schema, whose fields are read from its text when they are needed. */
+/** A definition of the current schema. Its fields are stored as text and parsed when they are needed. */
 class OwnDefinition implements BinaryDefinition {
   readonly kind: DefinitionKind
 
@@ -175,14 +184,14 @@ class OwnDefinition implements BinaryDefinition {
   }
 }
 
-/** The model of the current schema. */
+/** The definitions of the application's current schema. */
 export const MODEL = new SchemaModel(
   Object.entries(SCHEMA_TEXTS).map(([name, text]) => new OwnDefinition(name, text)),
   DEPRECATED_FIELDS,
   BLOB_FIELDS.map(({ message, field }) => `${message}.${field}`),
 )
 
-/** The name of a node's field by its id; retired ids and ids of no field have none. */
+/** Returns the name of a node's field by its id. Returns undefined if the id is unknown or the field is deprecated. */
 export function nodeFieldName(id: number, model: SchemaModel = MODEL): string | undefined {
   const field = model.def('NodeChange').byId.get(id)
   return field && !field.deprecated ? field.name : undefined

@@ -1,4 +1,4 @@
-// Imports nothing of the codec, so that a worker which only indexes documents stays small.
+// This file must not import the codec, to keep the worker that indexes documents small.
 import { largeArray } from '../reserve.ts'
 import { MODEL } from './model.ts'
 import { type Lookout, Skimmer, SkimPlan, Unskimmable } from './skim.ts'
@@ -15,14 +15,14 @@ const NAME = idOf('NodeChange', 'name')
 const TYPES: (T.NodeType | undefined)[] = []
 for (const [number, name] of MODEL.def('NodeType').enumNames) TYPES[number] = name as T.NodeType
 
-// A node's row of numbers.
+// The index has a row of `WIDTH` numbers for each node. These constants are the columns.
 export const START = 0
 const SESSION = 1
 const LOCAL = 2
 const KIND = 3
 const PARENT_SESSION = 4
 const PARENT_LOCAL = 5
-/** Where its position key begins; 0 for a node without a parent. */
+/** Column with the byte offset of the node's position key, or 0 for a node without a parent. */
 export const POSITION = 6
 const FOUND = 7
 export const WIDTH = 8
@@ -30,22 +30,26 @@ export const WIDTH = 8
 const ZERO = 48
 export const isDigit = (byte: number) => byte >= ZERO && byte < ZERO + 10
 
-/** A node with its id takes so many bytes at least. */
+/** Minimum number of bytes of an encoded node, as each one has an id. */
 const LEAST_NODE = 4
 
-/** What one pass over an encoded document has noted: numbers alone, so that a worker can do it for its page. */
+/**
+ * The index of an encoded document. It consists of numbers only, so that a worker can create it and send it to its
+ * page.
+ */
 export interface NodeIndex {
   rows: Uint32Array
-  /** For each node whose name ends in a digit: its index, and where the name begins. */
+  /** Two numbers for each node whose name ends in a digit: the node's index and the byte offset of its name. */
   numbered: Uint32Array
-  /** Where the list of blobs begins; 0 for none. */
+  /** Byte offset of the list of blobs, or 0 if there is none. */
   blobs: number
   derivedDataVersion: number | undefined
 }
 
 /**
- * What indexes documents and notes for each node what `lookout` asks for. It answers null for bytes that it
- * doesn't vouch for: those are for `decodeMessage`.
+ * Returns a function that indexes encoded documents. `lookout` selects fields and values whose occurrence is recorded
+ * for each node. The function returns null for bytes that it can't validate, which have to be decoded with
+ * `decodeMessage` instead.
  */
 export function nodeIndexer(lookout: Lookout): (bytes: Uint8Array) => NodeIndex | null {
   let plan: SkimPlan | undefined
@@ -119,7 +123,7 @@ function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: num
   rows[row + FOUND] = skimmer.found
 }
 
-/** What a document's tree is made from: each node's id, type and place. */
+/** The id, type and parent of each node in an encoded document. This is enough to build the tree. */
 export class NodeRows {
   readonly count: number
 
@@ -159,12 +163,18 @@ export class NodeRows {
     return { sessionID: this.rows[row + PARENT_SESSION], localID: this.rows[row + PARENT_LOCAL] }
   }
 
-  /** The lookout's bits for all that the node holds at any depth, its id, type and place left out. */
+  /**
+   * Returns which of the requested fields and values occur in the node, at any depth. Each has its own bit, defined by
+   * the `lookout` of the indexer. The node's id, type and parent aren't included.
+   */
   found(index: number): number {
     return this.rows[index * WIDTH + FOUND]
   }
 
-  /** The first node from an index on for which one of these bits was found, or −1. */
+  /**
+   * Returns the index of the first node, starting at `from`, in which one of the fields and values with these bits
+   * occurs. Returns -1 if there is none.
+   */
   next(bits: number, from: number): number {
     for (let index = from; index < this.count; index++) if (this.found(index) & bits) return index
     return -1

@@ -1,15 +1,19 @@
-// Siblings are ordered by short texts. A new text fits between any two, so that an insertion changes one node.
-// Each character is a digit from 1 ("!") to 94 ("~"); digit 0 is the space and never ends a key.
+// Position keys are short texts that determine the order of siblings. Another key fits between any two, so inserting a
+// node changes no other node.
+// Each character is a digit from 1 ("!") to 94 ("~"). Digit 0 is the space character and never ends a key.
 
 const FIRST_CODE = 32
 const ABOVE_EVERY_DIGIT = 95
 
 export type KeyBias = 'LOW' | 'MID' | 'HIGH'
 
-/** Negative, zero or positive: the order of siblings. Equal keys are ordered by GUID. */
+/** Compares the position keys of two siblings, for sorting. Siblings with equal keys are ordered by GUID. */
 export const compareKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
-/** A key between two others: "" lies before every key, null after every key. */
+/**
+ * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `hi` to get one after
+ * all others.
+ */
 export function keyBetween(lo: string, hi: string | null, bias: KeyBias = 'MID'): string {
   let key = ''
   let upper = hi
@@ -24,14 +28,14 @@ export function keyBetween(lo: string, hi: string | null, bias: KeyBias = 'MID')
     } else if (high - low >= 2) {
       return key + character(bias === 'LOW' ? low + 1 : bias === 'HIGH' ? high - 1 : (low + high) >> 1)
     } else {
-      // what starts with this digit already lies below hi
+      // Every key that starts with this digit is lower than `hi`, so the following digits have no upper limit.
       key += character(low)
       upper = null
     }
   }
 }
 
-/** Several keys between two others, ascending and spread evenly. */
+/** Returns `n` keys between two others, in ascending order. */
 export function keysBetween(lo: string, hi: string | null, n: number): string[] {
   if (n <= 0) return []
   const keys: string[] = []
@@ -48,10 +52,13 @@ export function keysBetween(lo: string, hi: string | null, n: number): string[] 
   return [...keysBetween(lo, middle, left), middle, ...keysBetween(middle, hi, n - 1 - left)]
 }
 
-/** A key to append with: after the last sibling's, or the first key after "". */
+/** Returns a key for appending a node after the last sibling, whose key is given. Without siblings, pass "". */
 export const keyAfter = (key: string): string => keyBetween(key, null, 'LOW')
 
-/** Other programs' files may hold letters that are no digits. */
+/**
+ * Returns the value of a key's digit. Files of other programs may contain characters that aren't valid digits; these
+ * are clamped to the nearest one.
+ */
 const digit = (key: string, i: number) =>
   i < key.length ? Math.max(0, Math.min(ABOVE_EVERY_DIGIT - 1, key.charCodeAt(i) - FIRST_CODE)) : 0
 const character = (value: number) => String.fromCharCode(FIRST_CODE + value)

@@ -1,10 +1,12 @@
 import type { ByteBuffer } from './buffer.ts'
 import type { GUID } from './types.generated.ts'
 
-/** Smaller messages hold too little to repeat. */
+/** Messages below this size in bytes are too small to contain many repeated values. */
 const LEAST_LENGTH = 4096
 const SLOTS = 4096
-/** Bytes that choose the slot: enough to tell the common colours apart. */
+/**
+ * Number of bytes that determine a value's slot in the cache. This is enough to distinguish the most common colours.
+ */
 const HASHED = 12
 
 interface Known {
@@ -16,15 +18,16 @@ interface Known {
 }
 
 /**
- * Whether values that several nodes share are frozen, as in all tests. The application goes without: frozen objects are
- * another kind to the browser, and code made for one kind is thrown away when it meets the other.
+ * Whether objects that several nodes share are frozen. Tests freeze them, to find code that modifies a shared object.
+ * The application doesn't: JavaScript engines treat frozen objects as another type, and discard code that was compiled
+ * for one type when they meet the other.
  */
 export const shared = { frozen: false }
 
 /**
- * Reads a value that documents repeat a lot, such as a list of fills: when the same bytes came before in this
- * message, the same object comes back. That saves most of the time and memory of reading them. Such an object
- * belongs to many nodes: whoever wants to change one copies it.
+ * Reads a value that is often repeated in documents, such as a list of fills. If the same bytes occurred before in this
+ * message, the same object is returned. This saves most of the time and memory for such values. As the object can
+ * belong to many nodes, it must be copied before changing it.
  */
 export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const { data, position: start } = b
@@ -47,7 +50,7 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
 
 const RECENT_GUIDS = 1024
 
-/** Reads a node's id: the same object for the node and the places of its children, which name it again and again. */
+/** Reads a GUID. Returns the same object for a node and for its children's references to their parent. */
 export function readKnownGuid(b: ByteBuffer): GUID {
   const sessionID = b.readUint()
   const localID = b.readUint()
@@ -56,7 +59,7 @@ export function readKnownGuid(b: ByteBuffer): GUID {
   const slot = localID & (RECENT_GUIDS - 1)
   const known = recent[slot]
   if (known !== undefined && known.localID === localID && known.sessionID === sessionID) {
-    // freezing takes longer than reading: the second half of the list says what is frozen already
+    // Freezing takes longer than reading, so the second half of the array records which GUIDs are already frozen.
     if (shared.frozen && recent[slot + RECENT_GUIDS] !== known)
       recent[slot + RECENT_GUIDS] = Object.freeze(known)
     return known

@@ -29,16 +29,19 @@ const WRITERS: Record<string, Writer> = {
   uint64: (b, value) => b.writeUint64(value),
 }
 
-/** The least that a value is made of. */
+/** The minimum size of a value: its encoded bytes, and the number of records that decoding creates. */
 interface Substance {
   bytes: number
   records: number
 }
 const PLAIN: Substance = { bytes: 1, records: 0 }
-/** Records in records for each byte; honest ones have one or two. */
+/**
+ * Maximum number of nested records per encoded byte. Real schemas need one or two; many more would let a small file
+ * fill the memory.
+ */
 const MOST_RECORDS = 8
 
-/** Reads and writes records under any schema: one of an older build, or of another program. */
+/** Encodes and decodes records with any schema, for example that of an older version or of another program. */
 export class SchemaCodec {
   private readonly readers = new Map<string, Reader>()
   private readonly writers = new Map<string, Writer>()
@@ -50,7 +53,7 @@ export class SchemaCodec {
     return new SchemaCodec(new SchemaModel(readBinarySchema(schema)))
   }
 
-  /** The record in the shape of its own schema. */
+  /** Decodes a record. The result has the field names of this codec's schema. */
   decode(def: string, bytes: Uint8Array | ByteBuffer): Values {
     return this.reader(def)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
   }
@@ -66,7 +69,7 @@ export class SchemaCodec {
     if (known) return known
     const definition = this.model.def(type)
     let read: Reader | undefined
-    // definitions refer to one another in cycles: this stands in until the reader is made
+    // Definitions can refer to each other in cycles. This function stands in for the reader until it exists.
     this.readers.set(type, (b) => read!(b))
     read = this.makeReader(definition)
     this.readers.set(type, read)
@@ -77,7 +80,7 @@ export class SchemaCodec {
     if (kind === 'ENUM') return (b) => enumNames.get(b.readUint())
     if (kind === 'STRUCT') {
       const { bytes, records } = this.substanceOf(name)
-      // it says nothing, and neither does what is in it
+      // A struct that takes no bytes can't contain any data.
       if (bytes === 0) return () => ({})
       if (records > bytes * MOST_RECORDS) return (b) => b.fail('Records without a size')
       const parts = fields.map((field) => ({ name: field.name, read: this.fieldReader(field) }))
@@ -110,7 +113,7 @@ export class SchemaCodec {
     const hasSize = this.substanceOf(type!).bytes > 0
     return (b) => {
       const count = b.readCount(1)
-      // a few bytes could claim any number of them
+      // If elements take no bytes, a list could claim any number of them.
       if (count > 0 && !hasSize) b.fail('A list of records without a size')
       const list = emptyList<unknown>(count)
       let length = 0

@@ -11,26 +11,34 @@ const ofNodes = (names: string[]) =>
       .map((name) => name.slice('NodeChange.'.length) as NodeField),
   )
 
-/** Computed by the engine from other fields; dropped from a node when any of these changes. */
+/**
+ * Fields that the engine computes from other fields. They are removed from a stored node when it changes, because they
+ * would be outdated.
+ */
 export const DERIVED: ReadonlySet<string> = ofNodes(DERIVED_FIELDS)
 
-/** The version of the derived fields that our engine writes and reads; those of other versions it computes anew. */
+/**
+ * Version of the computed fields that this engine writes. Computed fields of any other version are ignored and computed
+ * again.
+ */
 export const DERIVED_DATA_VERSION = 1
 
-/** Left out of copies made for other programs, with the enumeration values below. */
+/** Node fields that only this application uses. They are left out of files for other programs. */
 export const OUR_NODE_FIELDS: ReadonlySet<string> = ofNodes(OUR_FIELDS)
+/** Message fields that are left out of files for other programs. */
 export const OUR_MESSAGE_FIELDS: ReadonlySet<string> = new Set()
+/** Values of enumerations that are left out of files for other programs. */
 export const OUR_ENUM_VALUES: Readonly<Record<string, readonly string[]>> = {
   InteractionType: ['ON_DOUBLE_CLICK'],
 }
 
-/** Fields without a meaning yet: no tool shows them. */
+/** Matches fields that are reserved for future versions. They have no meaning yet and are hidden from tools. */
 export const PLACEHOLDER = /^placeholder\d+$/
 
-/** Never removed from a record by a list of cleared fields. */
+/** Fields that a change can't remove from a node by listing them in `clearedFields`. */
 export const UNCLEARABLE = set('guid', 'phase', 'clearedFields', 'type', 'parentIndex')
 
-/** Where a stored 0 (or false) says something else than an absent field. */
+/** Fields for which a stored 0 or false has another meaning than an absent field. */
 export const ZERO_IS_A_VALUE = set(
   'strokeWeight',
   'borderTopWeight',
@@ -55,7 +63,7 @@ export const ZERO_IS_A_VALUE = set(
   'booleanOperationVersion',
 )
 
-/** Lists whose empty value says something else than an absent field. */
+/** Fields for which an empty list has another meaning than an absent field. */
 export const ABSENCE_IS_NOT_EMPTY = set(
   'variableScopes',
   'fillPaints',
@@ -64,7 +72,10 @@ export const ABSENCE_IS_NOT_EMPTY = set(
   'layoutGrids',
 )
 
-/** A node's life as a published asset of its file: a restored version keeps the current values. */
+/**
+ * Fields about a node's publication in its file's library. When an older version of the file is restored, they keep
+ * their current values.
+ */
 export const ASSET_BOOKKEEPING = set(
   'key',
   'version',
@@ -74,9 +85,10 @@ export const ASSET_BOOKKEEPING = set(
   'publishID',
   'libraryMoveInfo',
 )
+/** Fields of the document node that keep their current values when an older version is restored. */
 export const DOCUMENT_BOOKKEEPING = set('librarySubscriptions', 'thumbnailInfo')
 
-/** The fields of a text's computed layout. */
+/** Fields that contain the computed layout of a text. */
 export const TEXT_LAYOUT_FIELDS: readonly (keyof DerivedTextData)[] = [
   'layoutSize',
   'baselines',
@@ -90,7 +102,7 @@ export const TEXT_LAYOUT_FIELDS: readonly (keyof DerivedTextData)[] = [
   'derivedLines',
 ]
 
-/** What an entry of derivedSymbolData keeps. */
+/** Fields of an entry in `derivedSymbolData`, which contains the computed layout of an instance's layers. */
 export const SYMBOL_ENTRY_FIELDS: readonly NodeField[] = [
   'guidPath',
   'overrideLevel',
@@ -104,7 +116,7 @@ export const SYMBOL_ENTRY_FIELDS: readonly NodeField[] = [
 const LAYER: NodeField[] = ['opacity', 'blendMode']
 const FILL: NodeField[] = ['fillPaints', 'styleIdForFill']
 const EFFECT: NodeField[] = ['effects', 'styleIdForEffect']
-/** A plain line, of one weight all along. */
+/** Fields of a simple stroke, which has the same weight everywhere. */
 export const PLAIN_LINE_FIELDS = [
   'strokeWeight',
   'strokeAlign',
@@ -114,7 +126,7 @@ export const PLAIN_LINE_FIELDS = [
   'dashPattern',
 ] as const satisfies readonly NodeField[]
 
-/** How a stroke is drawn, whatever its paints. */
+/** Fields that determine how a stroke is drawn, except for its paints. */
 export const STROKE_LINE_FIELDS = [
   ...PLAIN_LINE_FIELDS,
   'borderTopWeight',
@@ -140,7 +152,7 @@ export const CORNER_FIELDS = [
   'rectangleBottomLeftCornerRadius',
 ] as const satisfies readonly NodeField[]
 
-/** What each letter of a text can have for itself. */
+/** Fields that can have different values for each character of a text. */
 export const LETTER_FIELDS = [
   'fontName',
   'fontSize',
@@ -164,7 +176,7 @@ export const LETTER_FIELDS = [
   'fontVariantSlashedZero',
 ] as const satisfies readonly NodeField[]
 
-/** Everything about a text that its style decides. */
+/** Fields that are controlled by a text style. */
 export const TEXT_STYLE_FIELDS = [
   ...LETTER_FIELDS,
   'paragraphSpacing',
@@ -173,7 +185,7 @@ export const TEXT_STYLE_FIELDS = [
   'leadingTrim',
 ] as const satisfies readonly NodeField[]
 
-/** What a copy of properties carries from any shape, and what it adds from a text. */
+/** Fields that "Copy properties" takes from any layer. Texts also have `TEXT_PROPERTIES`. */
 export const SHAPE_PROPERTIES: readonly NodeField[] = [
   ...LAYER,
   ...FILL,
@@ -183,7 +195,10 @@ export const SHAPE_PROPERTIES: readonly NodeField[] = [
   ...EFFECT,
   ...CORNER_FIELDS,
 ]
-/** What a group has nothing to show with: it would come to light when the group becomes a frame. */
+/**
+ * Fields that have no effect on a group. They aren't stored on groups, because they would become visible when a group
+ * is turned into a frame.
+ */
 export const NOT_OF_GROUPS: readonly NodeField[] = [
   ...FILL,
   'strokePaints',
@@ -191,6 +206,7 @@ export const NOT_OF_GROUPS: readonly NodeField[] = [
   ...STROKE_LINE_FIELDS,
   ...CORNER_FIELDS,
 ]
+/** Fields that "Copy properties" takes from texts, in addition to `SHAPE_PROPERTIES`. */
 export const TEXT_PROPERTIES: readonly NodeField[] = [
   ...TEXT_STYLE_FIELDS,
   'textWrapStyle',
@@ -199,7 +215,7 @@ export const TEXT_PROPERTIES: readonly NodeField[] = [
   'textAlignVertical',
 ]
 
-/** The lengths of a layer's outline: strokes and corners. */
+/** Fields that contain lengths of a layer's strokes and corners. */
 export const OUTLINE_LENGTHS = [
   'strokeWeight',
   'borderTopWeight',
@@ -223,7 +239,7 @@ export const SPACING_FIELDS = [
   'stackPaddingBottom',
 ] as const satisfies readonly NodeField[]
 
-/** Auto layout of a frame: how it lays out its children. */
+/** Fields of a frame that control the auto layout of its children. */
 export const FLOW_FIELDS = [
   'stackMode',
   ...SPACING_FIELDS,

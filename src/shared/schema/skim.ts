@@ -1,30 +1,35 @@
-// Passes over encoded records without making anything of them.
+// Scans encoded records without decoding them.
 import type { ModelDefinition, ModelField, SchemaModel } from './model.ts'
 
 /**
- * Bytes that the skimmer doesn't vouch for. They may be broken or merely unusual: the decoder tells. Whatever the
- * skimmer does pass, the decoder reads without an error.
+ * Thrown for bytes that the skimmer can't validate. They are damaged or just unusual, which only the decoder can tell.
+ * Bytes that the skimmer accepts can always be decoded.
  */
 export class Unskimmable extends Error {}
 
-/** What to look out for: the bits that a field sets in `found`, for enumerations by the name of the value. */
+/**
+ * Selects what to look for in the data. Returns the bits to set in `Skimmer.found` when a field occurs, or when an
+ * enumeration has the given value. Returns 0 for everything else.
+ */
 export type Lookout = (owner: ModelDefinition, field: ModelField, value?: string) => number
 
-// What a field's value is made of. A step holds its kind in the low bits and a number above them.
+// The schema is compiled into steps, one for each field. These constants are the kinds of steps, stored in the low 4
+// bits of a step. The number in its higher bits depends on the kind.
 const NOTHING = 0
 const BYTE = 1
 const UINT = 2
 const UINT64 = 3
 const TEXT = 4
 const BYTES = 5
-/** So many floats: most structs are just that. */
+/** A struct of floats, which most structs are. The number is the count of floats. */
 const FLOATS = 6
-/** The number is where its fields' steps begin: by id for a message, in order and up to NOTHING for a struct. */
+/** A message. The number is the index of its fields' steps, which are arranged by field id. */
 const MESSAGE = 7
+/** A struct. The number is the index of its fields' steps, which are in order and end with `NOTHING`. */
 const STRUCT = 8
-/** The number is where the step of its elements stands. */
+/** A list. The number is the index of the step for its elements. */
 const LIST = 9
-/** An enumeration that is looked out for; the number is where its values stand. */
+/** An enumeration with values to look for. The number is the index of the marks for its values. */
 const CHOICE = 10
 const KIND_BITS = 4
 const KIND = (1 << KIND_BITS) - 1
@@ -40,20 +45,23 @@ const NATIVE: Record<string, number> = {
   float: FLOATS | (1 << KIND_BITS),
 }
 
-/** Well below what the decoder follows. */
+/** Maximum nesting depth of messages, well below the decoder's limit. */
 const MAX_DEPTH = 256
 
-/** A schema as two flat tables: one small loop over them is at full speed sooner than code for each record. */
+/**
+ * A schema compiled into two flat arrays. JavaScript engines optimise one small loop over these arrays sooner than
+ * separate code for each type of record.
+ */
 export class SkimPlan {
   readonly steps: Int32Array
-  /** For each step, the bits that it sets. */
+  /** The bits that each step sets in `Skimmer.found`. */
   readonly marks: Int32Array
   readonly #starts = new Map<string, number>()
 
   constructor(model: SchemaModel, root: string, lookout: Lookout) {
     const steps: number[] = []
     const marks: number[] = []
-    /** A table of `size` places, with its size in the place before it. */
+    /** Adds `size` empty steps and returns the index of the first one. The size is stored in front of it. */
     const table = (size: number) => {
       const start = steps.push(size)
       marks.push(0)
@@ -102,19 +110,19 @@ export class SkimPlan {
     this.marks = Int32Array.from(marks)
   }
 
-  /** Where the steps of a record's fields begin. */
+  /** Returns the index at which the steps for a record's fields start. */
   startOf(name: string): number {
     return this.#starts.get(name)!
   }
 }
 
 /**
- * Only integers check where the bytes end. That is enough: every message ends with one, and a place beyond the
- * end never comes back.
+ * Skips over encoded values and checks that they are valid. Only reading an integer checks for the end of the data.
+ * This is enough, because every message ends with an integer and `position` never moves back.
  */
 export class Skimmer {
   position = 0
-  /** The bits of all that was passed since somebody last set this to 0. */
+  /** The bits of all fields that were skipped since this was last set to 0. */
   found = 0
   readonly #steps: Int32Array
   readonly #marks: Int32Array
@@ -128,7 +136,7 @@ export class Skimmer {
   }
 
   uint(): number {
-    // most are ids and small counts of one byte
+    // Most integers are ids and small counts that take one byte.
     const first = this.data[this.position]
     if (!(first < 128)) return this.#longUint()
     this.position++
@@ -146,7 +154,7 @@ export class Skimmer {
     throw new Unskimmable()
   }
 
-  /** The length of a list, whose elements take a byte at least. */
+  /** Reads the number of elements in a list, each of which takes at least one byte. */
   count(): number {
     const count = this.uint()
     if (count > this.data.length - this.position) throw new Unskimmable()
@@ -160,20 +168,20 @@ export class Skimmer {
     this.position = at + 1
   }
 
-  /** Passes the value of a message's field. */
+  /** Skips the value of a message's field, and adds the field's bits to `found`. */
   field(start: number, id: number, depth: number) {
     if (id >= this.#steps[start - 1]) throw new Unskimmable()
     const step = this.#steps[start + id]
     const marks = this.#marks[start + id]
     if (marks !== 0) {
       const kind = step & KIND
-      // false and empty lists are as good as absent
+      // The value false and empty lists mean the same as an absent field.
       if (this.data[this.position] !== 0 || (kind !== BYTE && kind !== LIST)) this.found |= marks
     }
     this.#value(step, depth)
   }
 
-  /** Small enough to become part of its callers, which spares the common values a call. */
+  /** Skips a value. The function is small enough to be inlined, which saves a call for the most common types. */
   #value(step: number, depth: number) {
     const kind = step & KIND
     if (kind === FLOATS) {
@@ -217,7 +225,7 @@ export class Skimmer {
         return
       }
       case UINT64: {
-        // the ninth byte is the last, whatever it holds
+        // A 64-bit integer takes at most nine bytes, and the ninth uses all its bits for data.
         const last = this.position + 8
         while (this.position < last && data[this.position] > 127) this.position++
         this.position++

@@ -12,15 +12,15 @@ import type {
 
 export { SCHEMA_SHA1 } from './tables.generated.ts'
 
-/** Of the documents this program writes: in store records, journals, archives and packages. */
+/** Version of the document format in everything that is written: store records, journals, archives and packages. */
 export const DOCUMENT_FORMAT_VERSION = 1
 
-/** The whole schema in the binary schema format. */
+/** The current schema, encoded as a binary schema. */
 export const SCHEMA_BINARY: Uint8Array = base64ToBytes(SCHEMA_BASE64)
 
 export const FIELD_FLAGS = { DERIVED: 1, OURS: 64 } as const
 
-/** Flags of a field, as in "NodeChange" and "fillGeometry"; 0 when it has none. */
+/** Returns the flags of a field, for example of "fillGeometry" in "NodeChange". Returns 0 if it has none. */
 export const fieldFlags = (def: string, field: string): number => flags.get(`${def}.${field}`) ?? 0
 
 const flags = new Map<string, number>(DERIVED_FIELDS.map((name) => [name, FIELD_FLAGS.DERIVED]))
@@ -28,7 +28,7 @@ for (const name of OUR_FIELDS) flags.set(name, (flags.get(name) ?? 0) | FIELD_FL
 
 export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
 
-/** What an absent field means. A field without a row has no default. */
+/** The values that absent fields stand for. Fields that aren't listed have no default. */
 export const DEFAULTS = {
   NodeChange: {
     visible: true,
@@ -59,7 +59,7 @@ export const DEFAULTS = {
   SymbolData: SymbolData
 }
 
-/** Fields that index the blobs of the message they travel in. */
+/** Fields that contain an index into the blobs of their message. */
 export const BLOB_FIELDS = [
   { message: 'Path', field: 'commandsBlob', id: 2 },
   { message: 'VectorData', field: 'vectorNetworkBlob', id: 1 },
@@ -67,7 +67,7 @@ export const BLOB_FIELDS = [
   { message: 'Glyph', field: 'commandsBlob', id: 1 },
 ] as const
 
-/** The dead ids of each definition. */
+/** The ids of deprecated fields, by the name of their definition. */
 export const DEPRECATED_FIELDS: Readonly<Record<string, readonly number[]>> = Object.fromEntries(
   Object.entries(RETIRED_RANGES).map(([name, ranges]) => [
     name,

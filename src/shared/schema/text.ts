@@ -1,21 +1,22 @@
-// Most texts in a document are short, plain and come again: "Rectangle", "Inter", "Semi Bold". The platform's
-// own decoder takes longer to start than these take to read, and gives each a new text.
+// Most texts in a document are short, consist of ASCII characters and are repeated: "Rectangle", "Inter", "Semi Bold".
+// These are decoded here and cached, because calling the platform's decoder takes longer than reading them, and it
+// creates a new string each time.
 
 const SHORT = 32
 const SLOTS = 4096
 const known: string[] = new Array(SLOTS).fill('')
-// a text may begin with U+FEFF like with any other letter
+// U+FEFF at the start belongs to the text, so the decoder must not remove it as a byte order mark.
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 const encoder = new TextEncoder()
 
-/** Where the 0 byte behind a text lies, or -1. */
+/** Returns the position of the 0 byte that ends a text, or -1. */
 export function endOfText(data: Uint8Array, start: number): number {
   const near = Math.min(start + SHORT, data.length)
   for (let at = start; at < near; at++) if (data[at] === 0) return at
   return data.indexOf(0, near)
 }
 
-/** The text from `start` to the 0 byte at `end`. */
+/** Decodes the text from `start` to the 0 byte at `end`. */
 export function decodeText(data: Uint8Array, start: number, end: number): string {
   const length = end - start
   if (length === 0) return ''
@@ -47,7 +48,10 @@ function plainText(data: Uint8Array, start: number, end: number): string {
   return text
 }
 
-/** Writes a text and its ending 0 byte where there is room for three bytes a unit; gives the next position. */
+/**
+ * Writes a text and the 0 byte that ends it, and returns the next position. `data` must have space for three bytes per
+ * UTF-16 code unit.
+ */
 export function encodeText(text: string, data: Uint8Array, start: number): number {
   let at = start
   if (text.length <= SHORT) {
@@ -64,7 +68,7 @@ export function encodeText(text: string, data: Uint8Array, start: number): numbe
 }
 
 function encodeAnyText(text: string, data: Uint8Array, start: number): number {
-  // a 0 inside would end the text early and garble what follows
+  // A 0 within the text would end it early and corrupt the data that follows.
   const safe = text.includes('\0') ? text.replaceAll('\0', '\ufffd') : text
   const end = start + encoder.encodeInto(safe, data.subarray(start)).written
   data[end] = 0

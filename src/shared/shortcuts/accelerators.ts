@@ -19,12 +19,12 @@ const NAMED_CODES: Record<string, string> = {
   Quote: "'",
   Backquote: '`',
 }
-/** Codes that are keys' names already. */
+/** Key codes that are also names of keys in accelerators. */
 const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown)$/
 
 const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
 
-/** The shortcut that a menu key such as "CmdOrCtrl+Shift+T" stands for. */
+/** Converts a menu's accelerator, such as "CmdOrCtrl+Shift+T", to a shortcut. */
 export function acceleratorCombo(accelerator: string, mac: boolean): KeyCombo {
   const parts = accelerator.split('+')
   const name = parts.pop()!
@@ -40,7 +40,7 @@ export function acceleratorCombo(accelerator: string, mac: boolean): KeyCombo {
   return combo
 }
 
-/** Nothing when menus have no name for the key. */
+/** Converts a shortcut to an accelerator for menus. Returns undefined if menus have no name for the key. */
 export function comboToAccelerator(combo: KeyCombo): string | undefined {
   const { code } = combo
   const key =

@@ -3,9 +3,9 @@ import { group, type } from '../calls/group.ts'
 
 export interface KeyCombo {
   code: string
-  /** Command on macOS, Control elsewhere. */
+  /** The Command key on macOS, the Control key on other systems. */
   mod?: true
-  /** The Control key on macOS. */
+  /** The Control key on macOS. On other systems, `mod` stands for it. */
   ctrl?: true
   alt?: true
   shift?: true
@@ -21,7 +21,7 @@ const settings = { answers: type<ShortcutSettings>() }
 
 export const shortcutCalls = group('shortcuts', ['editor'], {
   get: settings,
-  /** What isn't given stays. */
+  /** Changes the given settings. Omitted ones keep their values. */
   set: {
     takes: {
       bindings: optional(as<Record<string, KeyCombo[]>>(valuesByName(list(anything())))),
@@ -31,7 +31,10 @@ export const shortcutCalls = group('shortcuts', ['editor'], {
     },
     ...settings,
   },
-  /** What keyboard the system has now, for the names of keys in the menu; none where it prints what a US one does. */
+  /**
+   * Reports the layout of the system's keyboard, so that menus show the characters printed on its keys. Omitted for
+   * keyboards with the same characters as a US keyboard.
+   */
   keyboard: { takes: { layout: optional(text()) }, note: true },
   onChanged: { tells: type<ShortcutSettings>() },
 })

@@ -1,7 +1,7 @@
 import { keys } from '../design/keys.ts'
 import type { KeyCombo } from './combos.ts'
 
-/** Names of keys that print no legend. */
+/** Labels of keys by key code, for keys whose printed character isn't known. */
 export const KEY_LABEL: Readonly<Record<string, string>> = {
   ArrowUp: 'up',
   ArrowDown: 'down',
@@ -28,7 +28,10 @@ export const KEY_LABEL: Readonly<Record<string, string>> = {
   Slash: '/',
 }
 
-/** The keys as a person reads them on a keyboard that prints `legend` on the key of a place. */
+/**
+ * Formats a shortcut as text, such as "Ctrl+Z". `legend` returns the character that is printed on a key of the user's
+ * keyboard.
+ */
 export function comboLabel(
   combo: KeyCombo,
   mac: boolean,
@@ -40,7 +43,7 @@ export function comboLabel(
 
 function keyText({ code, mod, ctrl, shift }: KeyCombo, mac: boolean, legend: string | undefined): string {
   if (code === 'Slash' && shift && (ctrl || (mod && !mac))) return '?'
-  // "ß" has no capital of one letter
+  // The capital of "ß" has two letters. Such characters are shown in lower case.
   if (legend) return legend.toUpperCase().length === 1 ? legend.toUpperCase() : legend
   return KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
 }

@@ -3,11 +3,14 @@ import type { KeyCombo as PlainCombo } from './calls.ts'
 import { IDENTITY_LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
 import { TABLE, type TableContext, type TableKeys, tableBindings } from './table.ts'
 
-/** A shortcut by the place its key has on a US keyboard, whatever the user's keyboard prints there. */
+/**
+ * A shortcut. Its key code refers to a US keyboard: "KeyZ" stands for the key labelled Z, wherever that is on the
+ * user's keyboard.
+ */
 export interface KeyCombo extends PlainCombo {
-  /** Edit modes in which it is off. */
+  /** Edit modes in which the shortcut is disabled. */
   except?: string[]
-  /** What menus show in its place. */
+  /** The keys that menus show instead of the actual ones. */
   shown?: { key: string } & Omit<PlainCombo, 'code'>
 }
 
@@ -16,14 +19,14 @@ const FLAGS = ['mod', 'ctrl', 'alt', 'shift'] as const
 export const sameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
   a.code === b.code && FLAGS.every((flag) => !a[flag] === !b[flag])
 
-/** As the settings keep it. */
+/** Returns only the fields of a shortcut that settings store. */
 export function plain(combo: PlainCombo): PlainCombo {
   const kept: PlainCombo = { code: combo.code }
   for (const flag of FLAGS) if (combo[flag]) kept[flag] = true
   return kept
 }
 
-// ---------------------------------------------------------------- from the table of defaults
+// ---------------------------------------------------------------- default shortcuts
 
 const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
   ['Enter', 'Escape', 'Tab', 'Backspace', 'Delete', 'Space', 'PageUp', 'PageDown', 'Home', 'End']
@@ -31,7 +34,7 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
     .concat(['Up', 'Down', 'Left', 'Right'].map((name) => [name, `Arrow${name}`])),
 )
 
-/** Where characters other than letters and digits sit on a US keyboard. */
+/** The keys of a US keyboard for characters other than letters and digits. */
 const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['`', { code: 'Backquote' }],
   ['-', { code: 'Minus' }],
@@ -47,21 +50,22 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['/', { code: 'Slash' }],
   ['?', { code: 'Slash', shift: true }],
 ])
-/** Layouts whose signs sit where they do on a US keyboard. */
+/** Layouts with these characters on the same keys as a US keyboard. */
 const US_PLACES = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
 interface Place {
   code: string
   shift?: true
 }
-/** No usual shortcut uses these signs, so others may have their keys. */
+/** Characters that no default shortcut uses. Their keys are available for characters that have no key on a layout. */
 const SPARE_SIGNS = [';', '`']
 const signs = new Map<string, ReadonlyMap<string, Place>>()
 
 /**
- * Where signs sit on a layout. One that the keyboard types only with a modifier keeps its place from a US keyboard,
- * unless another sign sits there now: a German keyboard has "+" where "]" would be. A Turkish one has no key at all for
- * one of the places, since two of its keys are an I.
+ * Returns the key for each punctuation character of a layout. A character that can only be typed with a modifier keeps
+ * its key from a US keyboard. If that key types another character now, it gets one of the spare keys: on a German
+ * keyboard, "]" has no key because "+" is in its place.
+ * A Turkish keyboard lacks one of the keys, because two of its keys type an I.
  */
 function signPlaces(layout: string): ReadonlyMap<string, Place> {
   const known = signs.get(layout)
@@ -111,16 +115,16 @@ function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | unde
   return combo
 }
 
-/** Commands whose keys the table lists under another name. */
+/** The names of commands in the table of default shortcuts, where they differ from the command's id. */
 const VUZIR_ACTION: ReadonlyMap<string, string> = new Map([
   ['edit.undo', 'undo'],
   ['edit.redo', 'redo'],
   ['tool.image', 'place'],
 ])
-/** Modes of the table that the editor's keys know. */
+/** The edit modes of the table that the editor supports. Conditions for other modes are ignored. */
 const KEPT_MODES = ['VECTOR']
 
-/** A command's default shortcuts; nothing when the table has none for it. */
+/** Returns a command's default shortcuts, or undefined if the table doesn't list the command. */
 export function vuzirKeys(id: string, context: Omit<TableContext, 'flags'>): KeyCombo[] | undefined {
   const { layout, mac, editor } = context
   const action = VUZIR_ACTION.get(id) ?? id
@@ -142,7 +146,7 @@ export function vuzirKeys(id: string, context: Omit<TableContext, 'flags'>): Key
   return combos
 }
 
-// ---------------------------------------------------------------- from the keyboard
+// ---------------------------------------------------------------- key presses
 
 interface Press {
   code: string
@@ -152,7 +156,7 @@ interface Press {
   shiftKey: boolean
 }
 
-/** The shortcut that a key press makes; nothing for a modifier alone. */
+/** Returns the shortcut for a key press, or undefined if only a modifier key was pressed. */
 export function comboOfPress(event: Press, code = event.code, mac = IS_MAC): KeyCombo | undefined {
   if (!code || /^(Meta|Control|Alt|Shift|CapsLock|Fn|OS)(Left|Right)?$/.test(code)) return undefined
   const combo: KeyCombo = { code }

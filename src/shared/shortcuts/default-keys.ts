@@ -1,8 +1,8 @@
 import type { TableEntry } from './table.ts'
 
 /**
- * The keys that commands have until somebody changes them, by command id. "Mod" is Command on a Mac and Control
- * elsewhere; of several, menus show the first.
+ * The default shortcuts of commands, by command id. "Mod" stands for Command on a Mac and Control on other systems.
+ * Menus show the first shortcut of a command.
  */
 
 type Shortcut = TableEntry['shortcuts'][number]
@@ -22,13 +22,19 @@ function shortcuts(list: readonly Keys[]): Shortcut[] {
 }
 
 const always = (...keys: Keys[]): TableEntry[] => [{ editModes: ['GLOBAL'], shortcuts: shortcuts(keys) }]
-/** Off while a path is edited, where the key means something else or the command would leave the path. */
+/**
+ * Shortcuts that are disabled while a vector path is edited, because the key has another function there or the command
+ * would end the editing.
+ */
 const layers = (...keys: Keys[]): TableEntry[] => [
   { editModes: ['GLOBAL', '!VECTOR'], shortcuts: shortcuts(keys) },
 ]
 
 const OLD_OUTLINES = 'pref:use-old-outline-shortcuts'
-/** Digits set the opacity, with Shift the zoom; or the other way round. */
+/**
+ * Returns the shortcuts for a zoom command with a digit. Zooming needs Shift if the user prefers to set the opacity
+ * with digits alone.
+ */
 const digit = (number: number): Keys[] => {
   const forOpacity = 'pref:use-numbers-for-opacity'
   return [
@@ -89,7 +95,7 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'arrange.align-vertical-centers': always('Alt+V'),
   'arrange.align-bottom': always('Alt+S'),
   'arrange.tidy-up': always(['Control+Alt+T', 'mac'], ['Control+Alt+Shift+T', '!mac']),
-  // off a Mac, Control and Alt with V paste properties
+  // On other systems, Control+Alt+V already pastes properties.
   'arrange.distribute-horizontal': always(['Control+Alt+H', 'mac'], ['Alt+Shift+H', '!mac']),
   'arrange.distribute-vertical': always(['Control+Alt+V', 'mac'], ['Alt+Shift+V', '!mac']),
 

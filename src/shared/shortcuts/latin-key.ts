@@ -1,6 +1,6 @@
 /**
- * The letter that a shortcut means, in lower case: the one printed on the key, or where the keyboard writes another
- * script the Latin one of its place. A Turkish I has no dot.
+ * Returns the letter that a key press stands for in shortcuts, in lower case. This is the letter printed on the key.
+ * For other scripts, such as Cyrillic, it is the Latin letter at the same position. The Turkish "ı" counts as "i".
  */
 export function latinKey({ key, code }: { key: string; code: string }): string {
   const letter = key.toLowerCase()

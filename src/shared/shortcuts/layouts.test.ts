@@ -17,7 +17,7 @@ const moves = (id: string) =>
       .filter(([code, binding]) => code !== binding),
   )
 
-/** What French keyboards of a Mac and a PC have in common */
+/** The keys that differ from a US keyboard on French keyboards of both Macs and PCs. */
 const FRENCH = {
   KeyQ: 'KeyA',
   KeyA: 'KeyQ',
@@ -59,10 +59,10 @@ test.each([
   expect(moves(id)).toEqual(expected)
 })
 
-test('no two keys of a layout have the same place, and every place finds its key again', () => {
+test('maps each key of a layout to a different US key, and back to the same key', () => {
   for (const { id } of LAYOUTS) {
     const map = layoutMap(id)
-    // but for the Turkish I, which has two
+    // A Turkish keyboard has two keys that type an "i".
     const typed = [...typedCharacters(id)].filter(
       ([, character]) => !(id.startsWith('tr') && character === 'i'),
     )
@@ -84,7 +84,7 @@ test.each([
   expect([toPhysical('KeyI'), label('KeyI')]).toEqual([dotless, 'I'])
 })
 
-test('keys show what is printed on them', () => {
+test('labels keys with their printed characters', () => {
   expect(layoutMap('de').label('KeyZ')).toBe('Z')
   expect(layoutMap('de').label('BracketLeft')).toBe('Ü')
   expect(layoutMap('ko').label('KeyQ')).toBe('Q')
@@ -95,7 +95,7 @@ test('keys show what is printed on them', () => {
   }
 })
 
-test('knows a system keyboard by what its keys type', () => {
+test("detects the layout of the system's keyboard by the characters that its keys type", () => {
   expect(detectLayout(typedCharacters('us'))).toBeUndefined()
   expect(detectLayout(typedCharacters('en-gb-mac'))).toBeUndefined()
   expect(detectLayout(typedCharacters('fi'))).toBe('sv')
@@ -106,7 +106,7 @@ test('knows a system keyboard by what its keys type', () => {
   lacking.delete('KeyC')
   expect(detectLayout(lacking)).toBeUndefined()
   expect(detectLayout(typedCharacters('fr-pc'))).toBe('fr-pc')
-  // letters count most: one that is undone with Z needs no sign of the German one
+  // Equal letters are enough to detect a layout, even if all other characters differ.
   const withOthers = (id: string) =>
     new Map([...typedCharacters(id)].map(([code, key]) => [code, /[a-z]/.test(key) ? key : 'ě']))
   expect(detectLayout(withOthers('de'))).toBe('de')

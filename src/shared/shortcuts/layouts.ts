@@ -1,6 +1,6 @@
 /**
- * Keyboard layouts: what each key prints, and where a key's character sits on a US keyboard. Shortcuts are kept
- * and matched by that place, so that the key printed Z is Z on every keyboard.
+ * Keyboard layouts: which character is printed on each key, and on which key a US keyboard has that character.
+ * Shortcuts are stored with the US key, so that Ctrl+Z uses the key labelled Z on every keyboard.
  */
 
 const US_ROWS = [
@@ -14,7 +14,7 @@ const [US_1, US_2, US_3, US_4] = US_ROWS as [string, string, string, string]
 
 interface LayoutDef {
   readonly id: string
-  /** Legends from left to right, by row. */
+  /** The printed characters by row, from left to right. */
   readonly rows: readonly string[]
   readonly latin: boolean
   readonly iso: boolean
@@ -29,7 +29,7 @@ const layout = (id: string, rows: readonly string[], more: Partial<LayoutDef> = 
   ...more,
 })
 
-/** Of two layouts that fit a system keyboard equally well, the first is taken. */
+/** The supported keyboard layouts. If several match the system's keyboard equally well, the first one is chosen. */
 export const LAYOUTS = [
   layout('generic', US_ROWS),
   layout('us', US_ROWS),
@@ -148,20 +148,23 @@ export const LAYOUTS = [
   ),
 ] as const satisfies readonly LayoutDef[]
 
-/** Layouts whose keys all keep their places and legends. */
+/** Layouts that are equal to a US keyboard. */
 export const IDENTITY_LAYOUTS: readonly string[] = ['generic', 'us', 'zh']
 
 const digits = [1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((n) => `Digit${n}`)
 const letters = (text: string) => [...text].map((letter) => `Key${letter}`)
 
-/** The keys that type a character, on an ANSI keyboard … */
+/** Codes of the keys that type a character, by row. This is the ANSI arrangement, which US keyboards have. */
 export const CHARACTER_ROWS: readonly (readonly string[])[] = [
   ['Backquote', ...digits, 'Minus', 'Equal'],
   [...letters('QWERTYUIOP'), 'BracketLeft', 'BracketRight', 'Backslash'],
   [...letters('ASDFGHJKL'), 'Semicolon', 'Quote'],
   [...letters('ZXCVBNM'), 'Comma', 'Period', 'Slash'],
 ]
-/** … and on an ISO one. */
+/**
+ * Codes of the keys that type a character, by row, in the ISO arrangement. It has an additional key next to the left
+ * Shift key.
+ */
 const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
   CHARACTER_ROWS[0]!,
   CHARACTER_ROWS[1]!.slice(0, 12),
@@ -169,11 +172,11 @@ const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
   ['IntlBackslash', ...CHARACTER_ROWS[3]!],
 ]
 
-/** An unknown layout reads as "generic". */
+/** Returns the definition of a layout. Unknown layouts are treated as "generic". */
 const defOf = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
 const isIso = (id: string): boolean => defOf(id).iso
 
-/** What is printed on each key. */
+/** Returns the printed character of each key, by key code. */
 function legends(id: string): Map<string, string> {
   const { rows, iso } = defOf(id)
   const codes = iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS
@@ -192,10 +195,14 @@ const US_TYPED: ReadonlyMap<string, string> = typedCharacters('us')
 const US_CODE_OF = new Map([...US_TYPED].map(([code, character]) => [character, code]))
 
 export interface LayoutMap {
-  /** The place on a US keyboard; none for a key whose character has no place there. */
+  /**
+   * Converts the code of a pressed key to the US key with the same character. Returns undefined if there is no US key
+   * left for it.
+   */
   toBinding(code: string): string | undefined
+  /** Converts the code of a US key to the key with the same character on this keyboard. */
   toPhysical(code: string): string
-  /** What is printed on the key that has this place. */
+  /** Returns the character printed on this keyboard's key for a US key code. */
   label(code: string): string | undefined
 }
 
@@ -208,7 +215,7 @@ export function layoutMap(id: string): LayoutMap {
   return map
 }
 
-/** Where no Latin letters are printed, keys count by their places. */
+/** For keyboards without Latin letters, shortcuts use the position of the keys. */
 const inPlace: LayoutMap = {
   toBinding: (code) => code,
   toPhysical: (code) => code,
@@ -227,11 +234,11 @@ function moved(id: string): LayoutMap {
   }
   const free: string[] = []
   for (const [code, character] of typed) {
-    // a Turkish keyboard has an I with a dot and one without, and shortcuts know one
+    // Turkish keyboards have an I with a dot and one without. Shortcuts treat both as the same letter.
     const same = US_CODE_OF.get(character === 'ı' ? 'i' : character)
     const ours = US_TYPED.get(code)
     if (same) put(code, same)
-    // US keyboards lack the last one
+    // US keyboards don't have a key with the code "IntlBackslash".
     else if ((ours !== undefined && !types.has(ours)) || code === 'IntlBackslash') put(code, code)
     else free.push(code)
   }
@@ -252,7 +259,10 @@ function moved(id: string): LayoutMap {
 
 const MOST_MISSES = 2
 
-/** Which layout a system keyboard has, by the characters its keys type; none for a US keyboard. */
+/**
+ * Returns the layout of a system's keyboard, based on the characters that its keys type. Returns undefined for a US
+ * keyboard and for unknown ones.
+ */
 export function detectLayout(system: ReadonlyMap<string, string>): string | undefined {
   let best: { id: string; misses: number } | undefined
   for (const { id, latin, locale } of LAYOUTS as readonly LayoutDef[]) {
@@ -265,7 +275,8 @@ export function detectLayout(system: ReadonlyMap<string, string>): string | unde
     if (!best || misses < best.misses) best = { id, misses }
   }
   if (best && best.misses <= MOST_MISSES) return best.id === 'generic' ? undefined : best.id
-  // a Swiss or a Czech keyboard has signs of its own, and its letters where a German one has them
+  // Some keyboards, such as Swiss and Czech ones, only have their letters at the same position as a known layout. That
+  // is enough.
   const hasLettersOf = (id: string) =>
     [...typedCharacters(id)].every(
       ([code, character]) => !/^[a-z]$/.test(character) || system.get(code) === character,
@@ -277,7 +288,7 @@ export function detectLayout(system: ReadonlyMap<string, string>): string | unde
 export interface DrawnKey {
   code: string
   legend?: string
-  /** In px, as `tall`'s lower part. */
+  /** Width in pixels. A key that extends into the next row has `tall`, with its width there. */
   width: number
   tall?: { width: number }
 }
@@ -289,7 +300,7 @@ const key = (code: string, legend: string | undefined, width: number): DrawnKey 
 })
 const KEY = 26
 
-/** The keyboard as the shortcuts panel draws it. */
+/** Returns the keyboard as rows of keys, as the shortcuts panel draws it. */
 export function drawnKeyboard(id: string): DrawnKey[][] {
   const iso = isIso(id)
   const printed = legends(id)

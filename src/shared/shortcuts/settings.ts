@@ -1,7 +1,7 @@
 import type { KeyCombo, ShortcutSettings } from './calls.ts'
 import { LAYOUTS } from './layouts.ts'
 
-/** The keyboard layouts in which shortcuts can be read. */
+/** The keyboard layouts that users can choose from. */
 export const KEYBOARD_LAYOUTS: readonly string[] = LAYOUTS.map(({ id }) => id)
 const isKeyboardLayout = (value: unknown): value is string => KEYBOARD_LAYOUTS.includes(value as string)
 
@@ -14,7 +14,10 @@ function plainCombo(value: unknown): KeyCombo | null {
   return combo
 }
 
-/** A clean record from whatever a file or a page holds. */
+/**
+ * Returns valid shortcut settings for any value from a file or a page. Invalid entries are dropped, and the number of
+ * entries is limited.
+ */
 export function sanitizeShortcutSettings(value: unknown): ShortcutSettings {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
   const bindings: Record<string, KeyCombo[]> = {}

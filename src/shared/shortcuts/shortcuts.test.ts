@@ -25,7 +25,7 @@ test.each([
   expect(parseTableKeys(text)).toEqual(keys)
 })
 
-test('each system has its own usual keys', () => {
+test('default shortcuts depend on the system', () => {
   const first = (id: string, mac: boolean) => comboToAccelerator(vuzirKeys(id, context(mac))![0]!)
   expect([first('edit.redo', true), first('edit.redo', false), first('edit.undo', false)]).toEqual([
     'Shift+CmdOrCtrl+Z',
@@ -35,7 +35,7 @@ test('each system has its own usual keys', () => {
   expect(vuzirKeys('constructor', context(true))).toBeUndefined()
 })
 
-test('no two commands have the same usual key, but for the one that asks first', () => {
+test('no two commands have the same default shortcut, with one exception that asks the user', () => {
   for (const mac of [true, false]) {
     for (const { id: layout } of LAYOUTS) {
       const owner = new Map<string, string>()
@@ -52,19 +52,22 @@ test('no two commands have the same usual key, but for the one that asks first',
   }
 })
 
-test.each(LAYOUTS.map(({ id }) => id))('%s has a key for each usual sign', (layout) => {
-  const places = [...typedCharacters(layout).keys()].map((code) => layoutMap(layout).toBinding(code))
-  const signs = Object.keys(DEFAULT_KEYS)
-    .flatMap((id) => vuzirKeys(id, { ...context(false), layout })!.map(({ code }) => code))
-    .filter((code) =>
-      /^(Backquote|Backslash|Bracket|Comma|Equal|Intl|Minus|Period|Quote|Semicolon|Slash)/.test(code),
-    )
-  expect(signs.filter((code) => !places.includes(code))).toEqual([])
-})
+test.each(LAYOUTS.map(({ id }) => id))(
+  '%s has a key for each character of the default shortcuts',
+  (layout) => {
+    const places = [...typedCharacters(layout).keys()].map((code) => layoutMap(layout).toBinding(code))
+    const signs = Object.keys(DEFAULT_KEYS)
+      .flatMap((id) => vuzirKeys(id, { ...context(false), layout })!.map(({ code }) => code))
+      .filter((code) =>
+        /^(Backquote|Backslash|Bracket|Comma|Equal|Intl|Minus|Period|Quote|Semicolon|Slash)/.test(code),
+      )
+    expect(signs.filter((code) => !places.includes(code))).toEqual([])
+  },
+)
 
-test('signs keep their key on every layout', () => {
+test('punctuation in shortcuts uses the key with that character on every layout', () => {
   const keyOf = (id: string, layout: string) => vuzirKeys(id, { ...context(false), layout })![0]!.code
-  // the sign "-" has a key of its own on a German keyboard, "[" has none and stays beside P
+  // A German keyboard has a key for "-". It has none for "[", which stays next to P.
   expect([keyOf('view.zoom-out', 'de'), keyOf('object.send-to-back', 'de')]).toEqual(['Minus', 'BracketLeft'])
 })
 
@@ -84,7 +87,7 @@ test.each([
   expect(comboToAccelerator(combo)).toBe(accelerator)
 })
 
-test('cleans what pages and files hold', () => {
+test('sanitizes settings from pages and files', () => {
   const many = Array.from({ length: 10 }, () => ({ code: 'KeyA', mod: true, evil: 1 }))
   const clean = sanitizeShortcutSettings({
     bindings: { a: many, b: [], c: 'x', ['d'.repeat(101)]: [] },
@@ -112,9 +115,9 @@ const press = (key: string, code: string, held = '') => ({
 test.each([
   ['CmdOrCtrl+W', press('w', 'KeyW', 'c'), true],
   ['CmdOrCtrl+W', press('W', 'KeyW', 'cs'), false],
-  // the Cyrillic key in the place of W
+  // The Cyrillic letter on the key that is labelled W on a US keyboard.
   ['CmdOrCtrl+W', press('ц', 'KeyW', 'c'), true],
-  // on another layout Z lies where Y is
+  // On a German keyboard, the key labelled Z has the code "KeyY".
   ['CmdOrCtrl+Z', press('z', 'KeyY', 'c'), true],
   ['CmdOrCtrl+1', press('&', 'Digit1', 'c'), true],
   ['CmdOrCtrl+Plus', press('+', 'Equal', 'cs'), true],
@@ -123,14 +126,14 @@ test.each([
   expect(pressed([accelerator], key, false)).toBe(is ? accelerator : null)
 })
 
-test('a sign is meant where it is written, not where others have it', () => {
+test('matches punctuation by the typed character, not by the position of the key', () => {
   const keys = ['CmdOrCtrl+/', 'CmdOrCtrl+]', 'CmdOrCtrl+-', 'CmdOrCtrl+Plus']
   expect(pressed(keys, press('-', 'Slash', 'c'), false)).toBe('CmdOrCtrl+-')
   expect(pressed(keys, press('+', 'BracketRight', 'c'), false)).toBe('CmdOrCtrl+Plus')
   expect(pressed(keys, press('=', 'Equal', 'c'), false)).toBe('CmdOrCtrl+Plus')
 })
 
-test('menus show keys as the system writes them', () => {
+test('menus show shortcuts in the notation of the system', () => {
   expect(acceleratorLabel('CmdOrCtrl+Shift+R', false)).toBe('Ctrl+Shift+R')
   expect(acceleratorLabel('CmdOrCtrl+Shift+R', true)).toBe('⇧⌘R')
   expect(acceleratorLabel('Ctrl+Shift+/', false)).toBe('Ctrl+Shift+?')

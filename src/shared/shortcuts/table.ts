@@ -2,12 +2,14 @@ import { DEFAULT_KEYS } from './default-keys.ts'
 
 type Shortcut = string | [keys: string, ...conditions: (string | { display: string })[]]
 export interface TableEntry {
-  /** "GLOBAL" is every mode; "!MODE" leaves one out; "MODE" alone names one. */
+  /**
+   * "GLOBAL" stands for all edit modes, "!MODE" excludes one, and "MODE" alone restricts the shortcuts to that mode.
+   */
   editModes: string[]
   shortcuts: Shortcut[]
 }
 
-/** The default keys of actions, with the conditions under which each holds. */
+/** The default shortcuts of all actions, with the conditions under which they apply. */
 export const TABLE: Readonly<Record<string, TableEntry[]>> = {
   ...DEFAULT_KEYS,
   redo: [
@@ -72,7 +74,7 @@ export interface TableKeys {
 }
 
 export interface TableBinding extends TableKeys {
-  /** The keys to show when they differ from those pressed. */
+  /** The keys that menus show, if they differ from the keys to press. */
   display?: TableKeys
   except: string[]
   only: string[]
@@ -91,7 +93,7 @@ export function holds(condition: string, context: TableContext): boolean {
   return condition.startsWith('flag:') && context.flags.includes(condition.slice(5))
 }
 
-/** "Shift++" is Shift with the key "+". */
+/** Parses a shortcut of the table. In "Shift++", the last character is the key. */
 export function parseTableKeys(text: string): TableKeys {
   const keys: TableKeys = { key: text }
   for (;;) {

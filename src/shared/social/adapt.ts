@@ -4,16 +4,26 @@ import { ACROSS, type Along, DOWN } from './along.ts'
 import type { Insets } from './catalogue.ts'
 import { photoBlocks, stepInBlock } from './photo-blocks.ts'
 
-/** Lays a post out anew for a format of another size. */
+/** Adapts the layers of a social media post to a format of another size. */
 
-/** So much of a post's width or height makes a layer one that covers it. */
+/**
+ * Fraction of the post's width or height from which a layer counts as covering it. Such layers are stretched with the
+ * post.
+ */
 export const COVER = 0.9
-/** A layer whose middle is so close to the post's, as a share of that, stays there. */
+/**
+ * Largest distance between the centres of a layer and of its post at which the layer stays centred. A fraction of the
+ * post's length.
+ */
 const CENTERED = 0.05
-/** Layers that lie further apart, as shares of the post, may come so near to each other; and so where there's little room. */
+/**
+ * Layers may move closer together, but keep at least this distance if they had it before. A fraction of the post's
+ * length.
+ */
 const APART = 0.05
+/** The minimum distance between layers where there is little space, as a fraction of the post's length. */
 const LEAST_APART = 0.02
-/** In the post's units: a layer that ends so close to an edge touches it. */
+/** Layers within this distance of an edge count as touching it. In the post's units. */
 const HAIR = 0.5
 
 export interface LayerBox {
@@ -24,13 +34,15 @@ export interface LayerBox {
   h: number
   isPhoto?: boolean
 }
+/** A layer's scale factor and position in the new format. */
 export interface AdaptStep {
   id: string
   scale: number
   x: number
   y: number
-  /** Of layers that are stretched. */
+  /** New width of a layer that is stretched. Other layers are only scaled. */
   w?: number
+  /** New height of a layer that is stretched. */
   h?: number
 }
 interface Size {
@@ -38,19 +50,25 @@ interface Size {
   h: number
 }
 
-/** How far from an edge a layer stands that stood `d` away, when the edge's safe band gets another depth. */
+/**
+ * Returns a layer's new distance from an edge of the post, when it was `d` before. The bands are the strips along that
+ * edge that the platform covers with its own controls, in the old and in the new format. `s` is the scale factor.
+ */
 export function fromEdge(d: number, oldBand: number, newBand: number, s: number): number {
   if (d >= oldBand) return newBand + (d - oldBand) * s
   if (newBand >= oldBand) return newBand
   return oldBand > 0 ? (d / oldBand) * newBand : d * s
 }
 
+/** One dimension of a post, in its old and its new format. */
 interface Axis {
-  /** The post's length before and after. */
+  /** The post's length in the old format. */
   from: number
+  /** The post's length in the new format. */
   to: number
-  /** Its safe bands at the start and at the end, before and after. */
+  /** Width of the strips at the start and the end that the platform covers with its own controls, in the old format. */
   old: readonly [number, number]
+  /** Width of the strips at the start and the end that the platform covers with its own controls, in the new format. */
   now: readonly [number, number]
   scale: number
 }
@@ -61,12 +79,15 @@ const within = (at: number, size: number, [low, high]: readonly [number, number]
 const touchesStart = (at: number) => at <= HAIR
 const touchesEnd = (at: number, size: number, length: number) => at + size >= length - HAIR
 
-/** The layer keeps to the edge that it touches or is nearer to, or to the middle. */
+/**
+ * Returns a layer's new position along an axis. The layer keeps its relation to the edge that it touches or is closer
+ * to, or stays in the middle.
+ */
 function place(at: number, size: number, newSize: number, { from, to, old, now, scale }: Axis): number {
-  // nobody sees what lies outside, nor does it come in
+  // A layer outside the post isn't visible, and must not become visible.
   if (at + size <= 0) return at * scale
   if (at >= from) return to + (at - from) * scale
-  // photos and shapes end there on purpose, whatever the platform lays over them
+  // Photos and shapes touch an edge on purpose, even where the platform covers a part of them.
   if (touchesStart(at)) return 0
   if (touchesEnd(at, size, from)) return to - newSize
   const end = from - at - size
@@ -77,7 +98,8 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
       : at <= end
         ? fromEdge(at, old[0], now[0], scale)
         : to - fromEdge(end, old[1], now[1], scale) - newSize
-  // what was whole stays whole, and what could be read can be
+  // If the layer was clear of the platform's controls, it stays clear of them. Otherwise, if it was completely inside
+  // the post, it stays inside.
   for (const [before, after] of [
     [old, now],
     [
@@ -91,7 +113,10 @@ function place(at: number, size: number, newSize: number, { from, to, old, now, 
   return next
 }
 
-/** A headline and the text under it begin on one line, or end on one: they are placed together. */
+/**
+ * Places a layer together with those that start or end at the same coordinate. This keeps a headline and the text under
+ * it aligned.
+ */
 function placeBeside(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
@@ -108,7 +133,10 @@ function placeBeside(
   return place(at + size - before, before, before * scale, axis) + (before - size) * scale
 }
 
-/** Words that begin or end with a photo as wide as the post's margins let it be go on doing so; else null. */
+/**
+ * Returns the new position of a text that is aligned with the start or end of a wide photo, so that it stays aligned.
+ * Returns null if there is no such photo. The photo must almost fill the post's width without touching its edges.
+ */
 function besideWide(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
@@ -126,11 +154,14 @@ function besideWide(
   return null
 }
 
-/** A name goes with its photo, and keeps to that one's edge or middle. */
+/**
+ * Moves the caption of a photo together with the photo. The caption stays at the same edge or in the middle of the
+ * photo.
+ */
 function besidePhoto(name: LayerBox, photo: LayerBox, step: AdaptStep): AdaptStep {
   const { scale } = step
   const { w = photo.w * scale, h = photo.h * scale } = step
-  // as wide as its photo it stays so
+  // A caption as wide as its photo keeps the photo's width.
   const isWide = step.w !== undefined && name.w >= COVER * photo.w
   const size = { w: name.w * (isWide ? w / photo.w : scale), h: name.h * scale }
   const none = [0, 0] as const
@@ -146,7 +177,7 @@ export function planAdapt(
   safeFrom: Insets,
   safeTo: Insets,
 ): AdaptStep[] {
-  // a post of the same size is the same picture, unless the platform lays other things over it
+  // In a format of the same size nothing has to move, unless the platform covers other parts of the post.
   const sides = ['top', 'right', 'bottom', 'left'] as const
   if (from.w === to.w && from.h === to.h && sides.every((side) => safeFrom[side] === safeTo[side]))
     return layers.map(({ id, x, y }) => ({ id, scale: 1, x, y }))
@@ -177,7 +208,7 @@ export function planAdapt(
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
     const left =
       besideWide(boxes, { at: x, size: w }, across) ?? placeBeside(boxes, { at: x, size: w }, across, ACROSS)
-    // a column from edge to edge stays one
+    // A column that reaches from the top edge to the bottom edge still does in the new format.
     if (touchesStart(y) && touchesEnd(y, h, from.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
     return { id, scale, x: left, y: top }
@@ -198,7 +229,7 @@ export function planAdapt(
         stayOnGround(layers, steps, pair, down, DOWN)
       }
   }
-  // of photos side by side each has its words where it had them
+  // Photos in a row or column move together. The texts on each photo keep their position on it.
   stayOn(inBlocks)
   keepApart(layers, steps, down, DOWN)
   keepApart(layers, steps, across, ACROSS)
@@ -208,8 +239,8 @@ export function planAdapt(
 }
 
 /**
- * What a player shows at the post's edge may cover a whole photo that lies there: the photo then reaches further into
- * the post, as far as nothing else stands there, and the words on it go with it.
+ * Extends a photo at the top or bottom edge of the post if texts on it would be covered by the platform's controls. The
+ * photo grows towards the middle of the post, as far as there is free space, and its texts move with it.
  */
 function deepen(
   layers: readonly LayerBox[],
@@ -246,7 +277,7 @@ function deepen(
   for (const at of on) steps[at]!.y += by
 }
 
-/** The photo or shape that a layer lies on; none but the post's own ground: -1. */
+/** Returns the index of the photo or shape behind a layer, or -1. Backgrounds of the whole post don't count. */
 const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =>
   layers.findLastIndex((ground, under) => {
     if (under >= at || (ground.w >= COVER * from.w && ground.h >= COVER * from.h)) return false
@@ -255,7 +286,10 @@ const groundOf = (layers: readonly LayerBox[], at: number, from: Size): number =
     return x >= ground.x - HAIR && y >= ground.y - HAIR && right <= HAIR && bottom <= HAIR
   })
 
-/** White words on a photo can't be read beside it: once one would leave its ground, all keep their places on that. */
+/**
+ * Keeps layers on the photo or shape behind them, because white text is only readable on its dark photo. As soon as one
+ * of them would leave it, all of them keep their position relative to it.
+ */
 function stayOnGround(
   layers: readonly LayerBox[],
   steps: readonly AdaptStep[],
@@ -281,7 +315,7 @@ function stayOnGround(
   const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
   for (const [at, { step }] of fitting.entries())
     step[start] = low + placeBeside(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
-  // clear of what the platform lays over it, as far as the ground reaches, without sticking to its edge
+  // Move texts away from the platform's controls, as far as possible without leaving the photo or touching its edge.
   const safe = fitting.filter(({ box }) => within(box[start], box[length], old, from))
   const over = Math.max(0, ...safe.map(({ step, size }) => step[start] + size - to + now[1]))
   const before = Math.max(0, ...safe.map(({ step }) => now[0] - step[start]))
@@ -295,8 +329,8 @@ function stayOnGround(
 }
 
 /**
- * One layer keeps to the start, the next to the middle, another to the end: what stood behind something else still does,
- * at least as far away. What touches an edge stays there.
+ * Prevents layers from overlapping after they moved towards different edges of the post. They keep their order and, up
+ * to a limit, their distance. Layers that touch an edge don't move.
  */
 function keepApart(
   layers: readonly LayerBox[],
@@ -316,7 +350,10 @@ function keepApart(
     a[start] + a[length] <= b[start] + HAIR
       ? Math.min(b[start] - a[start] - a[length], apart * from) * scale
       : null
-  /** With one goes what begins on its line or, where nothing does, ends there. */
+  /**
+   * For each layer, the layers that move with it: those that start at the same coordinate, or else those that end at
+   * the same one.
+   */
   const lined = stands.map((one) => {
     const free = stands.filter((each) => !isFixed(each))
     const on = (edge: (each: Standing) => number) =>
@@ -338,7 +375,7 @@ function keepApart(
       }
   }
   goBehind(now[1], APART)
-  // where that leaves too little room, what stands before goes back, into a safe band if need be
+  // Where there isn't enough space, move the earlier layers back, even under the platform's controls if necessary.
   for (const [at, first] of [...stands.entries()].reverse())
     for (const later of stands.slice(at + 1)) {
       const room = gap(first, later, LEAST_APART)
@@ -347,11 +384,11 @@ function keepApart(
       const before = later.step[start] - first.size - room
       shift(at, Math.min(0, Math.max(before - first.step[start], -Math.max(0, left))))
     }
-  // words on a photo can't be read at all: rather that than under what the platform shows
+  // Text that overlaps a photo can't be read at all. Moving it under the platform's controls is better.
   goBehind(0, LEAST_APART)
 }
 
-/** The upright bounds of a layer in what it lies in. */
+/** Returns the axis-aligned bounds of a layer in its parent's coordinates. */
 export function boxOf({ m00, m01, m02, m10, m11, m12 }: Matrix, w: number, h: number): Omit<LayerBox, 'id'> {
   const xs = [0, w * m00, h * m01, w * m00 + h * m01]
   const ys = [0, w * m10, h * m11, w * m10 + h * m11]

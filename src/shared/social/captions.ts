@@ -1,9 +1,9 @@
 import { cutGraphemes } from '../text-rules.ts'
 import type { CaptionLimits } from './catalogue.ts'
 
-/** A run after "#", where the sign begins a word. */
+/** Matches hashtags such as "#design". The "#" must not follow a letter, a digit, "&" or "/". */
 const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
-/** A name after "@"; a dot at its end belongs to the sentence. */
+/** Matches mentions such as "@ada.l". A dot at the end belongs to the sentence. */
 export const MENTION = /(?<![\p{L}\p{M}\p{N}_])@([\p{L}\p{N}_.]*[\p{L}\p{N}_])/gu
 
 export function captionCount(text: string, unit: CaptionLimits['unit']): number {
@@ -13,14 +13,14 @@ export function captionCount(text: string, unit: CaptionLimits['unit']): number 
   return count
 }
 
-/** Each once, whatever its case, as it was written first. */
+/** Removes duplicates, ignoring upper and lower case. The first spelling is kept. */
 function distinct(tags: readonly string[]): string[] {
   const seen = new Map<string, string>()
   for (const tag of tags) if (!seen.has(tag.toLowerCase())) seen.set(tag.toLowerCase(), tag)
   return [...seen.values()]
 }
 
-/** Without "#"; a mere number is none. */
+/** Returns the hashtags in a text, without "#". Hashtags that consist of digits only don't count. */
 export const parseHashtags = (text: string): string[] =>
   distinct([...text.matchAll(HASHTAG)].flatMap(([, tag = '']) => (/[\p{L}_]/u.test(tag) ? [tag] : [])))
 
@@ -28,7 +28,7 @@ export const parseMentions = (text: string): string[] => [
   ...new Set([...text.matchAll(MENTION)].map(([, name = '']) => name.toLowerCase())),
 ]
 
-/** What somebody typed or pasted as hashtags, as a post keeps them. */
+/** Converts hashtags that a user typed or pasted to the form in which posts store them: one word each, without "#". */
 export const cleanHashtags = (given: readonly string[]): string[] =>
   distinct(
     given
@@ -50,7 +50,7 @@ interface Counted {
 }
 export interface CaptionReport {
   count: number
-  /** 0 without a limit. */
+  /** Maximum length of the caption, or 0 if there is no limit. */
   max: number
   unit: CaptionLimits['unit']
   fold: number | null

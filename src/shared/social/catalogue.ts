@@ -1,4 +1,7 @@
-/** What each platform takes, from its public pages; `unverified` names the values that no page confirms. */
+/**
+ * The post formats of social media platforms and their limits, taken from the platforms' public documentation.
+ * `unverified` lists the values that aren't documented there.
+ */
 
 export const PLATFORMS = ['instagram', 'linkedin', 'facebook', 'tiktok', 'x', 'pinterest', 'youtube'] as const
 export type Platform = (typeof PLATFORMS)[number]
@@ -11,9 +14,9 @@ export const PLATFORM_NAMES: Readonly<Record<Platform, string>> = {
   pinterest: 'Pinterest',
   youtube: 'YouTube',
 }
-/** Listed before the others where there are many. */
+/** Platforms that are listed before all others. */
 export const FIRST_PLATFORMS: readonly Platform[] = ['instagram', 'linkedin']
-/** For whoever asks for posts and names no format. */
+/** The formats of new posts if none are requested. */
 export const SOCIAL_DEFAULT_FORMATS: readonly string[] = ['instagram.post', 'instagram.story']
 
 export interface Insets {
@@ -24,10 +27,10 @@ export interface Insets {
 }
 
 export interface CaptionLimits {
-  /** Most characters, hashtags included; 0 for none. */
+  /** Maximum length of the caption including hashtags, or 0 if there is no limit. */
   max: number
   unit: 'grapheme' | 'utf16'
-  /** So many show before "more". */
+  /** Number of characters that are visible before readers have to click "more". */
   fold?: number
   hashtags?: number
   mentions?: number
@@ -50,12 +53,12 @@ export interface FormatEntry {
   platform: Platform
   kind: 'image' | 'carousel' | 'story' | 'video' | 'document'
   aspect: string
-  /** What the platform's own controls cover, in the format's pixels. */
+  /** Width of the strip on each side that the platform covers with its own controls, in pixels of the format. */
   safeArea: Insets
   caption: CaptionLimits
   image?: { types: readonly string[] }
   video?: VideoLimits
-  /** Slides or pages. */
+  /** Allowed number of slides in a carousel, or of pages in a document. */
   items?: { min: number; max: number }
   unverified: readonly string[]
 }
@@ -88,7 +91,7 @@ type Row = Pick<FormatEntry, 'id' | 'name' | 'width' | 'height' | 'kind' | 'capt
 
 const divisor = (a: number, b: number): number => (b === 0 ? a : divisor(b, a % b))
 
-/** As people write it: "4:5", and "1.91:1" where whole numbers say nothing. */
+/** Returns the aspect ratio as text, such as "4:5". Ratios without small whole numbers are written as "1.91:1". */
 function aspectOf(width: number, height: number): string {
   const by = divisor(width, height)
   const [x, y] = [width / by, height / by]

@@ -36,7 +36,7 @@ const find = (...nodes: ConvertNode[]) =>
     ],
   })
 
-test('a size has the format that it equals, or one of its proportions that is not far', () => {
+test('suggests the format with the same size, or one with a similar aspect ratio and size', () => {
   expect(suggestFormat(1080, 1920)).toMatchObject({ width: 1080, height: 1920 })
   expect(suggestFormat(540.2, 960)).toMatchObject({ width: 1080, height: 1920 })
   expect(suggestFormat(108, 192)).toBeNull()
@@ -44,7 +44,7 @@ test('a size has the format that it equals, or one of its proportions that is no
   expect(formatsFitting(1080, 1350)[0]).toMatchObject({ width: 1080, height: 1350 })
 })
 
-test('frames and containers of frames are found, page by page, and others are named', () => {
+test('finds designs and their containers on each page, and lists pages without any', () => {
   const five = [5, 4, 3].map((at) => node(1080, 1080, { x: at * 1100 }))
   const odd = [node(1080, 1920, { x: 0 }), node(60, 10, { type: 'TEXT', x: 9000 })]
   const holder = node(9000, 2000, { type: 'SECTION', children: [...five, ...odd], x: 1e6 })

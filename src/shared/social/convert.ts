@@ -5,18 +5,18 @@ import { searchKey } from '../store/browse.ts'
 import { nearestFormat, SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
 import { readingOrder } from './layout.ts'
 
-/** Finds the posts among the frames of a design file, and says how they become a board. */
+/** Finds frames in a design file that could be social media posts, and plans their conversion to a board of posts. */
 
 export interface ConvertNode extends Box {
   id: string
   name: string
   type: string
-  /** Of frames and sections on the page itself. */
+  /** The children of a frame or section that is directly on the page. */
   children?: readonly ConvertNode[]
 }
 export interface ConvertInput {
   pages: readonly { id: string; name: string; nodes: readonly ConvertNode[] }[]
-  /** The page with the file's thumbnail. */
+  /** The page that contains the file's thumbnail. */
   thumbnailPageId: string | null
   brands: readonly Pick<Brand, 'id' | 'name'>[]
 }
@@ -24,14 +24,14 @@ export interface ConvertInput {
 export interface ConvertRow {
   id: string
   name: string
-  /** "container": a frame or section that holds the designs. */
+  /** A "container" is a frame or section that contains several designs. */
   kind: 'post' | 'container'
   width: number
   height: number
-  /** Designs in it. */
+  /** Number of designs: 1 for a post, more for a container. */
   count: number
   suggested: string | null
-  /** Of a container, in reading order; `major`: of the size that most have. */
+  /** The children of a container in reading order. `major` marks those of the most common size. */
   children?: readonly { id: string; formatId: string | null; major: boolean }[]
 }
 export interface ConvertPage {
@@ -54,11 +54,11 @@ const POST_TYPES = ['FRAME', 'INSTANCE', 'SYMBOL']
 const CONTAINER_TYPES = ['FRAME', 'SECTION']
 const COVER_NAMES = ['cover', 'thumbnail', 'kapak']
 
-// ---------------------------------------------------------------- what fits
+// ---------------------------------------------------------------- matching formats
 
-/** Proportions may differ by so much. */
+/** Largest relative difference between the aspect ratios of a frame and of a format that suits it. */
 const ASPECT_TOLERANCE = 0.02
-/** Each side is at least so much of the format's, and at most so much. */
+/** Smallest and largest size of a frame, relative to the format that suits it. Applies to both sides. */
 const [LEAST, MOST] = [0.5, 3]
 
 function fits({ width, height }: SocialFormat, w: number, h: number): boolean {
@@ -73,7 +73,7 @@ export function suggestFormat(width: number, height: number): SocialFormat | nul
   return nearest && fits(nearest, w, h) ? nearest : null
 }
 
-/** Those of exactly that size first. */
+/** Returns the formats that suit a frame of this size. Formats with exactly this size come first. */
 export function formatsFitting(width: number, height: number): SocialFormat[] {
   const [w, h] = [Math.round(width), Math.round(height)]
   if (!(w > 0 && h > 0)) return []
@@ -82,9 +82,12 @@ export function formatsFitting(width: number, height: number): SocialFormat[] {
   return [...found.filter(isSame), ...found.filter((format) => !isSame(format))]
 }
 
-// ---------------------------------------------------------------- finding
+// ---------------------------------------------------------------- finding designs
 
-/** Null for what holds no row of designs of one size. */
+/**
+ * Returns the row for a frame or section that mainly contains designs of the same size. Returns null for any other
+ * layer.
+ */
 function containerRow({ id, name, type, children = [] }: ConvertNode): ConvertRow | null {
   if (!CONTAINER_TYPES.includes(type) || children.length < 2) return null
   const suggested = new Map(
@@ -126,14 +129,14 @@ function rowOf(node: ConvertNode): ConvertRow | null {
   return suggested ? post : (containerRow(node) ?? (isPost ? post : null))
 }
 
-/** A page that is called like a brand, or begins with its name. */
+/** Returns the brand whose name is the page's name or the beginning of it. Null if there is none. */
 export function brandForPage<B extends { name: string }>(name: string, brands: readonly B[]): B | null {
   const page = searchKey(name).trim()
   const found = brands.filter((brand) => {
     const own = searchKey(brand.name).trim()
     return own && (page === own || page.startsWith(`${own} `))
   })
-  // "Ada Kids" is more than "Ada"
+  // Prefer the longest name: the page "Ada Kids" belongs to the brand "Ada Kids", not to "Ada".
   return found.sort((a, b) => b.name.length - a.name.length)[0] ?? null
 }
 
@@ -150,7 +153,7 @@ export function findConvertible({ pages, thumbnailPageId, brands }: ConvertInput
   return { pages: found, leftOut }
 }
 
-// ---------------------------------------------------------------- choosing
+// ---------------------------------------------------------------- the user's choices
 
 const rowsOf = ({ pages }: ConvertCandidates) => pages.flatMap(({ rows }) => rows)
 
@@ -177,7 +180,7 @@ export interface ConversionPlan {
     pageId: string
     brandId: string | null
     unwrap: { id: string; children: string[] }[]
-    /** In the order in which they become posts. */
+    /** The frames to convert, in the order of the new posts. */
     posts: { id: string; formatId: string }[]
   }[]
   removePages: string[]
@@ -216,7 +219,7 @@ const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
 
-/** A plan as a file keeps it; null for anything else. */
+/** Reads a conversion plan that is stored in a file. Returns null if the value isn't a plan. */
 export function readConversion(value: unknown): ConversionPlan | null {
   if (!isObject(value) || value.v !== 1 || !Array.isArray(value.pages)) return null
   const pages = records(value.pages).flatMap(({ pageId, brandId, unwrap, posts }) =>

@@ -39,7 +39,7 @@ test.each([
   expect(readCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
 })
 
-test('columns may be named as the table names them, and their own names come first', () => {
+test('accepts column names as shown in the table of posts, but prefers the standard names', () => {
   registerCatalogue('tr', TR)
   setLocale('tr')
   const values = (text: string) => (readCsvPosts(text) as CsvRead).posts[0]!.values
@@ -49,7 +49,7 @@ test('columns may be named as the table names them, and their own names come fir
   setLocale('en')
 })
 
-test('a header of any case is known, and what is wrong is said', () => {
+test('ignores upper and lower case in the header, and reports errors', () => {
   expect(readCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
     columns: ['headline', 'caption', 'hashtags'],
     others: ['Price'],
@@ -75,7 +75,7 @@ test('a header of any case is known, and what is wrong is said', () => {
   })
 })
 
-test('rows that a spreadsheet left blank make no posts, and an open quote is named by its row', () => {
+test('skips blank rows, and reports the row of an unclosed quote', () => {
   const blank = ';;\r\n'.repeat(600)
   const captions = (text: string) => {
     const read = readCsvPosts(text)
@@ -83,7 +83,7 @@ test('rows that a spreadsheet left blank make no posts, and an open quote is nam
   }
   expect(captions(`${blank}caption;alt;cta\r\nYaz;;\r\n${blank};Deniz;\r\n ; ;\r\n`)).toEqual(['Yaz', ''])
   expect(captions('caption,alt\n\n"Yaz\nGüz" ,x\n"Kış,y\nBahar,z\n')).toBe('A quote in row 4 never closes')
-  // the next quoted cell closes it, and would swallow all between
+  // The next quoted cell closes the quote, so the text in between would be lost.
   expect(captions('caption,alt\n"Yaz,x\nGüz,y\n"Kış",z\n')).toBe('A quote in row 2 never closes')
 })
 

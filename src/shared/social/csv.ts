@@ -4,14 +4,14 @@ import { searchKey } from '../store/browse.ts'
 import { cleanHashtags } from './captions.ts'
 import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 
-/** Posts as rows of a spreadsheet. */
+/** Reads social media posts from the rows of a spreadsheet. */
 
 const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
 export type CsvColumn = (typeof CSV_COLUMNS)[number]
-/** What cells of a table can be pasted into. */
+/** Columns of the table of posts into which users can paste cells. */
 export const CELL_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
 export type CellColumn = (typeof CELL_COLUMNS)[number]
-/** What people see them called. */
+/** Names of the columns as users see them, in English. */
 export const COLUMN_LABEL: Readonly<Record<CsvColumn, string>> = {
   headline: ROLE_LABEL.headline,
   body: ROLE_LABEL.body,
@@ -27,8 +27,9 @@ export const COLUMN_LABEL: Readonly<Record<CsvColumn, string>> = {
 const MAX_CSV_ROWS = 500
 
 /**
- * What a spreadsheet's file says. Many still save in their system's own code page: the Turkish one has Western Europe's
- * letters, too, and UTF-8 hardly ever passes for it.
+ * Decodes a spreadsheet's file. Many spreadsheets still save in the encoding of the system instead of UTF-8. If the
+ * bytes aren't valid UTF-8, they are read as Turkish Windows text, whose encoding also contains the letters of Western
+ * Europe.
  */
 export function csvText(bytes: Uint8Array): string {
   const [first, second] = bytes
@@ -41,16 +42,24 @@ export function csvText(bytes: Uint8Array): string {
   }
 }
 
-/** Rows of fields. Quotes hold delimiters and line breaks; a blank line is no row. */
+/**
+ * Splits CSV text into rows of cells. Cells in quotes may contain delimiters and line breaks. Blank lines are skipped.
+ */
 export const parseCsv = (text: string, delimiter?: string): string[][] => readRows(text, delimiter).rows
 
 interface Rows {
   rows: string[][]
-  /** The row of a quote that nobody closed, as spreadsheets number them; what follows lies in its cell. */
+  /**
+   * Number of the row that contains an unclosed quote, as a spreadsheet would number it. The text after the quote
+   * wrongly became part of that cell.
+   */
   openRow: number | null
 }
 
-/** What parts the cells, as the first row shows; null where that has a single one: its column may hold any sign. */
+/**
+ * Returns the character that separates the cells of the first row. Returns null if that row has only one cell, because
+ * the text of a single column may contain any character.
+ */
 function delimiterOf(text: string): string | null {
   const unquoted = text.replace(/(?<![^,;\t\r\n"])"[^"]*"/g, '""')
   const [first = ''] = unquoted.match(/[^\r\n]+/) ?? []
@@ -68,7 +77,7 @@ function readRows(given: string, delimiter?: string): Rows {
   let quoted = false
   let number = 1
   let openRow: number | null = null
-  /** The quoted part holds a line break. */
+  /** Whether the text in quotes contains a line break. */
   let isLong = false
   const endRow = () => {
     number++
@@ -88,7 +97,8 @@ function readRows(given: string, delimiter?: string): Rows {
         at++
       } else {
         quoted = false
-        // rows further down a cell's opening quote looks like a closing one, but text follows it
+        // If a quote is never closed, the cell only ends at the next quote, which opens a cell further down. The
+        // mistake shows because that quote is followed by text instead of a delimiter.
         const next = /[^ ]|$/.exec(text.slice(at + 1, at + 9))![0]
         if (isLong && next && ![ends, '\n', '\r'].includes(next)) openRow ??= number
       }
@@ -120,11 +130,14 @@ export interface CsvPost {
 export interface CsvRead {
   posts: CsvPost[]
   columns: CsvColumn[]
-  /** Names of columns that aren't read. */
+  /** Names of columns that are ignored. */
   others: string[]
 }
 
-/** Somebody may also have named it as the table of posts does; -1 where it isn't among the names. */
+/**
+ * Returns the index of a column by its name in the header, or -1. Users may also have written the name that the table
+ * of posts shows.
+ */
 function placeOf(column: CsvColumn, names: readonly string[]): number {
   const at = names.indexOf(column)
   const label = COLUMN_LABEL[column]
@@ -132,13 +145,13 @@ function placeOf(column: CsvColumn, names: readonly string[]): number {
   return at >= 0 ? at : names.findIndex((name) => shown.includes(searchKey(name)))
 }
 
-/** An error is a sentence for whoever chose the file. */
+/** Reads posts from CSV text. An error is a translated sentence for the user who chose the file. */
 export function readCsvPosts(given: string): { error: string } | CsvRead {
-  // some spreadsheets say first what parts their cells
+  // Some spreadsheets specify the delimiter in the first line, as in "sep=;".
   const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(given) ?? []
   const { rows: all, openRow } = readRows(given.slice(said.length), sign)
   if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
-  // spreadsheets save rows that were emptied, too
+  // Spreadsheets also save rows whose cells were cleared.
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
@@ -171,12 +184,16 @@ const named = <Item extends { name: string }>(list: readonly Item[], name: strin
 export interface CsvMatch {
   brand: Brand | null
   product: Product | null
-  /** The row names one that nobody knows. */
+  /** Whether the row names a brand that doesn't exist. */
   unknownBrand: boolean
+  /** Whether the row names a product that the brand doesn't have. */
   unknownProduct: boolean
 }
 
-/** The brand and the product that a row is about; `fallback` for those that name no known brand. */
+/**
+ * Returns the brand and the product that a row names. `fallback` is the id of the brand for rows that don't name an
+ * existing one.
+ */
 export function matchRow(
   { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,
   brands: readonly Brand[],
@@ -193,12 +210,17 @@ export function matchRow(
   }
 }
 
-/** What was copied from a spreadsheet: more than one cell, or a cell in quotes. Null for an ordinary text. */
+/**
+ * Splits text that was copied from several cells of a spreadsheet into rows of cells. Returns null for any other text.
+ */
 export function pastedGrid(text: string): string[][] | null {
   const rows = parseCsv(text.replace(/(?:\r\n|[\r\n])$/, ''), '\t')
-  // a text of several lines is one text, unless a cell ends somewhere
+  // Text with line breaks is a single value, unless it looks like a column of cells.
   return text.includes('\t') || (rows.length > 1 && isColumn(text)) ? rows : null
 }
 
-/** Spreadsheets end each row of a column that was copied, the last one, too; texts seldom do. */
+/**
+ * Whether a text ends with a line break. Spreadsheets put one after every cell of a copied column, including the last.
+ * Ordinary text rarely ends with one.
+ */
 const isColumn = (text: string) => /(?:\r\n|\n)$/.test(text)

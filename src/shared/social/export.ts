@@ -3,13 +3,13 @@ import type { Platform, VideoLimits } from './catalogue.ts'
 import { SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
 import { fillIn } from './problems.ts'
 
-/** The files that platforms take, and the names they get. */
+/** Settings for exporting posts: the files that each platform accepts, and their names. */
 
 interface Preset {
   id: string
-  /** In the list of choices; translated when shown. */
+  /** Name in the list of presets, in English. It is translated when shown. */
   name: string
-  /** The formats it is made for; none means all. */
+  /** Ids of the post formats that the preset is made for. Empty if it suits all formats. */
   formatIds: readonly string[]
 }
 export interface StillPreset extends Preset {
@@ -47,7 +47,7 @@ const ALL: readonly ExportPreset[] = [
 ]
 export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS.flatMap(ownPresets), ...ALL]
 
-/** Stands for whichever suits the post. */
+/** Id that stands for the preset chosen by `autoPreset`, which depends on the post. */
 export const AUTO_PRESET = 'auto'
 
 export const kindOf = (preset: ExportPreset): 'still' | 'animated' => (preset.still ? 'still' : 'animated')
@@ -62,7 +62,10 @@ export function autoPreset(formatId: string, animated: boolean): ExportPreset {
   return own ?? (presetById(animated ? 'mp4' : 'jpeg') as ExportPreset)
 }
 
-/** A post's choices: the format's own before the others, and files of its kind before the other kind. */
+/**
+ * Returns the presets that a post can be exported with. Those that match the post (still or animated) come first,
+ * starting with those made for its format.
+ */
 export function presetsFor(formatId: string, animated: boolean): ExportPreset[] {
   const own = SOCIAL_EXPORT_PRESETS.filter(({ formatIds }) => formatIds.includes(formatId))
   const wanted = animated ? 'animated' : 'still'
@@ -91,29 +94,34 @@ const BY_PLATFORM: Partial<Record<Platform, Megabytes>> = {
   pinterest: { image: 20, video: 2048 },
 }
 
-/** Null where the platform names none. */
+/**
+ * Returns the platform's limit for the size of the exported file, in megabytes. Null if the platform doesn't state one.
+ */
 export function limitMB(preset: ExportPreset, format: SocialFormat | null): number | null {
   const limits = format && BY_PLATFORM[format.platform]
   if (!limits) return null
   return (preset.still ? (preset.still.format === 'PDF' ? limits.pdf : limits.image) : limits.video) ?? null
 }
 
-/** From high to low; the first is what a JPEG gets unless somebody says otherwise. */
+/**
+ * JPEG qualities from high to low. The first one is the default. Lower ones are tried if a file is too large for its
+ * platform.
+ */
 export const JPEG_STEPS = [0.92, 0.85, 0.75, 0.65, 0.5] as const
 
 export const lengthOutside = (sec: number, { minSec, maxSec }: VideoLimits): boolean =>
   sec < minSec || sec > maxSec
 
-/** A typed share such as "85" or "85 %"; null for anything else. */
+/** Parses a percentage such as "85" or "85 %" into a number up to 1. Returns null for any other text. */
 export function qualityIn(text: string): number | null {
   const [, digits] = /^\s*%?\s*(\d{1,3})\s*%?\s*$/.exec(text) ?? []
   const share = Number(digits)
   return digits && share >= 1 && share <= 100 ? share / 100 : null
 }
 
-// ---------------------------------------------------------------- names of files
+// ---------------------------------------------------------------- file names
 
-/** A "/" in somebody's text is no folder. */
+/** Replaces slashes in a name, because they would create folders. */
 const plain = (text: string) => text.replace(/[/\\]+/g, '-').trim()
 
 export function postFileName(
@@ -126,21 +134,26 @@ export function postFileName(
   return `${parts.join(' - ')}.${extension}`
 }
 
-/** The slides of one carousel lie in a folder, in their order. */
+/**
+ * Returns the file name of a carousel's slide. The slides of a carousel are exported to a folder and numbered in order.
+ */
 export function slideFileName(cover: string, number: number, name: string, extension: string): string {
   const folder = cover.replace(/\.[^.]*$/, '')
   return `${folder}/${[String(number).padStart(2, '0'), plain(name)].filter(Boolean).join(' ')}.${extension}`
 }
 
-/** By what all of the posts have in common. */
+/** Returns the name for an archive of posts: their campaign if they all have the same, or else the name of the file. */
 export function zipName(campaigns: readonly (string | null)[], fileName: string): string {
   const [first] = campaigns
   return plain((first && campaigns.every((each) => each === first) && first) || fileName) || 'Posts'
 }
 
-// ---------------------------------------------------------------- words
+// ---------------------------------------------------------------- texts
 
-/** "3 s", "1.5 s", "2 min"; `seconds` and `minutes` are the translated forms, with {n}. */
+/**
+ * Formats a duration, for example as "3 s", "1.5 s" or "2 min". `seconds` and `minutes` are the translated texts, with
+ * {n} for the number.
+ */
 export function secondsLabel(
   sec: number,
   number: (value: number) => string,

@@ -1,10 +1,10 @@
 import { ENTRIES, FIRST_PLATFORMS, type FormatEntry } from './catalogue.ts'
 
 export interface SocialFormat extends FormatEntry {
-  /** Those of the platforms listed first. */
+  /** "first" for the formats of the platforms that are listed first. */
   tier: 'first' | 'catalogue'
 }
-/** A brand's own format: a name and a size, and no platform's rules. */
+/** A post format that a brand defines itself. It only has a name and a size, without a platform's limits. */
 export interface BrandFormat {
   id: string
   name: string
@@ -21,13 +21,13 @@ export const SOCIAL_FORMATS: readonly SocialFormat[] = ENTRIES.map((entry) => ({
   tier: FIRST_PLATFORMS.includes(entry.platform) ? 'first' : 'catalogue',
 }))
 const BY_ID = new Map(SOCIAL_FORMATS.map((format) => [format.id, format]))
-/** As the catalogue has them: 0 for the first. */
+/** The position of each format in the catalogue, by id. */
 const RANK = new Map(SOCIAL_FORMATS.map(({ id }, at) => [id, at]))
 
 export const formatById = (id: string | null | undefined): SocialFormat | null => BY_ID.get(id ?? '') ?? null
 export const formatsFor = (platform: string): SocialFormat[] =>
   SOCIAL_FORMATS.filter((format) => format.platform === platform)
-/** Those that the catalogue lacks come last. */
+/** Returns a number for sorting formats in the order of the catalogue. Formats that aren't part of it come last. */
 export const formatRank = (id: string): number => RANK.get(id) ?? SOCIAL_FORMATS.length
 
 export const brandFormatId = (brandId: string, formatId: string): string => `brand:${brandId}:${formatId}`
@@ -37,7 +37,10 @@ export function parseBrandFormatId(id: string): { brandId: string; formatId: str
   return brandId && formatId ? { brandId, formatId } : null
 }
 
-/** A brand's own format is found only among the brands given. */
+/**
+ * Returns the format with this id, or null. Formats that a brand defines are only found if `brands` contains that
+ * brand.
+ */
 export function resolveFormat(
   id: string,
   brands?: readonly HasFormats[] | null,
@@ -48,7 +51,10 @@ export function resolveFormat(
   return brand?.formats.find((each) => each.id === own.formatId) ?? null
 }
 
-/** The catalogue's format of those proportions; between near ties the size decides. */
+/**
+ * Returns the format with the most similar aspect ratio. If several have nearly the same ratio, the one with the most
+ * similar size is chosen.
+ */
 export function nearestFormat(width: number, height: number, platform?: string): SocialFormat | null {
   if (!(width > 0 && height > 0)) return null
   const pool = platform ? formatsFor(platform) : SOCIAL_FORMATS
@@ -62,7 +68,10 @@ export function nearestFormat(width: number, height: number, platform?: string):
   return best
 }
 
-/** How a platform shows a post. A brand's own format of a story's size has that story's controls over it. */
+/**
+ * Returns the format that determines which controls a platform shows over a post. For a format that a brand defines,
+ * this is a story format of the same size, if one exists.
+ */
 export function shownFormat(formatId: string, width: number, height: number): SocialFormat | null {
   if (!parseBrandFormatId(formatId)) return formatById(formatId)
   const isThis = (format: SocialFormat) =>

@@ -1,22 +1,29 @@
 import type { Box, Point } from '../geometry/matrix.ts'
 import { groupBy } from '../group-by.ts'
 
-/** Where the posts of a board stand: in grids by format, which lie in sections by platform. All in page units. */
+/**
+ * Computes the positions of posts on a board. Posts of the same format form a grid, and grids of the same platform form
+ * a section. All lengths are in page units.
+ */
 
 export const BOARD = {
-  /** Posts in a row of a grid. */
+  /** Number of posts in each row of a grid. */
   columns: 3,
-  /** Between the cells, both ways. */
+  /** Distance between the posts of a grid, both horizontally and vertically. */
   gap: 80,
-  /** Between a grid's container and its cells. */
+  /** Distance between the edge of a grid's container and its posts. */
   pad: 64,
+  /** Height of a section's heading. */
   sectionHead: 160,
+  /** Distance between the grids of a section. */
   gridGap: 160,
+  /** Distance between sections. */
   sectionGap: 320,
 } as const
 
-/** Between posts in files that aren't boards: beside each other, and between rows. */
+/** Distance between posts next to each other, in files that aren't boards. */
 export const POST_GAP = 80
+/** Distance between rows of posts, in files that aren't boards. */
 export const ROW_GAP = 160
 
 export interface Placed extends Box {
@@ -24,32 +31,33 @@ export interface Placed extends Box {
 }
 export interface BoardItem extends Placed {
   formatId: string
-  /** Of slides: what those of one carousel share. */
+  /** Id of the carousel that the post is a slide of. */
   carousel?: string | undefined
 }
 
 export interface BoardOrder {
   platformOf: (formatId: string) => string
-  /** Those that come first, in this order. */
+  /** The platforms whose sections come first, in this order. */
   platforms: readonly string[]
   rank: (formatId: string) => number
 }
 
 export interface SectionGrid {
   formatId: string
-  /** In reading order. */
+  /** Ids of the posts in reading order. */
   ids: string[]
-  /** The first cell's corner, and the span of the rows. */
+  /** Bounds of all rows of posts, without the container's padding. */
   x: number
   y: number
   width: number
   height: number
-  /** A cell's width. */
+  /** Width of a column, which is the width of the widest post. */
   column: number
-  /** The corner of the cell after the last post. */
+  /** Position of the free cell after the last post. */
   next: Point
+  /** Height of the free cell after the last post. */
   nextHeight: number
-  /** The container. */
+  /** Bounds of the container around the grid. */
   frame: Box
 }
 export interface BoardSection extends Box {
@@ -64,8 +72,9 @@ export interface BoardLayout {
 const byText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Rows from the top, each from the left. A post belongs to a row when it begins above the middle of the tallest post in
- * it: so posts that were put into their cells are read in the same order again, however different their heights are.
+ * Sorts posts into rows from top to bottom, each from left to right. A post belongs to a row if its top edge is above
+ * the middle of the tallest post in that row. With this rule, the order of posts on a board stays the same when their
+ * positions are computed again, even if their heights differ.
  */
 export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[] {
   const down = [...posts].sort((a, b) => a.y - b.y || byText(a.id, b.id))
@@ -83,11 +92,14 @@ export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[
   return rows.flatMap((row) => row.sort((a, b) => middle(a) - middle(b) || byText(a.id, b.id)))
 }
 
-/** Slides stand one behind another, where the first of their carousel does. */
+/** Moves the slides of each carousel together, to the position of its first slide. */
 const slidesTogether = (posts: readonly BoardItem[]): BoardItem[] =>
   [...groupBy(posts, ({ id, carousel }) => carousel ?? id).values()].flat()
 
-/** It depends on nothing but the posts: every window that shows a board computes the same places. */
+/**
+ * Computes the sections and grids of a board and the positions of its posts. The result only depends on the arguments,
+ * so every window that shows the board gets the same positions.
+ */
 export function boardLayout(
   items: readonly BoardItem[],
   { platformOf, platforms, rank }: BoardOrder,
@@ -150,7 +162,7 @@ function gridOf(
     column,
     next: isFull ? { x, y: bottom + gap } : { x: x + taken * (column + gap), y: rowTop },
     nextHeight: rowHeight,
-    // a full grid shows room for one more
+    // The container of a full grid has space for another row, which shows where the next post goes.
     frame: {
       x: x - pad,
       y: y - pad,
@@ -160,7 +172,10 @@ function gridOf(
   }
 }
 
-/** In a file that is no board: beside the posts of its campaign, or in a new row. */
+/**
+ * Returns the position for a new post in a file that isn't a board. The post is placed next to those of its campaign,
+ * or in a new row.
+ */
 export function placePost(
   posts: readonly (Box & { campaignId: string | null })[],
   campaignId: string | null,

@@ -2,7 +2,7 @@ import { PLATFORM_NAMES, PLATFORMS, type Platform } from './catalogue.ts'
 import { formatById, formatRank } from './formats.ts'
 import type { BoardOrder } from './layout.ts'
 
-/** Stands for the platform of brands' own formats; they come after all platforms. */
+/** Stands for the platform of formats that brands define. Their section comes after those of all platforms. */
 const OTHER_SIZES = 'other'
 
 export const SOCIAL_ORDER: BoardOrder = {

@@ -1,32 +1,40 @@
 import type { AdaptStep, LayerBox } from './adapt.ts'
 import { ACROSS, type Along, DOWN } from './along.ts'
 
-/** Photos beside or under each other that make one picture, such as before and after. */
+/**
+ * Finds neighbouring photos in a post that belong together, such as "before" and "after". Each group of them is called
+ * a block.
+ */
 
-/** In the post's units: edges that lie so close to each other are one line. */
+/** Edges within this distance of each other count as aligned. In the post's units. */
 const LINED = 4
-/** Photos that make one picture are no further apart than this share of the smaller one. */
+/** Largest distance between photos that belong together, as a fraction of the smaller photo's length. */
 const GAP = 0.25
 
-/** A name stands no further from its photo than this share of that. */
+/** Largest distance between a photo and its caption, as a fraction of the photo's length. */
 const NAME_GAP = 0.125
 
+/** A group of photos with their captions. `x`, `y`, `w` and `h` are the bounds of the whole group. */
 interface Block extends LayerBox {
-  /** Where its photos stand in the list of layers. */
+  /** Indexes of the photos in the list of layers. */
   members: readonly number[]
   names: readonly Name[]
 }
 
-/** What stands under a photo of a row, or beside one of a column, such as a person's name. */
+/**
+ * A text that belongs to a photo, such as a person's name. It is below a photo in a row, or next to a photo in a
+ * column.
+ */
 interface Name {
-  /** Where both stand in the list of layers. */
+  /** Index of the text in the list of layers. */
   at: number
+  /** Index of the photo in the list of layers. */
   photo: number
 }
 
 const isLined = (a: number, b: number) => Math.abs(a - b) <= LINED
 
-/** Whether `b` goes on where `a` ends, as high as that or as wide. */
+/** Whether `b` is directly to the right of `a` with the same height, or directly below `a` with the same width. */
 function follows(a: LayerBox, b: LayerBox): boolean {
   const isNext = (gap: number, least: number) => gap >= -LINED && gap <= GAP * least
   return (
@@ -41,7 +49,7 @@ function around(a: LayerBox, b: LayerBox): LayerBox {
   return { id: a.id, x, y, w: right - x, h: bottom - y }
 }
 
-/** The names of a block's photos, each with what follows it as closely. */
+/** Finds the texts that belong to the photos of a block. Several texts in succession can belong to the same photo. */
 function namesIn(layers: readonly LayerBox[], members: readonly number[]): Name[] {
   const names = new Map<number, number>()
   const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: Along) => {
@@ -65,13 +73,13 @@ function namesIn(layers: readonly LayerBox[], members: readonly number[]): Name[
   }
   take(layers, DOWN)
   take(layers, ACROSS)
-  // before a column's photos, too
+  // Texts can also be to the left of a column's photos.
   const mirrored = layers.map((each) => ({ ...each, x: -each.x - each.w }))
   take(mirrored, ACROSS)
   return [...names].map(([at, photo]) => ({ at, photo }))
 }
 
-/** The blocks of two photos or more, with their names. */
+/** Returns the groups of two or more photos that belong together, with their texts. */
 export function photoBlocks(layers: readonly LayerBox[]): Block[] {
   let blocks = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
   const pair = () => {
@@ -92,7 +100,7 @@ export function photoBlocks(layers: readonly LayerBox[]): Block[] {
     })
 }
 
-/** Where a photo goes when its whole block takes a step. */
+/** Returns the new position and size of a photo when its whole block moves to the position in `step`. */
 export function stepInBlock(block: LayerBox, step: AdaptStep, { id, x, y, w, h }: LayerBox): AdaptStep {
   const across = step.w === undefined ? step.scale : step.w / block.w
   const down = step.h === undefined ? step.scale : step.h / block.h

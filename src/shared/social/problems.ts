@@ -1,6 +1,6 @@
 import type { PostProblem, ProblemBox } from './records.ts'
 
-/** What the checks say, in English; `params` fill the names in braces. */
+/** Messages of the automatic checks of posts, in English. `params` contains the values for the names in braces. */
 export const PROBLEM_TEXT = {
   captionCount: 'The caption has {count} characters; {format} takes {max}',
   captionHashtags: 'There are {count} hashtags; {format} takes {max}',
@@ -16,7 +16,7 @@ export const PROBLEM_TEXT = {
 } as const
 export type ProblemText = keyof typeof PROBLEM_TEXT
 
-/** The kinds, with what a list calls them and who mends them how. */
+/** The kinds of automatic checks, with their titles in lists of problems. */
 export const CHECK_TITLE = {
   caption: 'Caption',
   'safe-area': 'Safe area',
@@ -26,6 +26,7 @@ export const CHECK_TITLE = {
 } as const
 export type CheckKind = keyof typeof CHECK_TITLE
 
+/** How the problems that each kind of check finds can be fixed. */
 const CHECK_FIX: Readonly<Record<CheckKind, string>> = {
   caption: 'rewrite',
   video: 'retime',
@@ -42,7 +43,7 @@ export interface ProblemMessage {
   params?: Readonly<Record<string, string>>
 }
 
-/** Its id stays the same while the same is wrong. */
+/** Creates a problem that an automatic check found. Its id stays the same as long as the same thing is wrong. */
 export function problem(
   kind: CheckKind,
   about: string,
@@ -67,7 +68,7 @@ export function problem(
   }
 }
 
-/** What a problem's id says, for one that the checks made. */
+/** Extracts the kind and the subject from a problem's id. Returns null for problems that no automatic check found. */
 export function problemAbout(id: string): { kind: CheckKind; about: string } | null {
   const [, kind = '', about = ''] = /^check:([a-z-]+):(.*)$/s.exec(id) ?? []
   return Object.hasOwn(CHECK_TITLE, kind) ? { kind: kind as CheckKind, about } : null

@@ -1,11 +1,14 @@
 import type { PluginData } from '../schema/index.ts'
 
-/** What a document keeps of posts, in the plugin data of their frames and of their page. */
+/** The data of social media posts. Documents store it as plugin data, in the posts' frames and in the page. */
 
 export const SOCIAL_PLUGIN_ID = 'quorix.social'
 export const SOCIAL_KEYS = {
   post: 'post',
-  /** What the automatic checks found: apart from the post, which somebody may be writing meanwhile. */
+  /**
+   * Problems that the automatic checks found. They are stored separately, because the user may be editing the post when
+   * they change.
+   */
   checks: 'checks',
   campaigns: 'campaigns',
   template: 'template',
@@ -33,37 +36,39 @@ export interface ProblemBox {
 export interface PostProblem {
   id: string
   kind: string
-  /** In English; `params` holds what another language needs. */
+  /** Description in English. `params` contains the values that are needed to translate it. */
   detail: string
   fix: string
-  /** "check" for the automatic checks. */
+  /** Who reported the problem: "check" for the automatic checks. */
   source: string
-  /** In the post's pixels. */
+  /** Where the problem is, in pixels of the post. */
   box?: ProblemBox
   params?: Readonly<Record<string, string>>
 }
 
 export interface PostData {
   v: 1
-  /** Of the catalogue, or a brand's own. */
+  /** Id of a format in the catalogue, or of one that the brand defines. */
   formatId: string
   brandId: string | null
   productIds: string[]
   campaignId: string | null
   template: { key: string; variant: string } | null
-  /** The carousel that it is a slide of. */
+  /** The carousel that the post is a slide of, and the position of the slide. */
   group: { id: string; index: number } | null
   caption: string
-  /** Without "#". */
+  /** The hashtags without their "#". */
   hashtags: string[]
   altText: string
   status: PostStatus
   problems: PostProblem[]
-  /** What the checks said and somebody leaves as it is. */
+  /** Problems that the user chose to ignore, identified by the results of `saidBy`. */
   ignored: string[]
-  /** Milliseconds, as the next two. */
+  /** Time of the last export, in milliseconds since 1970. */
   exportedAt: number | null
+  /** Planned time of publication, in milliseconds since 1970. */
   scheduledAt: number | null
+  /** Actual time of publication, in milliseconds since 1970. */
   publishedAt: number | null
 }
 
@@ -84,8 +89,12 @@ const texts = (value: unknown): string[] =>
 const numberOrNull = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null
 
-/** Files come from anywhere: what a screen draws for each problem stays small. */
+/**
+ * Maximum number of problems that are read from a file. Files may come from untrusted sources, and each problem is
+ * shown.
+ */
 const MOST_PROBLEMS = 100
+/** Maximum length of each text in a problem. */
 const LONGEST = 500
 const short = (value: unknown) => text(value).slice(0, LONGEST)
 
@@ -122,7 +131,10 @@ export function problemsIn(value: unknown): PostProblem[] {
     })
 }
 
-/** A stored record with all its fields; null for what is no post. */
+/**
+ * Converts a stored record to a post with all its fields, or returns null if it isn't a post. Invalid values are
+ * replaced by defaults.
+ */
 export function normalizePost(value: unknown): PostData | null {
   if (!isRecord(value) || !text(value.formatId)) return null
   const { template, group, status } = value
@@ -152,7 +164,7 @@ export function normalizePost(value: unknown): PostData | null {
   }
 }
 
-/** A new post's. */
+/** Returns the data of a new post. */
 export const postRecord = (
   formatId: string,
   of: Partial<Pick<PostData, 'brandId' | 'campaignId' | 'productIds'>> = {},
@@ -182,11 +194,11 @@ type Entries = readonly PluginData[] | null | undefined
 const isOurs = ({ pluginID, key }: PluginData, name: SocialKey) =>
   pluginID === SOCIAL_PLUGIN_ID && key === SOCIAL_KEYS[name]
 
-/** As it is stored. */
+/** Returns the stored JSON text of one of our entries in a layer's plugin data, or null. */
 export const socialText = (entries: Entries, name: SocialKey): string | null =>
   entries?.find((entry) => isOurs(entry, name))?.value ?? null
 
-/** The record kept under a key; null without one, and for one that can't be read. */
+/** Returns the stored record under a key. Returns null if it is missing or can't be parsed. */
 export function readSocial(entries: Entries, name: SocialKey): unknown {
   const value = socialText(entries, name)
   if (!value) return null
@@ -197,7 +209,10 @@ export function readSocial(entries: Entries, name: SocialKey): unknown {
   }
 }
 
-/** The plugin data with a record under a key; null takes it out. What others keep there stays. */
+/**
+ * Returns the plugin data with a new record under a key, or without the key if `record` is null. The data of other
+ * plugins is kept.
+ */
 export function withSocial(entries: Entries, name: SocialKey, record: unknown): PluginData[] {
   const kept = [...(entries ?? [])]
   const own = { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS[name], value: JSON.stringify(record) }
@@ -206,10 +221,13 @@ export function withSocial(entries: Entries, name: SocialKey, record: unknown): 
   return at < 0 ? [...kept, own] : kept.with(at, own)
 }
 
-/** Made by the automatic checks. */
+/** Whether an automatic check found the problem. */
 export const isFinding = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
 
-/** The post with everything found in it: what people or agents noted first, then the checks' findings. */
+/**
+ * Reads a post with all its problems: first those that users or agents reported, then those that the automatic checks
+ * found.
+ */
 export function postIn(entries: Entries): PostData | null {
   const post = normalizePost(readSocial(entries, 'post'))
   if (!post) return null
@@ -217,7 +235,7 @@ export function postIn(entries: Entries): PostData | null {
   return { ...post, problems: [...post.problems.filter((each) => !isFinding(each)), ...found] }
 }
 
-/** A finding that says something else is another one. */
+/** Returns a text that identifies a problem. When its description changes, it counts as a new problem. */
 export const saidBy = ({ id, detail }: PostProblem): string => `${id} ${detail}`
 
 export function withFindings(entries: Entries, problems: readonly PostProblem[]): PluginData[] {
@@ -244,5 +262,8 @@ export function campaignsIn(entries: Entries): Campaign[] {
     }))
 }
 
-/** The brand that somebody chose for the page: empty for none, null while nobody chose. */
+/**
+ * Returns the id of the brand that the user chose for the page. An empty text means no brand; null means that nothing
+ * was chosen yet.
+ */
 export const pageBrandIn = (entries: Entries): string | null => textOrNull(readSocial(entries, 'brand'))

@@ -1,14 +1,19 @@
 import { type Insets, NO_INSETS } from './catalogue.ts'
 import { shownFormat } from './formats.ts'
 
-/** Of a post whose shorter side is 1080 pixels. */
+/**
+ * Margin that must stay free on each side of a post whose shorter side is 1080 pixels long. It scales with the post.
+ */
 const SAFE_MARGIN = 64
 const MARGIN_OF = 1080
-/** Instagram's profile grid shows the middle of a post in these proportions. */
+/** Aspect ratio of the previews in the profile's grid. Wider posts are cropped at the left and right. */
 const GRID_ASPECT = 3 / 4
 
 export type Side = keyof Insets
-/** Which rule says how deep a side is. */
+/**
+ * Which rule determines the width of a side's margin: the platform's controls, the crop in the profile's grid, or the
+ * general margin.
+ */
 export type SafeReason = 'platform' | 'grid' | 'margin'
 export interface SafeInsets {
   insets: Insets

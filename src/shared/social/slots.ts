@@ -1,4 +1,4 @@
-/** A template's layers that posts fill: what each is for, and how much it takes. */
+/** Slots are the layers of a template that posts fill with their own texts and images. */
 
 export const ROLE_LABEL = {
   headline: 'Headline',
@@ -18,16 +18,16 @@ export const isTextRole = (role: unknown): role is TextRole => TEXT_ROLES.some((
 
 export interface SlotData {
   role: SlotRole
-  /** The component property that it is bound to: its name, "#" and its id. */
+  /** The component property that the slot is bound to, as its name, "#" and its id. */
   property: string | null
   locked: boolean
   maxChars: number | null
 }
 
-/** Templates come with other people's libraries. */
+/** Maximum length of a property's name, as templates may come from untrusted libraries. */
 const LONGEST = 500
 
-/** Null for what is no slot. */
+/** Reads a slot from a stored record. Returns null if the record isn't a slot. */
 export function slotIn(record: unknown): SlotData | null {
   const { role, property, locked, maxChars } = (record ?? {}) as Partial<Record<keyof SlotData, unknown>>
   const known = SLOT_ROLES.find((each) => each === role)

@@ -27,7 +27,7 @@ import {
   withPost,
 } from './index.ts'
 
-test('the catalogue names each format once, and what others build on is there', () => {
+test('the catalogue has unique ids and contains the formats that other code relies on', () => {
   expect(new Set(SOCIAL_FORMATS.map(({ id }) => id)).size).toBe(SOCIAL_FORMATS.length)
   for (const id of ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape'])
     expect(formatById(id)?.tier).toBe('first')
@@ -44,7 +44,7 @@ test.each([
   ['##two', ['two']],
 ])('hashtags in %j', (text, tags) => expect(parseHashtags(text)).toEqual(tags))
 
-test('captions count as the platform counts them', () => {
+test('counts characters like the platform does', () => {
   expect(parseMentions('Hi @Ada.L. and @ada.l, not a@b or @...')).toEqual(['ada.l'])
   expect(captionCount('👨‍👩‍👧🇹🇷ğ', 'grapheme')).toBe(3)
   expect(captionCount('👨‍👩‍👧', 'utf16')).toBe(8)
@@ -57,7 +57,7 @@ test('captions count as the platform counts them', () => {
   expect(captionReport('any', [], null)).toMatchObject({ max: 0, over: false })
 })
 
-test("what a file says of a post is cleaned, and the checks' findings lie apart from it", () => {
+test('sanitizes posts from files, and stores the results of checks separately', () => {
   expect(normalizePost({ formatId: '' })).toBeNull()
   const read = normalizePost({
     formatId: 'instagram.post',
@@ -82,7 +82,7 @@ test("what a file says of a post is cleaned, and the checks' findings lie apart 
   expect(withPost(entries, postRecord('x.post'))).toHaveLength(2)
 })
 
-/** The same numbers each time. */
+/** Returns a random number generator that gives the same numbers each time. */
 function numbers(seed: number) {
   let state = seed
   return (below: number) => {
@@ -91,7 +91,7 @@ function numbers(seed: number) {
   }
 }
 
-test('a board that was laid out is read in the same order again', () => {
+test('reads the posts of a board in the same order after it was laid out', () => {
   for (let seed = 1; seed <= 300; seed++) {
     const next = numbers(seed)
     const posts: BoardItem[] = Array.from({ length: 2 + next(12) }, (_, i) => ({
@@ -108,7 +108,7 @@ test('a board that was laid out is read in the same order again', () => {
   }
 })
 
-test('grids show where the next post goes', () => {
+test('grids have a free cell for the next post', () => {
   const posts = (count: number): BoardItem[] =>
     Array.from({ length: count }, (_, i) => ({
       id: `1:${i}`,
@@ -124,12 +124,12 @@ test('grids show where the next post goes', () => {
   expect(full.frame.height).toBe(2 * 1080 + BOARD.gap + 2 * BOARD.pad)
   expect(more.next).toEqual({ x: more.x + 1080 + BOARD.gap, y: full.next.y })
   expect(more.frame.height).toBe(full.frame.height)
-  // a little lower than its neighbour, but in its row
+  // One post is a little lower than its neighbour, but in the same row.
   const [a, b] = posts(2)
   expect(readingOrder([b!, { ...a!, y: 10 }]).map(({ id }) => id)).toEqual(['1:0', '1:1'])
 })
 
-test('safe areas come from the platform, from its grid or from the margin', () => {
+test("computes safe areas from the platform's controls, the crop in its grid and the margin", () => {
   expect(safeAreaOf('instagram.square', 1080, 1080)).toMatchObject({
     insets: { left: 135, top: 64 },
     why: { left: 'grid', top: 'margin' },
@@ -144,7 +144,7 @@ test('safe areas come from the platform, from its grid or from the margin', () =
   expect(safeAreaOf(brandFormat, 1080, 1350).insets).toEqual({ top: 64, right: 64, bottom: 64, left: 64 })
 })
 
-test('a post takes another format: background stretched, logo at its edge, text in the safe area', () => {
+test('adapts a post to another format: stretches the background, keeps the logo at its edge and texts in the safe area', () => {
   expect(fromEdge(-10, 0, 50, 0.5)).toBe(50)
   expect(fromEdge(30, 60, 20, 0.5)).toBe(10)
   const [from, to] = [
@@ -177,7 +177,7 @@ test('a photo at an edge stays there in another format, and texts below each oth
     { id: 'column', x: 900, y: 0, w: 180, h: 1350 },
     { id: 'label', x: 64, y: 40, w: 300, h: 50 },
     { id: 'headline', x: 64, y: 100, w: 700, h: 400 },
-    // in the post's middle, while what stands over it keeps to the top
+    // This text is in the middle of the post, while the headline above it stays at the top.
     { id: 'text', x: 64, y: 520, w: 700, h: 210 },
   ]
   const { insets } = safeAreaOf('instagram.post', post.w, post.h)
@@ -202,7 +202,7 @@ test('a photo at an edge stays there in another format, and texts below each oth
   }
 })
 
-test('words beside a photo stay beside it in every format, on one line', () => {
+test('texts next to a photo stay there and aligned in every format', () => {
   for (const from of [formatById('x.post')!, formatById('linkedin.video')!])
     for (const photoLeft of [0, 0.55]) {
       const [W, H] = [from.width, from.height]
@@ -226,7 +226,7 @@ test('words beside a photo stay beside it in every format, on one line', () => {
     }
 })
 
-test('what begins or ends with a wide photo, or on one line of a wide panel, still does in a wider post', () => {
+test('texts stay aligned with a wide photo or with each other in a wider post', () => {
   const layers = [
     { id: 'photo', x: 40, y: 200, w: 1000, h: 600 },
     { id: 'headline', x: 40, y: 880, w: 750, h: 100 },
@@ -267,7 +267,7 @@ test.each([
   expect(steps[0]!.y).toBe(steps[1]!.y)
 })
 
-test('the name under a photo of a row, or beside one of a column, goes with its photo', () => {
+test('names below or next to photos move with them', () => {
   const none = { top: 0, right: 0, bottom: 0, left: 0 }
   const adapt = (layers: Parameters<typeof planAdapt>[0], to: { w: number; h: number }) =>
     planAdapt(layers, { w: 1080, h: 1080 }, to, none, none)
@@ -298,7 +298,7 @@ test('the name under a photo of a row, or beside one of a column, goes with its 
   expect([left!.x - lower!.x, left!.y - lower!.y]).toEqual([-224, 125])
 })
 
-test('a story that becomes a reel clears what the reel’s player shows', () => {
+test("moves layers away from the player's controls when a story becomes a reel", () => {
   const size = { w: 1080, h: 1920 }
   const [story, reel] = ['instagram.story', 'instagram.reel'].map(
     (id) => safeAreaOf(id, size.w, size.h).insets,
@@ -308,7 +308,7 @@ test('a story that becomes a reel clears what the reel’s player shows', () => 
   expect(step!.y + 100).toBeLessThanOrEqual(size.h - reel!.bottom)
 })
 
-test('what lies on a photo stays on it in every format', () => {
+test('a text on a photo stays on it in every format', () => {
   const post = { w: 1080, h: 1350 }
   const photo = { id: 'photo', x: -12, y: -9, w: 1105, h: 737 }
   const label = { id: 'label', x: 138, y: 639, w: 55, h: 34 }
@@ -321,7 +321,7 @@ test('what lies on a photo stays on it in every format', () => {
   }
 })
 
-test('whatever format becomes another one, words stay apart, on their line, and clear of what platforms show', () => {
+test("between any two formats, texts stay apart, aligned and clear of the platform's controls", () => {
   for (const from of SOCIAL_FORMATS) {
     const size = { w: from.width, h: from.height }
     const { insets: old } = safeAreaOf(from.id, size.w, size.h)
@@ -372,5 +372,5 @@ test.each([
   ['high', null],
 ])('a quality typed as %j', (text, share) => expect(qualityIn(text)).toBe(share))
 
-test("a slash in somebody's text makes no folder", () =>
+test("a slash in a name doesn't create a folder", () =>
   expect(postFileName('A/B', '../x', 'X post', 'jpg')).toBe('A-B - ..-x - X post.jpg'))

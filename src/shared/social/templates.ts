@@ -6,23 +6,32 @@ import { formatById } from './formats.ts'
 import { readSocial } from './records.ts'
 import { type SlotData, slotIn } from './slots.ts'
 
-/** A component, or a set of them, that is one design of posts in several formats. */
+/**
+ * A design for posts in several formats. It is stored in a component, or in a component set with one variant for each
+ * format.
+ */
 export interface SocialTemplate {
   v: 1
   name: string
-  /** The variants' values of the format property, each with the format that it is for: "" for none. */
+  /**
+   * Maps the variants' values of the format property to the ids of formats. An empty id means that the variant isn't
+   * made for a specific format.
+   */
   formats: Readonly<Record<string, string>>
   animated: boolean
   platforms: readonly Platform[]
   origin: 'starter' | 'owner'
 }
 
-/** The variants' property. */
+/** The variant property that distinguishes the formats of a template. */
 export const FORMAT_PROPERTY = 'Format'
 const MOST_FORMATS = 100
 const LONGEST = 200
 
-/** Null for what is no template. They come with other people's libraries. */
+/**
+ * Reads a template from a stored record, which may come from an untrusted library. Returns null if the record isn't a
+ * template.
+ */
 export function templateIn(value: unknown): SocialTemplate | null {
   if (!isObject(value) || !isObject(value.formats)) return null
   const formats = Object.entries(value.formats)
@@ -40,7 +49,10 @@ export function templateIn(value: unknown): SocialTemplate | null {
   }
 }
 
-/** Which format a variant is for; null when the template doesn't say. */
+/**
+ * Returns the id of the format that a variant is made for. Returns null if the template doesn't contain the variant's
+ * value.
+ */
 export const formatOfVariant = ({ formats }: SocialTemplate, value: string): string | null =>
   Object.hasOwn(formats, value) ? (formats[value] ?? null) : null
 
@@ -52,7 +64,7 @@ export interface TemplateVariant {
   value: string
 }
 
-/** The one for the format, else the one with that value, else the first. */
+/** Returns the variant for a format. Without one, returns the variant with the given value, or else the first. */
 export function pickVariant(
   variants: readonly TemplateVariant[],
   template: SocialTemplate,
@@ -68,7 +80,7 @@ interface WithData {
   pluginData?: readonly PluginData[]
 }
 
-/** The slots among layers, one for each role and property. */
+/** Collects the slots among a template's layers. Layers with the same role and property form a single slot. */
 export function templateSlotsIn(nodes: readonly WithData[]): SlotData[] {
   const slots = new Map<string, SlotData>()
   for (const { pluginData } of nodes) {
@@ -84,7 +96,7 @@ export interface TemplateFilter {
   animated?: boolean | null
 }
 
-/** The one that a template is made for among a platform's; null when it has none for it. */
+/** Returns the id of a format that the template has for a platform, or null if it has none. */
 export const formatOn = ({ formats }: SocialTemplate, platform: string): string | null =>
   Object.values(formats).find((id) => formatById(id)?.platform === platform) ?? null
 

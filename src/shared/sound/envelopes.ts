@@ -1,9 +1,13 @@
 import { exp, pow } from './exact.ts'
 import { type Mono, SR } from './pcm.ts'
 
-/** Seconds from the start, the value there, and how the way to it bends: below 1 fast first, above 1 slow first. */
+/**
+ * A point on a curve: its time in seconds, its value, and the shape of the curve from the previous point. With a shape
+ * below 1, the value changes quickly first, above 1 slowly first.
+ */
 export type Point = readonly [time: number, value: number, shape?: number]
 
+/** Returns a curve through the points, with a value for each sample. */
 export function curve(length: number, points: readonly Point[]): Mono {
   const out = new Float32Array(length)
   let [from, to] = points
@@ -21,17 +25,19 @@ export function curve(length: number, points: readonly Point[]): Mono {
   return out
 }
 
-/** A glide over the whole length. */
+/** Returns values that change from `from` to `to` over the whole length. */
 export function sweep(length: number, from: number, to: number, shape = 1): Mono {
   const out = new Float32Array(length)
   for (let i = 0; i < length; i++) out[i] = from + (to - from) * pow(length > 1 ? i / (length - 1) : 0, shape)
   return out
 }
 
-/** The 60 dB of a decay. */
+/** The natural logarithm of 1000, because 60 dB is a factor of 1000. */
 const LN1000 = 6.907755278982137
 
-/** A stroke: up at once, then 60 dB down within `decay` seconds. */
+/**
+ * Returns the volume of a hit over time. It rises within `attack` seconds, then falls by 60 dB within `decay` seconds.
+ */
 export function hitEnv(length: number, attack: number, decay: number): Mono {
   const out = new Float32Array(length)
   const rise = Math.max(1, Math.round(attack * SR))

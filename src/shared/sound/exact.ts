@@ -1,19 +1,20 @@
 /**
- * The few curves that sound is made of, from additions, multiplications and divisions alone. Those give the same
- * last bit everywhere; `Math.sin` and its kind don't, and a sound is stored by the digest of its bytes.
+ * Mathematical functions that give exactly the same result on every system, because they only use additions,
+ * multiplications and divisions. `Math.sin` and similar functions may differ in the last bit. Sounds are stored under a
+ * hash of their bytes, so they must be identical.
  */
 
 const TURN = 6.283185307179586
 const LN2 = 0.6931471805599453
 
-/** The sine of so many whole turns. */
+/** Returns the sine of an angle in turns. 1 is a full turn. */
 export function sinTurn(turns: number): number {
   let x = turns - Math.floor(turns + 0.5)
   if (x > 0.25) x = 0.5 - x
   else if (x < -0.25) x = -0.5 - x
   x *= TURN
   const z = x * x
-  // the series of the sine to the 15th power: wrong by less than 1e-11 within a quarter turn
+  // The Taylor series up to the 15th power. The error is less than 1e-11 within a quarter turn.
   let sum = 1 / 6227020800 - z * (1 / 1307674368000)
   sum = 1 / 362880 - z * (1 / 39916800 - z * sum)
   return x * (1 - z * (1 / 6 - z * (1 / 120 - z * (1 / 5040 - z * sum))))
@@ -21,7 +22,7 @@ export function sinTurn(turns: number): number {
 
 export const tanTurn = (turns: number): number => sinTurn(turns) / sinTurn(turns + 0.25)
 
-/** 2 to each whole power that a number can hold, from 2^-1074 on. */
+/** All powers of 2 that a number can represent, starting with 2^-1074. */
 const POWERS = new Float64Array(2098)
 POWERS[1074] = 1
 for (let power = 1; power <= 1023; power++) POWERS[1074 + power] = POWERS[1073 + power]! * 2
@@ -53,7 +54,7 @@ export function log2(x: number): number {
   return power + (2 * t * (1 + z * (1 / 3 + z * sum))) / LN2
 }
 
-/** For bases of 0 and more. */
+/** Returns `base` to the power of `exponent`. The base must not be negative. */
 export function pow(base: number, exponent: number): number {
   if (exponent === 1) return base
   if (exponent === 0) return 1

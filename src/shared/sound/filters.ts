@@ -1,7 +1,10 @@
 import { exp2, tanh, tanTurn } from './exact.ts'
 import { at, clamp, type Mono, type Param, SR } from './pcm.ts'
 
-/** A filter whose cutoff may move; its tangent is taken every eighth sample, which no ear tells apart. */
+/**
+ * Applies a state-variable filter with a cutoff frequency that can change over time. The filter adapts to it every
+ * eighth sample, which is inaudible and saves computing a tangent for each.
+ */
 export function svf(
   input: Mono,
   mode: 'lowpass' | 'bandpass' | 'highpass' | 'notch',
@@ -36,7 +39,7 @@ export function svf(
   return out
 }
 
-/** Saturation: full scale stays full scale, what lies below grows. */
+/** Adds saturation, which makes quiet parts louder and keeps the maximum volume. */
 export function drive(signal: Mono, amount: number): Mono {
   if (!(amount > 0)) return signal
   const gain = 1 + 6 * amount
@@ -45,7 +48,10 @@ export function drive(signal: Mono, amount: number): Mono {
   return signal
 }
 
-/** Fewer bits, and each sample held for `hold` of them. */
+/**
+ * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
+ * `hold` samples.
+ */
 export function crush(signal: Mono, bits: number, hold: number): Mono {
   const steps = exp2(Math.max(1, bits) - 1)
   const each = Math.max(1, Math.round(hold))

@@ -1,14 +1,14 @@
-/** What an ear would say of a sound, in numbers. For tests. */
+/** Measures how people perceive a sound, for tests. */
 import { lengthOf, type Pcm, SR } from './pcm.ts'
 
 export interface Heard {
-  /** The centre of its spectrum in Hz. */
+  /** Centre of the sound's spectrum in Hz. */
   hz: number
-  /** Loudness of its loudest 400 ms, in dB. */
+  /** Loudness of the loudest 400 ms in dB. */
   db: number
-  /** The second by which half of it has sounded. */
+  /** Seconds until half of the sound's energy has passed. */
   half: number
-  /** Octaves by which the last third of what is heard lies above the first. */
+  /** How many octaves the last third of the sound is higher than the first. */
   turn: number
 }
 
@@ -31,7 +31,7 @@ export function hear(pcm: Pcm): Heard {
       power += part
       pitch += part * Math.log2(hz)
     }
-    // Parseval, with the window's own loss given back
+    // By Parseval's theorem, the sum gives the energy. The last factor corrects the loss by the window function.
     frames.push({ power: (2 * power) / size ** 2 / 0.375, pitch: pitch / size ** 2 / 0.1875 })
   }
   const all = sum(frames)
@@ -57,14 +57,17 @@ export function hear(pcm: Pcm): Heard {
 const sum = (frames: readonly { power: number; pitch: number }[]) =>
   frames.reduce((a, b) => ({ power: a.power + b.power, pitch: a.pitch + b.pitch }), { power: 0, pitch: 0 })
 
-/** The ear's A curve: deaf to rumble, keen around 3 kHz. */
+/**
+ * Returns the A-weighting of a frequency. It models the human ear, which is insensitive to low frequencies and most
+ * sensitive around 3 kHz.
+ */
 function earWeight(hz: number): number {
   const f = hz * hz
   const top = 12194 ** 2 * f * f
   return (1.26 * top) / ((f + 20.6 ** 2) * Math.sqrt((f + 107.7 ** 2) * (f + 737.9 ** 2)) * (f + 12194 ** 2))
 }
 
-/** The Fourier transform in place; a power of two long. */
+/** Computes the Fourier transform in place. The length must be a power of two. */
 function transform(re: Float64Array, im: Float64Array) {
   const n = re.length
   for (let i = 1, j = 0; i < n; i++) {

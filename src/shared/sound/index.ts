@@ -1,4 +1,7 @@
-/** Sound made to measure: recipes in, samples out, the same everywhere. Long ones belong in a worker. */
+/**
+ * Generates sounds from recipes. A recipe gives the same samples on every system. Long sounds should be generated in a
+ * worker.
+ */
 export {
   FAMILY,
   FAMILY_DB,

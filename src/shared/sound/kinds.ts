@@ -1,4 +1,4 @@
-/** What sounds there are and how loud each family lies in a mix. */
+/** The types of sounds that can be generated. */
 export const SOUND_TYPES = [
   'click',
   'tap',
@@ -42,7 +42,7 @@ export type Mood = (typeof MOODS)[number]
 export const MOTIFS = ['up', 'down', 'success', 'error', 'alert', 'coin', 'message'] as const
 export type Motif = (typeof MOTIFS)[number]
 
-/** The level of a clip in dBFS when nobody names one. */
+/** Default volume of clips by family of sounds, in dBFS. */
 export const FAMILY_DB = {
   ui: -10,
   move: -9,
@@ -59,10 +59,11 @@ export type Family = keyof typeof FAMILY_DB
 
 interface Kind {
   family: Family
-  /** Seconds, when the recipe names none. */
+  /** Default duration in seconds. */
   duration: number
-  /** How much echo and room belong to it, 0 to 1. */
+  /** Default amount of echo, from 0 to 1. */
   delay: number
+  /** Default amount of reverb, from 0 to 1. */
   reverb: number
 }
 

@@ -14,8 +14,8 @@ const clip = (name: string, offset: number, own: Partial<MixClip> = {}): MixClip
   return { id: name, name, offset, trimStart: 0, duration, gain: 0.1, pcm: tone(duration), ...own }
 }
 
-describe('the report of a mix', () => {
-  it('tells clipping from missing headroom', () => {
+describe('analysis of a mix', () => {
+  it('distinguishes clipping from missing headroom', () => {
     const { clipping, peakDb, warnings } = analyzeMix([clip('a', 3.2, { gain: 1.2 })], 5)
     expect([clipping, peakDb]).toEqual([[3], 1.6])
     expect(warnings).toEqual(["Clipping (over 0 dBFS) at 3 s — lower the loudest clips' volume there."])
@@ -24,7 +24,7 @@ describe('the report of a mix', () => {
     ])
   })
 
-  it('finds what piles up, smears and crowds', () => {
+  it('finds effects that overlap, blur each other or follow too closely', () => {
     const piled = analyzeMix([clip('a', 1), clip('b', 1.05), clip('c', 1.3)], 3)
     expect(piled.pileUps).toEqual([{ t: 1.3, clips: ['a', 'b', 'c'] }])
     const flams = (apart: number) => analyzeMix([clip('a', 1), clip('b', 1 + apart)], 3).flams
@@ -37,7 +37,7 @@ describe('the report of a mix', () => {
     expect([starts(4), starts(5)]).toEqual([[], [{ t: 1, starts: 5 }]])
   })
 
-  it('weighs a bed against the effects, and measures both over the seconds they cross', () => {
+  it('compares the volume of background music and effects', () => {
     const bed = clip('bed', 0, { duration: 8, gain: 0.25 })
     const report = analyzeMix([clip('hit', 1.5, { duration: 1, gain: 0.5 }), bed], 8)
     expect(report.beds).toEqual(['bed'])
@@ -50,7 +50,7 @@ describe('the report of a mix', () => {
     expect(report.warnings).toHaveLength(2)
   })
 
-  it('reads a clip at its own rate and names what it could not hear', () => {
+  it('uses the sample rate of each clip and lists clips without samples', () => {
     const slow = tone(1, 0, 44_100)
     slow.channels[0]!.fill(0.5, 22_050)
     const { seconds, notHeard, warnings } = analyzeMix(
@@ -68,8 +68,8 @@ describe('the report of a mix', () => {
   })
 })
 
-describe('placing', () => {
-  it("puts a sound's own moment on the asked time, and cuts what would lie before the start", () => {
+describe('placing sounds on the timeline', () => {
+  it("places a sound's sync point at the requested time, and cuts the part before the timeline's start", () => {
     const riser = renderSound({ type: 'riser', duration: 2 })
     expect(planClip(riser, { at: 3 })).toMatchObject({ offset: 1, trim: 0, row: 'Effects', name: 'Riser' })
     const whoosh = renderSound({ type: 'whoosh', duration: 1, reverb: 0 })
@@ -79,7 +79,7 @@ describe('placing', () => {
     expect(planClip(riser, { at: 3, align: 'start' }).offset).toBe(3)
   })
 
-  it('lets each proposed cue be heard on its moment, within a frame', () => {
+  it('plays each suggested sound at its time, to within a frame', () => {
     const cue = (t: number, sound: Cue['sound'], times?: number[]): Cue => ({
       t,
       sound,
@@ -98,7 +98,8 @@ describe('placing', () => {
       const sound = renderSound(recipe)
       const { offset, trim } = planClip(sound, { at })
       const [left = new Float32Array()] = sound.pcm.channels
-      // a stroke's loudest moment before what follows it, a whoosh's of all
+      // Other sounds can follow a hit, so only its beginning is searched for the loudest moment. A whoosh is searched
+      // completely.
       const heard = left.subarray(trim * SR, recipe.type === 'whoosh' ? undefined : (trim + 0.09) * SR)
       const peak = heard.reduce((best, x, i) => (Math.abs(x) > Math.abs(heard[best]!) ? i : best), 0)
       return { at, late: offset + peak / SR - at }
@@ -107,7 +108,7 @@ describe('placing', () => {
     for (const { at, late } of placed) expect(Math.abs(late), `${at} s`).toBeLessThan(1 / 30)
   })
 
-  it('lays beds over the whole timeline, however long that is', () => {
+  it('background music covers timelines of any length', () => {
     expect(bedFor({ type: 'music' }, 30, 'ONCE')).toMatchObject({
       times: 1,
       recipe: { duration: 30, loop: false },
@@ -123,7 +124,7 @@ describe('placing', () => {
     expect(repeated(plan, 5).map(({ offset }) => offset)).toEqual([0, 120, 240, 360, 480])
   })
 
-  it('shares rows between clips that only touch', () => {
+  it('allows clips in a row to touch', () => {
     const rows = [
       { id: '1', name: 'Effects', spans: [[0, 2] as const] },
       { id: '2', name: 'Effects 2', spans: [] },

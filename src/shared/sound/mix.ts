@@ -1,20 +1,21 @@
-/** Reads a timeline's mix by numbers: how loud, how full, and what to mend. */
+/** Analyses the audio mix of a timeline: its volume, overlapping effects, and what to improve. */
 import { gainToDb, type Mono, type Pcm, SR } from './pcm.ts'
 
 export interface MixClip {
   id: string
   name: string
-  /** Seconds: where it starts on the timeline, what is cut from its start, how long it plays. */
+  /** Start of the clip on the timeline, in seconds. */
   offset: number
+  /** Seconds that are cut from the beginning of the sound. */
   trimStart: number
   duration: number
-  /** 0 when it is muted. */
+  /** Volume factor, or 0 if the clip is muted. */
   gain: number
-  /** Null when its samples can't be had. */
+  /** The sound's samples, or null if they aren't available. */
   pcm: Pcm | null
 }
 
-/** Levels in dBFS, times in seconds. */
+/** The result of an analysis. Levels are in dBFS and times in seconds. */
 export interface MixReport {
   duration: number
   peakDb: number
@@ -32,14 +33,17 @@ export interface MixReport {
 
 const SILENCE_DB = -120
 
-/** To tenths; silence is -120, since a report can't hold the infinite. */
+/**
+ * Converts a volume factor to dB, rounded to tenths. Silence is -120 dB instead of minus infinity, which the report
+ * can't contain.
+ */
 export const levelDb = (gain: number): number =>
   gain > 0 ? Math.max(SILENCE_DB, Math.round(gainToDb(gain) * 10) / 10) : SILENCE_DB
 
 const thousandths = (seconds: number) => Math.round(seconds * 1000) / 1000
 const names = (clips: readonly MixClip[]) => clips.map(({ name }) => name)
 
-/** Long clips lie under the rest; no effect lasts so long. */
+/** Whether a clip is background sound, such as music. Sound effects are always shorter. */
 const isBed = ({ duration }: MixClip, timeline: number) =>
   duration >= Math.max(4, Math.min(10, 0.6 * timeline))
 
@@ -72,7 +76,10 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
   }
 }
 
-/** Mixes and measures one second after the other: a whole timeline's samples would take hundreds of megabytes. */
+/**
+ * Mixes and measures the timeline one second at a time. The samples of a whole timeline could take hundreds of
+ * megabytes.
+ */
 function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration: number) {
   const frames = Math.max(1, Math.ceil(duration * SR))
   const left = new Float32Array(SR)
@@ -103,7 +110,7 @@ function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration
   return { seconds, peak, rms: Math.sqrt(energy / frames), bed }
 }
 
-/** Adds what a clip plays between two frames of the timeline, at the clip's own rate. */
+/** Adds the part of a clip that plays in a section of the timeline. Converts it from the clip's own sample rate. */
 function mixSecond(clip: MixClip, from: number, length: number, left: Mono, right: Mono, under: Mono | null) {
   if (!clip.pcm) return
   const { sampleRate, channels } = clip.pcm
@@ -122,7 +129,7 @@ function mixSecond(clip: MixClip, from: number, length: number, left: Mono, righ
   }
 }
 
-/** Moments at which three or more effects begin together. */
+/** Finds moments at which three or more effects start almost together. */
 function pileUpsOf(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
   const found: MixReport['pileUps'] = []
   for (let tenth = 0; tenth / 10 < duration; tenth++) {
@@ -136,6 +143,7 @@ function pileUpsOf(effects: readonly MixClip[], duration: number): MixReport['pi
   return found
 }
 
+/** Finds pairs of effects that start 1 to 40 ms apart, which blurs them. */
 function flamsOf(effects: readonly MixClip[]): MixReport['flams'] {
   const sorted = [...effects].sort((a, b) => a.offset - b.offset)
   return sorted.flatMap((clip, index) => {
@@ -147,6 +155,7 @@ function flamsOf(effects: readonly MixClip[]): MixReport['flams'] {
   })
 }
 
+/** Finds seconds in which more than four effects start. */
 function busyOf(effects: readonly MixClip[], duration: number): MixReport['busy'] {
   const starts = new Map<number, number>()
   for (const { offset } of effects) {

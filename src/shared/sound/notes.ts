@@ -1,9 +1,9 @@
 import { exp2 } from './exact.ts'
 
-/** The pitch class of each note letter. */
+/** Number of semitones above C for each letter of a note. */
 const NOTE_INDEX: Readonly<Record<string, number>> = { C: 0, D: 2, E: 4, F: 5, G: 7, A: 9, B: 11 }
 
-/** Semitones of the seven steps above the root. */
+/** Number of semitones above the root for the seven notes of each scale. */
 const MODES = {
   major: [0, 2, 4, 5, 7, 9, 11],
   minor: [0, 2, 3, 5, 7, 8, 10],
@@ -17,7 +17,7 @@ const MODES = {
 export type ModeName = keyof typeof MODES
 
 export interface MusicalKey {
-  /** Pitch class, C is 0. */
+  /** Number of semitones above C. */
   root: number
   mode: ModeName
   scale: readonly number[]
@@ -30,7 +30,7 @@ const KEY =
 const semitones = (accidental: string) => (accidental === '' ? 0 : /[#♯]/.test(accidental) ? 1 : -1)
 const pitchClass = (letter: string) => NOTE_INDEX[letter.toUpperCase()] ?? 0
 
-/** The MIDI number of a note such as "Eb" or "C#5"; not a number for other text. */
+/** Returns the MIDI number of a note such as "Eb" or "C#5". Returns NaN for any other text. */
 export function midiOf(note: unknown): number {
   if (typeof note === 'number') return note
   const found = typeof note === 'string' && NOTE.exec(note.trim())
@@ -41,7 +41,7 @@ export function midiOf(note: unknown): number {
 
 export const hzOf = (midi: number): number => 440 * exp2((midi - 69) / 12)
 
-/** Reads "F# minor", "am", "C dorian"; other text is C in the fallback mode. */
+/** Parses a musical key such as "F# minor", "am" or "C dorian". Any other text gives C in the fallback mode. */
 export function keyOf(text: unknown, fallback: ModeName = 'major'): MusicalKey {
   const found = typeof text === 'string' && KEY.exec(text.trim())
   if (!found) return { root: 0, mode: fallback, scale: MODES[fallback] }

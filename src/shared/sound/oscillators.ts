@@ -4,7 +4,10 @@ import type { Rng } from './rng.ts'
 
 export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
 
-/** Rounds the corner of a jump, which would otherwise ring at wrong pitches. */
+/**
+ * Returns a correction that smooths a jump in a waveform. Without it, the jump would produce audible tones at wrong
+ * frequencies.
+ */
 function polyBlep(phase: number, step: number): number {
   if (phase < step) {
     const x = phase / step
@@ -22,7 +25,7 @@ function squareAt(phase: number, step: number): number {
   return (phase < 0.5 ? 1 : -1) + polyBlep(phase, step) - polyBlep(opposite, step)
 }
 
-/** `phase` in turns. */
+/** Generates a periodic waveform. `phase` is the starting point as a fraction of a cycle. */
 export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mono {
   const out = new Float32Array(length)
   let p = phase - Math.floor(phase)
@@ -42,7 +45,10 @@ export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mo
   return out
 }
 
-/** A sine whose phase another one shakes: bells and metal. `index` in radians. */
+/**
+ * Generates a tone by frequency modulation, for bells and metallic sounds. `ratio` is the modulating frequency relative
+ * to the tone's frequency, and `index` the strength of the modulation in radians.
+ */
 export function fm(frequency: Param, ratio: number, index: Param, length: number): Mono {
   const out = new Float32Array(length)
   const radian = 1 / (2 * Math.PI)

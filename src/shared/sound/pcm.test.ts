@@ -14,7 +14,7 @@ const sound = (left: number[], right = left): Pcm => ({
   channels: [Float32Array.from(left), Float32Array.from(right)],
 })
 
-it('computes curves as exactly as the language does', () => {
+it('mathematical functions are as precise as the built-in ones', () => {
   for (let x = -9; x < 9; x += 0.0371) {
     expect(sinTurn(x)).toBeCloseTo(Math.sin(2 * Math.PI * x), 10)
     expect(exp2(x) / 2 ** x).toBeCloseTo(1, 14)
@@ -23,12 +23,12 @@ it('computes curves as exactly as the language does', () => {
   }
 })
 
-it('throws the same dice for the same seed', () => {
+it('generates the same random numbers for the same seed', () => {
   const first = (seed: number) => new Rng(seed).next()
   expect(first(0)).toBe(first(2654435769))
   expect(first(2 ** 32 + 5)).toBe(first(5))
   expect(first(-1)).toBe(first(2 ** 32 - 1))
-  // the generator's published first number for seed 1
+  // The first number that this generator is documented to give for seed 1.
   expect(first(1)).toBeCloseTo(0.6270739405881613, 15)
 })
 
@@ -55,7 +55,7 @@ it.each([
 ])('reads the key %s', (text, root, mode) => expect(keyOf(text, 'lydian')).toMatchObject({ root, mode }))
 
 describe('tools', () => {
-  it('jumps where two points share a time, and is silent without points', () => {
+  it('a curve jumps between two points with the same time, and is 0 without points', () => {
     const jump = curve(4, [
       [0, 1],
       [2 / SR, 1],
@@ -65,14 +65,14 @@ describe('tools', () => {
     expect([...curve(2, [])]).toEqual([0, 0])
   })
 
-  it('holds filters and oscillators within what samples can carry', () => {
+  it('limits the frequencies of filters and oscillators to what the sample rate allows', () => {
     const hiss = noise(256, new Rng(1))
     expect(svf(hiss, 'lowpass', 5)).toEqual(svf(hiss, 'lowpass', 10))
     expect(svf(hiss, 'lowpass', 1e6)).toEqual(svf(hiss, 'lowpass', 0.45 * SR))
     expect([...osc('saw', -5, 3, 0.25)]).toEqual([-0.5, -0.5, -0.5])
   })
 
-  it('pans at one loudness and over the edges of the sound', () => {
+  it('panning keeps the loudness, and works beyond the ends of a sound', () => {
     const source: Mono = Float32Array.from([1, 1, 1])
     const rounded = ({ channels }: Pcm) =>
       channels.map((each) => [...each].map((x) => Math.round(x * 1000) / 1000))
@@ -90,13 +90,13 @@ describe('tools', () => {
     ])
   })
 
-  it('echoes the left side alone, without taking memory for what never returns', () => {
+  it('echoes the left channel, without allocating memory for inaudible delays', () => {
     const right = sound([0, 0, 0, 0], [1, 0, 0, 0])
     expect(delay(right, 1 / SR, 0.5, 1)).toEqual(sound([0, 0, 0, 0], [1, 0, 0, 0]))
     expect(delay(sound([1, 0, 0]), 1e12, 0.5, 1)).toEqual(sound([1, 0, 0]))
   })
 
-  it('leaves silence as it is and fades at most the whole sound', () => {
+  it("doesn't amplify silence, and limits fades to the length of the sound", () => {
     const silence = sound([0, 0, 0])
     expect(trimTail(normalize(silence))).toBe(silence)
     expect(fade(sound([1, 1, 1, 1]), 0, 9)).toEqual(sound([0.75, 0.5, 0.25, 0]))
@@ -115,7 +115,7 @@ describe('files', () => {
     expect([one.length, one[4], one[40]]).toEqual([48, 40, 4])
   })
 
-  it('passes over other chunks, reads what a cut file still has, and refuses the rest', () => {
+  it('skips unknown chunks, reads truncated files and rejects invalid ones', () => {
     const bytes = bytesOf([0.5, -0.5])
     const list = [...new TextEncoder().encode('LIST'), 3, 0, 0, 0, 1, 2, 3, 0]
     const listed = Uint8Array.from([...bytes.slice(0, 12), ...list, ...bytes.slice(12)])

@@ -1,18 +1,18 @@
 import { exp2, log2, pow, sinTurn } from './exact.ts'
 
-/** Samples a second of every sound made here: what video and audio outputs use. */
+/** Sample rate of all generated sounds, in samples per second. Video and audio devices commonly use this rate. */
 export const SR = 48_000
 
-/** One channel; full scale is ±1, and what is still being made may go beyond. */
+/** The samples of one channel. The maximum volume is ±1, but values may exceed it while a sound is being generated. */
 export type Mono = Float32Array<ArrayBuffer>
 
 export interface Pcm {
   sampleRate: number
-  /** All of one length. */
+  /** The channels, which have the same length. */
   channels: Mono[]
 }
 
-/** One value for the whole sound, or one for each of its samples. */
+/** A parameter of a sound: one number for the whole sound, or a number for each sample. */
 export type Param = number | ArrayLike<number>
 export const at = (param: Param, index: number): number => (typeof param === 'number' ? param : param[index]!)
 
@@ -49,9 +49,12 @@ export function add(into: Mono, source: Mono, offset = 0, gain = 1): Mono {
   return into
 }
 
-/** What each side gets of a sound at a place from -1 (left) to 1 (right): as loud in the middle as at the sides. */
+/**
+ * Returns the volume on each side for a stereo position from -1 (left) to 1 (right). The perceived loudness is the same
+ * at each position.
+ */
 function sidesOf(pan: number): [left: number, right: number] {
-  // an eighth of a turn from left to middle
+  // From left to centre is an eighth of a turn.
   const turns = (clamp(pan, -1, 1) + 1) / 8
   return [sinTurn(turns + 0.25) * Math.SQRT2, sinTurn(turns) * Math.SQRT2]
 }
@@ -87,9 +90,9 @@ function resized(pcm: Pcm, length: number): Pcm {
   return { sampleRate: pcm.sampleRate, channels }
 }
 
-/** With silence behind it. */
+/** Adds silence to the end of a sound. */
 export const pad = (pcm: Pcm, seconds: number): Pcm => resized(pcm, lengthOf(pcm) + samples(seconds))
-/** Its first frames. */
+/** Shortens a sound to the given number of samples. */
 export const cut = (pcm: Pcm, length: number): Pcm => resized(pcm, Math.min(length, lengthOf(pcm)))
 
 export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
@@ -103,7 +106,7 @@ export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
   return pcm
 }
 
-/** Takes away what lies below hearing and would only cost loudness. */
+/** Removes frequencies that are too low to be heard. They would only reduce the volume available for the rest. */
 export function dcBlock(pcm: Pcm): Pcm {
   const keep = 1 - (2 * Math.PI * 20) / SR
   for (const channel of pcm.channels) {
@@ -134,7 +137,9 @@ export function normalize(pcm: Pcm, peakDb = -1): Pcm {
   return pcm
 }
 
-/** Cuts the silent end off, 10 ms behind what can last be heard. */
+/**
+ * Removes silence at the end of a sound, from 10 ms after the last audible sample. At least `least` seconds are kept.
+ */
 export function trimTail(pcm: Pcm, least = 0): Pcm {
   const length = lengthOf(pcm)
   const threshold = peakOf(pcm) * dbToGain(-70)

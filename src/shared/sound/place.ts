@@ -1,4 +1,4 @@
-/** Where made sounds lie on a timeline: their moment on the asked time, on rows by name. */
+/** Plans where generated sounds go on a timeline: their time, row and volume. */
 import { FAMILY_DB, type Family } from './kinds.ts'
 import { clamp, dbToGain, isNumber, lengthOf } from './pcm.ts'
 import { LONGEST, resolveRecipe, type SoundRecipe } from './recipe.ts'
@@ -6,24 +6,24 @@ import type { RenderedSound } from './render.ts'
 import type { Cue } from './score/cues.ts'
 
 export interface Placement {
-  /** Seconds on the timeline. */
+  /** Time on the timeline in seconds. */
   at?: number
-  /** What lies on `at`: the sound's own moment, or its first sample. */
+  /** What plays at this time: the sound's sync point, such as the impact of a hit, or its first sample. */
   align?: 'sync' | 'start'
-  /** Level in dBFS; the family's when absent. */
+  /** Volume in dBFS. The default depends on the family of the sound. */
   volumeDb?: number
   name?: string
 }
 
-/** A clip to be made. Seconds, but for the linear `volume` from 0 to 1. */
+/** A clip to create on the timeline. Times are in seconds, and `volume` is a factor from 0 to 1. */
 export interface ClipPlan {
   offset: number
   length: number
-  /** The audio row's name. */
+  /** Name of the timeline's audio row. */
   row: string
   name: string
   volume: number
-  /** Cut from the sound's start. */
+  /** Seconds to cut from the beginning of the sound. */
   trim: number
 }
 
@@ -42,7 +42,10 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
   }
 }
 
-/** What a proposed cue sounds like, and where it belongs: a text is one sound of many keys, layers in turn tick each. */
+/**
+ * Returns the sounds for a suggested cue, with their times. A text that is typed gets a single sound with many key
+ * strokes. Layers that appear one after another get a tick each.
+ */
 export function cueSounds({ t, sound, times }: Cue): { recipe: SoundRecipe; at: number }[] {
   if (!times) return [{ recipe: { type: sound }, at: t }]
   if (sound === 'typing') return [{ recipe: { type: sound, times: times.map((time) => time - t) }, at: t }]
@@ -50,8 +53,8 @@ export function cueSounds({ t, sound, times }: Cue): { recipe: SoundRecipe; at: 
 }
 
 /**
- * A bed that names no duration lasts as long as its timeline. What is longer than a sound may be is made as a loop
- * that lies there `times` times, one after the other.
+ * Returns the recipe for background music that fills the timeline, unless the recipe has its own duration. If the
+ * timeline is longer than a sound may be, the recipe gives a shorter loop to play `times` times.
  */
 export function bedFor(
   recipe: SoundRecipe,
@@ -71,27 +74,30 @@ export function bedFor(
   }
 }
 
-/** The same clip again and again, each where the one before ends. */
+/** Returns several clips with the same sound, each starting where the previous one ends. */
 export const repeated = (plan: ClipPlan, times: number): ClipPlan[] =>
   Array.from({ length: times }, (_, index) => ({ ...plan, offset: plan.offset + index * plan.length }))
 
 export interface AudioRow {
   id: string
   name: string
-  /** Seconds from start to end of each of its clips. */
+  /** Start and end of each clip in the row, in seconds. */
   spans: (readonly [start: number, end: number])[]
 }
 
 const TOUCH = 1e-6
 
-/** The first row of the plan's name with room for it; clips may touch. */
+/**
+ * Returns the first row with the clip's row name that is free during the clip. Clips may touch each other. Numbers at
+ * the end of names are ignored, so "Effects 2" is searched for a clip in "Effects" too.
+ */
 export function freeRow(rows: readonly AudioRow[], { row, offset, length }: ClipPlan): AudioRow | null {
   const free = ([start, end]: readonly [number, number]) =>
     start >= offset + length - TOUCH || end <= offset + TOUCH
   return rows.find(({ name, spans }) => baseName(name) === row && spans.every(free)) ?? null
 }
 
-/** "Effects", then "Effects 2", "Effects 3". */
+/** Returns the first unused name in the series "Effects", "Effects 2", "Effects 3". */
 export function newRowName(rows: readonly { name: string }[], name: string): string {
   const taken = new Set(rows.map((row) => row.name))
   for (let count = 1; ; count++) {

@@ -5,9 +5,9 @@ import { SOUND_PRESETS } from './presets.ts'
 import { renderSound } from './render.ts'
 
 /**
- * What each sound is like: the centre of its spectrum in Hz, its loudness in dB as the ear weighs it, the second by
- * which half of it has sounded, and by how many octaves it ends above where it starts. A change here is one that
- * people hear in what they made before.
+ * How people perceive each sound: the centre of its spectrum in Hz, its loudness in dB, the seconds until half of its
+ * energy has passed, and how many octaves higher it ends than it starts. When a value changes, sounds that users
+ * created earlier will sound different.
  */
 const HEARD: Record<string, [hz: number, db: number, half: number, turn: number]> = {
   click: [2715, -19.1, 0.003, -0.17],
@@ -72,7 +72,7 @@ const HEARD: Record<string, [hz: number, db: number, half: number, turn: number]
   'music.lofi': [531, -20.8, 2.731, 0.19],
 }
 
-/** Each a word that the names promise, from the brightest to the dullest. */
+/** Groups of sounds, each sorted from the brightest to the dullest. */
 const DULLER = [
   ['click.mechanical', 'click', 'click.soft'],
   ['tap.wood', 'tap', 'thud'],
@@ -83,7 +83,7 @@ const DULLER = [
   ['music.uplifting', 'music.playful', 'music.dark'],
 ]
 
-it('makes sixty sounds that are what their names say', () => {
+it('all presets sound like their names suggest', () => {
   const sounds = Object.entries(SOUND_PRESETS).map(([preset, { type }]) => {
     const { pcm, sync } = renderSound(type === 'music' ? { preset, duration: 6 } : { preset })
     return { preset, pcm, sync, heard: hear(pcm), seconds: lengthOf(pcm) / SR }
@@ -108,7 +108,7 @@ it('makes sixty sounds that are what their names say', () => {
   }
   const like = (test: (sound: { heard: Heard; sync: number; seconds: number }) => boolean) =>
     sounds.filter(test).map(({ preset }) => preset)
-  // what builds up has its weight before its own moment, a stroke right after it
+  // Sounds that build up have most of their energy before the sync point. Hits have it right after the start.
   expect(like(({ heard, sync }) => sync > 0.9 && heard.half < sync && heard.half > 0.75 * sync)).toEqual([
     'riser',
     'riser.tension',

@@ -6,7 +6,7 @@ const moods = Object.fromEntries(
   MOODS.map((mood: Mood) => [`music.${mood}`, { type: 'music' as const, mood }]),
 )
 
-/** In the order in which a refusal lists them. */
+/** Predefined recipes by name. Error messages list them in this order. */
 export const SOUND_PRESETS: Readonly<Record<string, Readonly<SoundRecipe>>> = {
   ...plain('click'),
   'click.soft': { type: 'click', brightness: 0.25, intensity: 0.3, duration: 0.04 },

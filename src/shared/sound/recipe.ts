@@ -3,45 +3,46 @@ import { hzOf, midiOf } from './notes.ts'
 import { isNumber } from './pcm.ts'
 import { SOUND_PRESETS } from './presets.ts'
 
-/** Longest sound in seconds, without the echo behind it. */
+/** Maximum duration of a sound in seconds, not including its echo. */
 export const LONGEST = 120
-/** In seconds: of less no sample is left. */
+/** Minimum duration in seconds. A shorter sound might not have a single sample. */
 const SHORTEST = 0.001
 
-/** A sound in words and numbers. What a type doesn't use is passed over; amounts lie between 0 and 1. */
+/** Describes a sound to generate. Fields that its type doesn't use are ignored. Amounts range from 0 to 1. */
 export interface SoundRecipe {
   preset?: string
   type?: SoundType
-  /** Seconds. */
+  /** Duration in seconds. */
   duration?: number
   seed?: number
   brightness?: number
   intensity?: number
-  /** Hz, or a note such as "C5". */
+  /** Frequency in Hz, or a note such as "C5". */
   pitch?: number | string
   key?: string
   mood?: Mood
   bpm?: number
   motif?: Motif
   notes?: readonly (number | string)[]
-  /** Seconds between keys or notes. */
+  /** Seconds between two key strokes or notes. */
   interval?: number
   count?: number
-  /** Seconds at which a key is struck. */
+  /** Times of the key strokes in seconds, for typing sounds. */
   times?: readonly number[]
-  /** From -1 (left) to 1 (right). */
+  /** Stereo position from -1 (left) to 1 (right). */
   pan?: number
+  /** Stereo position at the end, for sounds that move. */
   panTo?: number
   width?: number
   delay?: number
-  /** Seconds, or a note's length such as "1/8" or "3/16". */
+  /** Time between echoes, in seconds or as a note's length such as "1/8" or "3/16". */
   delayTime?: number | string
   reverb?: number
   fadeIn?: number
   fadeOut?: number
   loop?: boolean
   syncAt?: number
-  /** Steps of the key: 1 to 7, or roman numerals. */
+  /** Chords as degrees of the key: numbers from 1 to 7 or Roman numerals. */
   progression?: readonly (number | string)[]
   attack?: number
   release?: number
@@ -53,19 +54,22 @@ export interface SoundRecipe {
 }
 
 export interface SoundLayer extends SoundRecipe {
-  /** Seconds from the start of the stack. */
+  /** Start of the layer in seconds, relative to the whole sound. */
   at?: number
   gainDb?: number
 }
 
 export type ResolvedRecipe = SoundRecipe & { type: SoundType }
 
-/** A recipe that can't be made; says which field and what it takes. */
+/** Thrown for an invalid recipe. The message names the field and its valid values. */
 export class RecipeError extends Error {
   override name = 'RecipeError'
 }
 
-/** The preset's settings under the recipe's own, checked where no sensible value could stand in. */
+/**
+ * Combines a recipe with its preset, whose values the recipe overrides. Throws for invalid fields, but only for those
+ * that can't be replaced by a sensible value.
+ */
 export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
   const name = recipe.preset == null ? null : String(recipe.preset)
   if (name !== null && !Object.hasOwn(SOUND_PRESETS, name))
@@ -85,14 +89,14 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
   return resolved
 }
 
-/** A field that is there but empty leaves the preset's in place. */
+/** Removes empty fields, so that they don't override the preset's values. */
 const given = (recipe: SoundRecipe): SoundRecipe =>
   Object.fromEntries(Object.entries(recipe).filter(([, value]) => value != null))
 
 export const pitchHz = (pitch: number | string): number =>
   typeof pitch === 'number' ? pitch : hzOf(midiOf(pitch))
 
-/** A short name for people: "Whoosh long", "Music calm". */
+/** Returns a short name for users, such as "Whoosh long" or "Music calm". */
 export function labelOf(recipe: SoundRecipe, type: SoundType): string {
   const words = (recipe.preset ?? (type === 'music' && recipe.mood ? `music ${recipe.mood}` : type)).replace(
     /[.-]/g,

@@ -19,7 +19,7 @@ it.each<[object, string]>([
   [{ type: 'tap', pitch: '440' }, 'pitch: Hz or a note ("C5")'],
   [{ type: 'stack' }, 'stack: layers — sounds to layer'],
   [{ type: 'stack', layers: [{ preset: 'logo-hit' }] }, "stack: layers can't be stacks"],
-  // none of these may take memory first
+  // These recipes must be rejected before memory is allocated for them.
   [{ type: 'typing', times: [0, 1e9] }, 'times: '],
   [{ type: 'typing', count: 2000, interval: 1e6 }, 'interval: '],
   [{ type: 'chime', interval: 1e9 }, 'interval: '],
@@ -30,7 +30,7 @@ it.each<[object, string]>([
   )
 })
 
-it("lays a recipe's own settings over its preset's", () => {
+it("a recipe's own values override those of its preset", () => {
   expect(resolveRecipe({ preset: 'whoosh.long', type: 'swoosh', brightness: 0.8 })).toMatchObject({
     type: 'swoosh',
     duration: 1.4,
@@ -39,21 +39,21 @@ it("lays a recipe's own settings over its preset's", () => {
   })
 })
 
-it('gives the same samples for the same seed alone', () => {
+it('gives the same samples only for the same seed', () => {
   const [one, again, two, between] = [1, 1, 2, 2.7].map((seed) => renderSound({ type: 'whoosh', seed }).pcm)
   expect(again).toEqual(one)
   expect(two).not.toEqual(one)
   expect(between).toEqual(two)
 })
 
-it('makes hundreds of long notes in seconds, and leaves out those that have no frequency', () => {
+it('generates hundreds of long notes in seconds, and skips inaudible ones', () => {
   const notes = [1e9, -1e9, ...Array.from({ length: 254 }, (_, index) => 40 + index / 7)]
   const { pcm } = renderSound({ type: 'notification', notes, interval: 1e-9, duration: 120 })
   expect(pcm.channels.every((channel) => channel.every(Number.isFinite))).toBe(true)
   expect(seconds(pcm)).toBeGreaterThan(1)
 })
 
-it("knows a sound's own moment", () => {
+it('returns the sync point of a sound', () => {
   expect(renderSound({ preset: 'logo-hit' }).sync).toBe(0.001)
   expect(renderSound({ type: 'riser', duration: 0.5 }).sync).toBe(0.5)
   expect(renderSound({ type: 'typing', times: [0.2, 0.1, -1] }).sync).toBe(0.1)
@@ -61,11 +61,11 @@ it("knows a sound's own moment", () => {
   expect(click.sync).toBe(seconds(click.pcm))
 })
 
-describe('beds', () => {
+describe('background sounds', () => {
   it.each([
     [{ bpm: 120 }, 4],
     [{ bpm: 120, bars: 3 }, 6],
-    // as many whole bars as the longest sound holds
+    // The longest sound contains this many whole bars.
     [{ bpm: 40, bars: 64 }, 120],
   ])('makes a beat of %o', (recipe, length) => {
     const { pcm, duration } = renderSound({ type: 'beat', pattern: 'minimal', ...recipe })
@@ -80,7 +80,7 @@ describe('beds', () => {
     const { pcm } = renderSound({ preset, duration, loop: true })
     expect(lengthOf(pcm)).toBe(Math.round(duration * SR))
     for (const channel of pcm.channels) {
-      // the curve goes on over the seam as it goes on elsewhere
+      // Where the loop starts again, the waveform is as smooth as anywhere else.
       const bends = channel.map((x, i) => {
         const [before, next] = [channel.at(i - 1)!, channel[(i + 1) % channel.length]!]
         return Math.abs(next - 2 * x + before)

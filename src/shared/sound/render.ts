@@ -41,12 +41,12 @@ import type { VoiceContext, VoiceOutput } from './voices/voice.ts'
 
 export interface RenderedSound {
   pcm: Pcm
-  /** Seconds from its start to its own moment. */
+  /** Seconds from the start to the sync point, such as the impact of a hit. */
   sync: number
   type: SoundType
   family: Family
   label: string
-  /** Seconds. */
+  /** Duration in seconds, not including echo and reverb. */
   duration: number
 }
 
@@ -78,7 +78,7 @@ const VOICES: Readonly<Record<SoundType, (context: VoiceContext) => VoiceOutput>
 
 const MINOR: readonly Mood[] = ['tense', 'dark', 'epic', 'lofi']
 
-/** Makes a sound whole; the same recipe gives the same samples everywhere. */
+/** Generates a sound. The same recipe gives the same samples on every system. */
 export function renderSound(recipe: SoundRecipe): RenderedSound {
   const r = resolveRecipe(recipe)
   const context = contextOf(r)
@@ -102,7 +102,7 @@ function contextOf(r: ResolvedRecipe): VoiceContext {
   const mood = r.mood ?? 'uplifting'
   const d = r.duration ?? KINDS[r.type].duration
   const bpm = isNumber(r.bpm) && r.bpm >= 40 && r.bpm <= 220 ? r.bpm : null
-  // a beat without a duration lasts whole bars anyway
+  // Beats without a duration consist of whole bars, so their tempo needs no adjustment.
   const closes = r.loop && (r.type === 'music' || r.duration != null)
   return {
     r,
@@ -115,7 +115,7 @@ function contextOf(r: ResolvedRecipe): VoiceContext {
   }
 }
 
-/** The tempo nearest to the mood's at which the loop ends with a chord, not within one. */
+/** Returns the tempo closest to `bpm` at which a loop of this length ends exactly at the end of a chord. */
 function loopTempo(bpm: number, seconds: number): number {
   const beats = seconds < 6 ? 2 : 4
   const chords = Math.max(1, Math.round((seconds * bpm) / 60 / beats))
@@ -131,7 +131,7 @@ function withSpace(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
   const longer = pad(pcm, tail)
   delay(longer, delaySeconds(r.delayTime, bpm, 0.16), 0.35 + 0.3 * echo, 0.6 * echo)
   reverb(longer, 0.5 * room, r.type === 'boom' || r.type === 'impact' ? 0.9 : 0.7, 0.4)
-  // a small amount leaves less time than its room rings: without this the end would be a click
+  // With little reverb, the added silence is shorter than the reverb. Fading out avoids a click at the end.
   return fade(longer, 0, tail / 2)
 }
 
@@ -143,7 +143,10 @@ function ended(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): 
   return fade(cut(pcm, length), isNumber(r.fadeIn) ? r.fadeIn : 0, isNumber(r.fadeOut) ? r.fadeOut : 0.02)
 }
 
-/** What still rings at the end goes on at the beginning, as it would on the second time round. */
+/**
+ * Converts a sound to a loop. Notes that still ring at the end continue at the beginning, as they would when the loop
+ * repeats.
+ */
 function wrapped(pcm: Pcm, length: number): Pcm {
   fade(pcm, 0, 0.05)
   const loop = cut(pcm, length)
@@ -152,7 +155,7 @@ function wrapped(pcm: Pcm, length: number): Pcm {
 }
 
 const MOST_LAYERS = 12
-/** Seconds of echo and room behind the longest sound. */
+/** Maximum length of the echo and reverb after a sound, in seconds. */
 const LONGEST_TAIL = 4.5
 
 function stack({ r }: VoiceContext): VoiceOutput {

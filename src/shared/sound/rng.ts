@@ -1,4 +1,7 @@
-/** The dice of a sound: the same seed throws the same numbers, so who draws first matters. */
+/**
+ * Generates random numbers for a sound. The sequence only depends on the seed, so changing the order of calls changes
+ * the sound.
+ */
 export class Rng {
   private state: number
 
@@ -6,7 +9,7 @@ export class Rng {
     this.state = seed >>> 0 || 0x9e3779b9
   }
 
-  /** From 0 up to, but not including, 1. */
+  /** Returns a number from 0 to 1, excluding 1. */
   next(): number {
     this.state = (this.state + 0x6d2b79f5) >>> 0
     let t = this.state
@@ -15,7 +18,7 @@ export class Rng {
     return ((t ^ (t >>> 14)) >>> 0) / 4294967296
   }
 
-  /** From -1 up to, but not including, 1. */
+  /** Returns a number from -1 to 1, excluding 1. */
   bi(): number {
     return 2 * this.next() - 1
   }

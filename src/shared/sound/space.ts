@@ -1,11 +1,14 @@
-/** Echoes and rooms. Neither lengthens a sound: who wants the tail pads the sound first. */
+/**
+ * Adds echo and reverb. The sound doesn't get longer, so callers that want to hear the end of the echo must add silence
+ * first.
+ */
 import { clamp, type Mono, type Pcm, SR, samples } from './pcm.ts'
 
-/** Echoes that cross from side to side, each duller than the one before. */
+/** Adds echoes that alternate between the left and right side. Each one is duller than the one before. */
 export function delay(pcm: Pcm, time: number, feedback: number, mix: number): Pcm {
   if (!(mix > 0)) return pcm
   const [left, right] = pcm.channels as [Mono, Mono]
-  // a line longer than the sound never answers
+  // An echo that comes after the end of the sound is never heard.
   const line = clamp(samples(time), 1, Math.max(1, left.length))
   const fromLeft = new Float32Array(line)
   const fromRight = new Float32Array(line)
@@ -23,10 +26,10 @@ export function delay(pcm: Pcm, time: number, feedback: number, mix: number): Pc
   return pcm
 }
 
-/** Lengths of the room's echoes, in samples at 44,100 a second. */
+/** Delays that simulate the reflections of a room, in samples at 44,100 Hz. */
 const COMBS = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617] as const
 const ALLPASSES = [556, 441, 341, 225] as const
-/** What makes the right side another room than the left. */
+/** Added to the delays of the right channel, so that the two sides sound different. */
 const SPREAD = 23
 
 export function reverb(pcm: Pcm, mix: number, size = 0.7, damp = 0.4): Pcm {

@@ -2,7 +2,7 @@ import { clamp, type Mono, type Pcm } from './pcm.ts'
 
 const HEADER = 44
 
-/** 16-bit PCM with nothing but the samples in it. */
+/** Encodes a sound as a WAV file with 16-bit samples and no metadata. */
 export function encodeWav({ sampleRate, channels }: Pcm): Uint8Array<ArrayBuffer> {
   const frames = channels[0]?.length ?? 0
   const frame = channels.length * 2
@@ -29,7 +29,7 @@ export function encodeWav({ sampleRate, channels }: Pcm): Uint8Array<ArrayBuffer
   return bytes
 }
 
-/** Null for whatever isn't uncompressed 16-bit sound. */
+/** Decodes a WAV file. Returns null if it doesn't contain uncompressed 16-bit samples. */
 export function decodeWav(bytes: Uint8Array): Pcm | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const tag = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4))

@@ -1,7 +1,10 @@
 import type { Scale } from '../screens.ts'
 import { withoutMaker } from './layout.ts'
 
-/** The devices' pictures: which one belongs to a device, and where it lies so that its opening is the screen. */
+/**
+ * Images of devices, drawn around a prototype. Finds a device's image and places it so that its opening surrounds the
+ * screen.
+ */
 
 export interface Box {
   x: number
@@ -10,23 +13,23 @@ export interface Box {
   h: number
 }
 
-/** Lengths are pixels of the picture. */
+/** An image of a device. All lengths are in pixels of that image. */
 export interface DeviceArt {
   file: string
   w: number
   h: number
-  /** The opening for the screen. */
+  /** The transparent opening through which the prototype's screen is seen. */
   hole: Box
   radius: number
 }
 export interface DeviceFrameManifest {
-  /** By device, then by colour; a device's first colour is what it has without a choice. */
+  /** The images by device, then by colour. A device's first colour is its default. */
   frames: Record<string, Record<string, DeviceArt>>
 }
 
 export const DEVICE_FRAMES = 'device-frames'
 
-/** `base` is the page's address. */
+/** Returns the image of the device with a stored identifier, which includes the colour. `base` is the page's URL. */
 export function artOf(
   manifest: DeviceFrameManifest | null | undefined,
   presetIdentifier: string | null | undefined,
@@ -34,7 +37,8 @@ export function artOf(
 ): (Omit<DeviceArt, 'file'> & { url: string }) | null {
   if (!manifest?.frames || !presetIdentifier) return null
   const { frames } = manifest
-  // stored identifiers may begin with the maker, and one device's own name does
+  // Stored identifiers may begin with the manufacturer's name. It is removed on the second try only, because one device
+  // is listed with it.
   for (const id of [presetIdentifier, withoutMaker(presetIdentifier)]) {
     const device = Object.keys(frames)
       .filter((key) => id === key || id.startsWith(`${key}_`))
@@ -50,7 +54,10 @@ export function artOf(
   return null
 }
 
-/** The picture's size and its CSS transform, from its top left corner, that brings its opening onto the screen. */
+/**
+ * Returns the image's size and CSS transform for which its opening covers the screen. The image is rotated by 90° if
+ * the device is held the other way. The transform's origin is the top left corner.
+ */
 export function artPlacement({ w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>, screen: Box) {
   const turned = hole.w > hole.h !== screen.w > screen.h
   const sx = (turned ? screen.h : screen.w) / hole.w
@@ -63,12 +70,12 @@ export function artPlacement({ w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>
 }
 
 type Side = Pick<Box, 'w' | 'h'>
-/** Of the canvas's shorter side: a device never touches the edge. */
+/** Free space on each side of a device, as a fraction of the canvas's shorter side. */
 const MARGIN = 0.02
 
 /**
- * What the picture takes of the canvas around the screen: left, top, right, bottom, in the canvas's pixels. `device` is
- * the screen's size as it is held.
+ * Returns the space that the device's image and a margin need on each side of the screen, in pixels of the canvas.
+ * `device` is the size of the device's screen in its current orientation.
  */
 export function artRoom(
   { w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>,

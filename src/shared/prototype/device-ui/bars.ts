@@ -3,7 +3,10 @@ import { wcagLuminance } from '../../design/contrast.ts'
 import type { GlyphName } from './glyphs.ts'
 import type { ChromeKind, ChromeLayout } from './layout.ts'
 
-/** What a device's bars hold, from left to right. Their texts are those of real devices, in every language. */
+/**
+ * The contents of a device's system bars and browser bars, from left to right. They imitate a real device, so their
+ * texts aren't translated.
+ */
 
 export type BarSign =
   | GlyphName
@@ -17,7 +20,10 @@ export type BarSign =
   | 'BATTERY'
   | 'BATTERY_UPRIGHT'
   | 'CONTROL_CENTER'
-/** Shows the site's address; the signs inside are small. */
+/**
+ * An address field or browser tab with the prototype's address. `before` and `after` are small icons next to the
+ * address.
+ */
 export interface SiteField {
   site: 'address' | 'omnibox' | 'tab'
   before: readonly BarSign[]
@@ -26,7 +32,7 @@ export interface SiteField {
 export type BarItem = BarSign | SiteField | { text: string; bold?: boolean }
 type Row = readonly BarItem[]
 
-/** A bar or an effect; heights are pixels of the device. */
+/** A bar or a blur effect that is drawn over a prototype's screen. Heights are in pixels of the device. */
 export type BarPart =
   | { part: 'edge'; side: 'top' | 'bottom'; height: number }
   | { part: 'status'; height: number }
@@ -35,7 +41,7 @@ export type BarPart =
   | { part: 'bottom'; height: number }
   | { part: 'home'; gesture: boolean }
 
-/** All that is drawn over a screen, back to front. */
+/** Returns the bars and effects to draw over a screen, from back to front. */
 export function barParts(layout: ChromeLayout): BarPart[] {
   const { kind, status, toolbar, bottomBar, landscape } = layout
   const parts: BarPart[] = []
@@ -50,7 +56,9 @@ export function barParts(layout: ChromeLayout): BarPart[] {
   return parts
 }
 
-/** Layers that blur what lies behind a bar, the more the nearer to the screen's edge. */
+/**
+ * Returns the blur layers behind a bar. They overlap, so that the blur gets stronger towards the edge of the screen.
+ */
 export const edgeLayers = (side: 'top' | 'bottom') =>
   [0.5, 1, 2, 4, 8, 16].map((blur, i, { length }) => {
     const at = (step: number) => `${Math.round((step / length) * 10000) / 100}%`
@@ -72,17 +80,19 @@ export const STATUS_ITEMS: Readonly<Record<ChromeKind, { left: Row; right: Row }
   desktop: { left: [], right: [] },
   none: { left: [], right: [] },
 }
-/** The program in front, which a menu bar names in bold before its menus. */
+/** The name of the active application, which a desktop's menu bar shows in bold before the menus. */
 export const frontProgram = ({ toolbar }: ChromeLayout): string => (toolbar ? 'Safari' : 'Finder')
 
-/** The width of each side of a phone's status bar; what covers the screen between them stays free. */
+/**
+ * Returns the width of the left and right part of a phone's status bar. The middle stays free for the camera cutout.
+ */
 export const statusSide = (kind: ChromeKind, width: number): number =>
   kind === 'iphone' ? (width - 125) / 2 : width / 3
 
 const omnibox = { site: 'omnibox', before: ['TUNE'], after: [] } as const
 const SAFARI_END = ['SHARE', 'PLUS', 'TABS'] as const
 
-/** A browser's toolbar, row by row. There is nothing to go forward to: that sign is always dimmed. */
+/** Returns the contents of a browser's toolbar, row by row. */
 export function toolbarRows({ kind, browser, toolbar }: ChromeLayout): readonly Row[] {
   if (!toolbar) return []
   if (kind === 'iphone' || kind === 'iphone-home') return [[omnibox]]
@@ -118,13 +128,16 @@ export function toolbarRows({ kind, browser, toolbar }: ChromeLayout): readonly 
 }
 
 export const BOTTOM_BAR: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
-/** Three pills: the middle one is wide. */
+/** The contents of a phone browser's floating bar. Each one has its own pill, and the middle pill is wide. */
 export const FLOATING_BAR: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
 
-/** At this luminance black and white are equally easy to read. */
+/** The relative luminance of a background on which black and white text have the same contrast. */
 const MIDDLE = 0.179
 
-/** Whether the bars over a screen of this colour are light ones, and what tints them. */
+/**
+ * Chooses the colours of the bars over a screen with this background colour. `dark` means light text on dark bars;
+ * `tint` colours the bars.
+ */
 export function barColors(screenColor: string | null | undefined): { dark: boolean; tint: string } {
   const color = screenColor ? hexToRgba(screenColor) : null
   const dark = color !== null && wcagLuminance(color) < MIDDLE

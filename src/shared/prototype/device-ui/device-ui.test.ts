@@ -63,7 +63,7 @@ test('bars are drawn back to front', () => {
   expect(barColors('#1e1e1e').dark).toBe(true)
 })
 
-test('what was chosen comes back, and what is damaged is as at first', () => {
+test('restores stored settings and replaces invalid ones by defaults', () => {
   const at = (kept: unknown) => deviceUiFrom(kept)
   expect(at(null)).toEqual({ statusBar: true, browser: 'none' })
   expect(at({ statusBar: 'no', browser: 'lynx' })).toEqual(at(null))
@@ -82,7 +82,7 @@ test('what was chosen comes back, and what is damaged is as at first', () => {
   expect(deviceUiEntries('none', settings, (text) => text)).toEqual([])
 })
 
-test('a device gets its own picture, in its colour', () => {
+test('finds the image of a device in its colour', () => {
   const art = (file: string) => ({ file, w: 1, h: 1, hole: { x: 0, y: 0, w: 1, h: 1 }, radius: 0 })
   const manifest: DeviceFrameManifest = {
     frames: {
@@ -100,7 +100,7 @@ test('a device gets its own picture, in its colour', () => {
   expect(artOf(undefined, 'IPHONE_16', 'http://editor.localhost/')).toBeNull()
 })
 
-test('the opening covers the screen exactly, upright and turned', () => {
+test('places the image so that its opening covers the screen, upright and rotated', () => {
   const art = { w: 130, h: 250, hole: { x: 10, y: 20, w: 100, h: 200 } }
   for (const screen of [
     { x: 30, y: 40, w: 50, h: 100 },

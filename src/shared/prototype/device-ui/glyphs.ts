@@ -1,8 +1,10 @@
-/** The signs in a device's bars, as plain outlines. */
+/** The icons in a device's system bars and browser bars, as SVG paths. */
 
 const dot = (x: number, y: number) => `M${x - 0.5} ${y}a.5 .5 0 1 0 1 0a.5 .5 0 1 0-1 0z`
 
-/** Stroked with round ends in a box of 24 by 24: 1.8 wide, small ones 2. */
+/**
+ * Icons of browser bars in a 24 × 24 box. They are drawn as lines with round ends, 1.8 wide, or 2 wide in small icons.
+ */
 export const BAR_GLYPHS = {
   SIDEBAR: 'M5.5 5h13a2 2 0 0 1 2 2v10a2 2 0 0 1-2 2h-13a2 2 0 0 1-2-2v-10a2 2 0 0 1 2-2zM9.5 5v14',
   BACK: 'M14.5 5.5 8 12l6.5 6.5',
@@ -21,7 +23,7 @@ export const BAR_GLYPHS = {
 } as const
 export type GlyphName = keyof typeof BAR_GLYPHS
 
-/** Filled by the even-odd rule; what is fainter says how much of it shows. */
+/** An icon of the status bar. Its shapes are filled with the even-odd rule, each with its own opacity. */
 export interface StatusGlyph {
   box: readonly [width: number, height: number]
   shapes: readonly (readonly [path: string, opacity: number])[]
@@ -30,7 +32,10 @@ export interface StatusGlyph {
 const bar = (x: number, y: number, w: number, h: number, r: number) =>
   `M${x + r} ${y}h${w - 2 * r}a${r} ${r} 0 0 1 ${r} ${r}v${h - 2 * r}a${r} ${r} 0 0 1 ${-r} ${r}h${2 * r - w}a${r} ${r} 0 0 1 ${-r} ${-r}v${2 * r - h}a${r} ${r} 0 0 1 ${r} ${-r}z`
 
-/** A quarter of a ring that opens upwards. */
+/**
+ * Returns the path of a quarter ring that opens upwards, as in a Wi-Fi symbol. With an inner radius of 0, it is a
+ * sector.
+ */
 function fan(x: number, y: number, inner: number, outer: number): string {
   const at = (radius: number, side: number) => {
     const away = radius * Math.SQRT1_2

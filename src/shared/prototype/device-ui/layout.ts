@@ -1,36 +1,39 @@
-/** How much of a device's screen its own bars and a browser's take, and which of them there are. */
+/**
+ * Computes which system bars and browser bars a device shows over a prototype, and how much of the screen they take.
+ */
 
-/** The interface that a device shows around a prototype. */
+/** The style of a device's system bars. Devices without any have the kind "none". */
 export type ChromeKind = 'iphone' | 'iphone-home' | 'ipad' | 'android' | 'mac' | 'desktop' | 'none'
 export type DeviceBrowser = 'none' | 'safari' | 'chrome'
 
-/** What people choose, once for all prototypes. */
+/** The user's choice of bars, which applies to all prototypes. */
 export interface DeviceUiSettings {
   statusBar: boolean
   browser: DeviceBrowser
 }
 
-/** Lengths are pixels of the device. */
+/** The bars that a device shows over a prototype. Lengths are in pixels of the device. */
 export interface ChromeLayout {
   kind: ChromeKind
-  /** The one that shows, which isn't always the chosen one. */
+  /** The browser whose bars are shown. Differs from the user's choice on devices that don't have that browser. */
   browser: DeviceBrowser
   landscape: boolean
-  /** Heights; 0 where there is none. */
+  /** Heights of the bars, or 0 for a bar that isn't shown. */
   status: number
   toolbar: number
   bottomBar: number
-  /** Safari's bar on a phone, which floats over the page. */
+  /** Whether a phone browser's bar floats over the page, at the bottom of the screen. */
   floatingBar: boolean
   homeIndicator: boolean
-  /** What the bars take at the screen's edges. */
+  /** Height that the bars take at the top of the screen. */
   top: number
+  /** Height that the bars take at the bottom of the screen. */
   bottom: number
-  /** The prototype goes on under the bars, not between them. */
+  /** Whether the prototype continues under the bars. Otherwise it only gets the space between them. */
   under: boolean
 }
 
-/** Stored identifiers of some devices begin with their maker, others don't. */
+/** Removes the manufacturer's name from a device's stored identifier. Only some identifiers begin with it. */
 export const withoutMaker = (identifier: string): string => identifier.replace(/^APPLE_/, '')
 
 const KINDS: readonly (readonly [beginnings: RegExp, kind: ChromeKind])[] = [
@@ -83,7 +86,9 @@ export function chromeLayout(
   }
 }
 
-/** The strip below a phone's home indicator stays free in portrait; Chrome's bar stands on it. */
+/**
+ * Height of the strip for a phone's home indicator in portrait orientation. A browser's bottom bar is placed above it.
+ */
 const HOME_AREA = 34
 
 function phone(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {
@@ -123,7 +128,7 @@ function handheld(
   return { ...shown, toolbar, top: status + toolbar }
 }
 
-/** Chrome has a strip of tabs above its toolbar. */
+/** Height of each browser's toolbar on a computer. The highest one includes a row of tabs. */
 const COMPUTER_TOOLBARS: Readonly<Record<DeviceBrowser, number>> = { none: 0, safari: 52, chrome: 80 }
 
 function computer(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {

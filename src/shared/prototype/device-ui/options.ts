@@ -1,11 +1,11 @@
 import type { ChromeKind, DeviceBrowser, DeviceUiSettings } from './layout.ts'
 
-/** The choices about a device's bars: as they are kept, and as a menu offers them. */
+/** The user's settings for a device's bars: reads stored settings, and offers them as menu entries. */
 
-/** With "none" as what is chosen at first, an absent browser and a choice of none are kept alike. */
+/** The default settings. The default browser is "none", so an absent value needs no distinction from that choice. */
 const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
 
-/** Kept settings; what can't be read is as at first. */
+/** Reads stored settings. Missing and invalid values are replaced by their defaults. */
 export function deviceUiFrom(kept: unknown): DeviceUiSettings {
   const { statusBar, browser } = (kept ?? {}) as Partial<Record<keyof DeviceUiSettings, unknown>>
   return {
@@ -29,7 +29,7 @@ const BROWSERS: readonly (readonly [browser: DeviceBrowser, name: string])[] = [
   ['chrome', 'Chrome'],
 ]
 
-/** Browsers keep their names in every language. */
+/** Returns the menu entries for a device's bars. Names of browsers aren't translated. */
 export function deviceUiEntries(
   kind: ChromeKind,
   settings: DeviceUiSettings,
@@ -47,7 +47,7 @@ export function deviceUiEntries(
   ]
 }
 
-/** The settings after a choice; null for entries that aren't about the bars. */
+/** Returns the settings after a click on a menu entry, or null if the entry has nothing to do with the bars. */
 export function withDeviceUiOption(settings: DeviceUiSettings, id: string): DeviceUiSettings | null {
   if (id === STATUS) return { ...settings, statusBar: !settings.statusBar }
   const chosen = BROWSERS.find(([browser]) => id === `${BROWSER}:${browser}`)

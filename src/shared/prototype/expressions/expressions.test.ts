@@ -32,7 +32,7 @@ const read = (text: string) => {
   return parsed.data
 }
 
-test('what is written reads back as the same condition', () => {
+test('parses a condition and formats it again', () => {
   for (const [typed, written = typed] of [
     ['count > 3 and flag'],
     ['a or b and c'],
@@ -58,7 +58,7 @@ test('what is written reads back as the same condition', () => {
   expect(read('a and b and c').value!.expressionValue!.expressionArguments).toHaveLength(3)
 })
 
-test('what does not read says why and where', () => {
+test('reports why and where a condition is invalid', () => {
   for (const [text, error, at] of [
     ['  ', 'Type an expression', 0],
     ["a == 'x", "A string isn't closed", 5],
@@ -76,7 +76,7 @@ test('what does not read says why and where', () => {
     expect(parseExpression(text, ALL)).toEqual({ ok: false, error, at })
 })
 
-test('pieces of a stored condition keep what they stand for', () => {
+test('segments of a stored condition keep their variables and exact numbers', () => {
   const twin = variable('2:1', 'count')
   const small: EngineVariableData = { value: { floatValue: 1e-7 }, dataType: 'FLOAT' }
   const gone: EngineVariableData = { value: { alias: { guid: '7:7' } }, dataType: 'ALIAS' }
@@ -88,7 +88,7 @@ test('pieces of a stored condition keep what they stand for', () => {
     const variables = [...ALL, twin]
     expect(parsePieces(expressionPieces(stored, variables), variables)).toEqual({ ok: true, data: stored })
   }
-  // chosen from the list, and typed word by word
+  // A variable chosen from the list, followed by a name typed as two words.
   const parsed = parsePieces(
     [
       { kind: 'var', text: 'count', id: '2:1' },

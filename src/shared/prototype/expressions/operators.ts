@@ -3,13 +3,13 @@ import type { Operator } from './tokens.ts'
 
 interface Rule {
   fn: ExpressionFunction
-  /** From 1, the loosest. */
+  /** Precedence of the operator. 1 binds most loosely. */
   level: number
-  /** As it is written. */
+  /** The operator as shown to users. */
   text: string
 }
 
-/** Operators between two operands. */
+/** Operators with two operands, by their token. */
 export const BINARY: Readonly<Partial<Record<Operator, Rule>>> = {
   '||': { fn: 'OR', level: 1, text: 'or' },
   '&&': { fn: 'AND', level: 2, text: 'and' },

@@ -21,7 +21,7 @@ const call = (fn: ExpressionFunction, ...args: EngineVariableData[]): EngineVari
 })
 const numberData = (floatValue: number): EngineVariableData => ({ value: { floatValue }, dataType: 'FLOAT' })
 
-/** Whether it is nested deeper than a running prototype reads. */
+/** Whether an expression is nested deeper than the prototype's player can evaluate. */
 const isTooDeep = ({ value }: EngineVariableData, depth = 0): boolean =>
   depth > MAX_DEPTH ||
   !!value?.expressionValue?.expressionArguments?.some((argument) => isTooDeep(argument, depth + 1))
@@ -31,7 +31,7 @@ export function parseExpression(text: string, variables: readonly ExpressionVari
   return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
 }
 
-/** `end`: where an error is that lies behind the last token. */
+/** Parses tokens into a condition. `end` is the position to report for errors after the last token. */
 export function parseTokens(tokens: readonly ExpressionToken[], end: number): Parsed {
   let next = 0
   let depth = 0

@@ -4,8 +4,8 @@ import { type Parsed, parseTokens } from './parse.ts'
 import { type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
 
 /**
- * A condition as it is shown and edited: in pieces. Those that come from a stored condition keep what they stand for,
- * so that neither a variable of the same name nor a rounded number takes its place.
+ * A segment of a condition, as the editor shows it. Segments of a stored condition keep their original `data`. Parsing
+ * their text instead could find another variable of the same name, or lose digits of a rounded number.
  */
 export interface ExpressionSegment {
   kind: 'var' | 'op' | 'text'
@@ -18,7 +18,7 @@ type NameOf = (id: string) => string | null
 const GONE = '?'
 
 interface Written extends ExpressionSegment {
-  /** Stands between spaces. */
+  /** Whether the text has a space on each side. */
   spaced?: boolean
 }
 
@@ -28,7 +28,7 @@ const bracketed = (pieces: Written[]): Written[] => [
   { kind: 'op', text: ')' },
 ]
 
-/** As long as it reads as a number: without an exponent, and with six digits behind the point. */
+/** Formats a number so that it can be parsed again: without an exponent and with at most six decimals. */
 const numberText = (value: number): string => {
   const rounded = Math.round(value * 1e6) / 1e6 + 0
   const text = String(rounded)
@@ -104,7 +104,7 @@ export const formatExpression = (
     .map(({ text, spaced }) => (spaced ? ` ${text} ` : text))
     .join('')
 
-/** Reads pieces and typed words together. */
+/** Parses a condition from segments, which may come from a stored condition, from a list or from the keyboard. */
 export function parsePieces(
   pieces: readonly ExpressionSegment[],
   variables: readonly ExpressionVariable[],
@@ -119,7 +119,8 @@ export function parsePieces(
       i++
       continue
     }
-    // a name with spaces comes as several words; a chosen variable is that one, whatever others are called
+    // Names of variables may contain spaces, so typed words are joined before they are parsed. A variable chosen from a
+    // list is identified by its id, as another one may have the same name.
     let end = i + 1
     while (!id && end < pieces.length && !pieces[end]!.data && !pieces[end]!.id) end++
     const run = pieces.slice(i, end).map((piece) => piece.text)

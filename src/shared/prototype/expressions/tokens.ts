@@ -1,11 +1,11 @@
 import { t } from '../../i18n/index.ts'
 import type { EngineVariableData, GuidText } from '../../schema/index.ts'
 
-/** The words of a condition, such as "count > 3 and flag". */
+/** Splits the text of a condition, such as "count > 3 and flag", into tokens. */
 
 export interface ExpressionVariable {
   id: GuidText
-  /** With its groups, separated by "/". */
+  /** The variable's full name. It includes the names of its groups, separated by "/". */
   name: string
   type: string
   collectionId: string
@@ -21,7 +21,7 @@ export type ExpressionToken = { at: number } & (
   | { kind: 'num'; value: number }
   | { kind: 'bool'; value: boolean }
   | { kind: 'var'; id: GuidText; mode?: string }
-  /** Written as it was stored, whatever its text says. */
+  /** A value of a stored condition, which is used unchanged instead of being parsed from its text. */
   | { kind: 'data'; data: EngineVariableData }
   | { kind: 'op'; value: Operator }
 )
@@ -31,7 +31,7 @@ export interface ExpressionError {
   at: number
 }
 
-/** The longest first. */
+/** Longer operators come first, so that "<=" isn't read as "<". */
 const OPS: readonly Symbol[] = ['==', '!=', '<=', '>=', '<', '>', '+', '-', '*', '/', '!']
 const WORDS: Readonly<Record<string, Operator>> = { and: '&&', or: '||' }
 

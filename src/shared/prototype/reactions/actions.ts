@@ -45,7 +45,7 @@ const NODE = [
   ...['destinationId', 'transition', ...Object.keys(FLAGS)],
   ...['overlayRelativePosition', 'extraScrollOffset', 'overlay'],
 ]
-/** Each type with the fields it takes. */
+/** The fields that each type of action accepts. */
 const ACTION_TYPES: Readonly<Record<string, readonly string[]>> = {
   NODE: [...NODE, 'navigation'],
   NAVIGATE: NODE,
@@ -60,7 +60,7 @@ const ACTION_TYPES: Readonly<Record<string, readonly string[]>> = {
   SET_VARIABLE_MODE: ['variableCollectionId', 'variableModeId'],
   CONDITIONAL: ['conditionalBlocks'],
   UPDATE_MEDIA_RUNTIME: ['destinationId', 'mediaAction', 'amountToSkip', 'newTimestamp'],
-  // an action that a person hasn't chosen yet reads like this
+  // An action whose kind the user hasn't chosen yet.
   NONE: [],
 }
 const ACTION_ALIASES: Readonly<Record<string, string>> = {
@@ -116,7 +116,7 @@ export function actionToDoc(
   }
 }
 
-// ---------------------------------------------------------------- to a layer
+// ---------------------------------------------------------------- actions that lead to a layer
 
 function nodeAction(
   context: Context,
@@ -221,14 +221,17 @@ export function overlaySettings(
   if (frame && Object.keys(fields).length > 0) overlays.push({ frame, fields })
 }
 
-/** Null where the value is no colour. */
+/**
+ * Converts a colour to the background behind an overlay. Null and "NONE" mean no background. Returns null if the value
+ * isn't a colour.
+ */
 export function backgroundOf(value: unknown): OverlayWrite['fields']['overlayBackgroundAppearance'] | null {
   if (!isThere(value) || value === 'NONE') return { backgroundType: 'NONE' }
   const backgroundColor = parseColorValue(isGiven(value) && 'color' in value ? value.color : value)
   return backgroundColor && { backgroundType: 'SOLID_COLOR', backgroundColor }
 }
 
-// ---------------------------------------------------------------- the others
+// ---------------------------------------------------------------- other actions
 
 function urlAction({ url, openInNewTab }: Given, path: string, errors: string[]): EnginePrototypeAction {
   if (typeof url !== 'string') errors.push(`${path}.url: an address ("https://…")`)
@@ -314,7 +317,7 @@ function mediaAction(context: Context, given: Given, path: string, errors: strin
   const name = upper(given.mediaAction ?? 'PLAY')
   if (!MEDIA_ACTIONS.includes(name))
     errors.push(`${path}.mediaAction: ${json(given.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`)
-  // without a layer the action is the source's own video
+  // Without a destination, the action controls the video of the layer that has the interaction.
   const layer = isThere(given.destinationId)
     ? layerOnPage(context, given.destinationId, `${path}.destinationId`, errors)
     : null
@@ -334,7 +337,7 @@ function mediaAction(context: Context, given: Given, path: string, errors: strin
   }
 }
 
-// ---------------------------------------------------------------- read back
+// ---------------------------------------------------------------- reading from the document
 
 export function actionFromDoc(action: EnginePrototypeAction): Given {
   const { connectionType: type = 'NONE', transitionNodeID: destinationId = null } = action

@@ -1,16 +1,16 @@
 import type { GuidText, NodeChange, VariableResolvedDataType } from '../../schema/index.ts'
 
 /**
- * Reading what agents and plugins give. Readers take a path and a list of problems: they note what is wrong in a
- * sentence that begins with the path, and go on, so that a caller hears of everything at once. What they return is
- * written only when the list stayed empty.
+ * Functions that read values from agents and plugins. They add each problem to a list, as a sentence that begins with
+ * the path of the value, and continue, so that the caller learns of all problems at once. Their results may only be
+ * written if that list stays empty.
  */
 
 export type Given = Record<string, unknown>
 
 export const isGiven = (value: unknown): value is Given =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-/** Tools send null for what they leave out. */
+/** Whether a value was given. Agents' tools send null for fields that they leave out. */
 export const isThere = (value: unknown): boolean => value !== undefined && value !== null
 export const json = (value: unknown): string => JSON.stringify(value) ?? 'nothing'
 export const upper = (value: unknown): string => String(value ?? '').toUpperCase()
@@ -26,7 +26,7 @@ export function strict(
     if (!keys.includes(key)) errors.push(`${path}.${key}: ${what} has no such key (takes ${keys.join(', ')})`)
 }
 
-/** The value where it is true or false; anything else but nothing is a problem. */
+/** Returns a boolean, or undefined if no value was given. Any other value is reported as a problem. */
 export function flag(value: unknown, path: string, errors: string[]): boolean | undefined {
   if (!isThere(value)) return undefined
   if (typeof value === 'boolean') return value
@@ -40,10 +40,10 @@ export function vector(value: unknown, path: string, errors: string[]): { x: num
   errors.push(`${path}: {x, y} numbers`)
 }
 
-/** Layers' ids come from links too, with a dash. */
+/** Converts a layer id as used in links, "1-23", to the usual form "1:23". Other ids stay unchanged. */
 export const normalizeId = (value: unknown): string => String(value ?? '').replace(/^(\d+)-(\d+)$/, '$1:$2')
 
-/** Files keep short numbers with few digits: 0.8 comes back as 0.800000012. */
+/** Rounds to four decimals. Documents store 32-bit numbers, so a stored 0.8 is read as 0.800000012. */
 export const round = (value: number): number => Math.round(value * 10_000) / 10_000
 
 // ---------------------------------------------------------------- the open document
@@ -51,7 +51,7 @@ export const round = (value: number): number => Math.round(value * 10_000) / 10_
 export interface FoundLayer {
   id: GuidText
   name: string
-  /** Groups read as "GROUP". */
+  /** The layer's type, or "GROUP" for a group, which documents store as a frame. */
   type: string
   isStateGroup: boolean
   parentType: string | null
@@ -59,18 +59,19 @@ export interface FoundLayer {
   pageId: GuidText | null
 }
 
-/** What the readers ask the open document. */
+/** Finds layers and variables in the open document. */
 export interface Lookup {
   node(id: string): FoundLayer | null
-  /** By id, by a library's key or by name. */
+  /** Finds a collection by its id, its key in a library, or its name. */
   collection(ref: string): { id: string; name: string; modes: { modeId: GuidText; name: string }[] } | null
+  /** Finds a variable by its id, its key in a library, or its name. */
   variable(ref: string): { id: string; name: string; resolvedType: VariableResolvedDataType } | null
   newId(): GuidText
-  /** Reads a value that already is in the document's form; undefined after a problem. */
+  /** Checks a value that is already in the document's format. Returns undefined if it isn't valid. */
   record(type: string, value: unknown, path: string, errors: string[]): unknown
 }
 
-/** Settings that belong to the screen an action opens; written after the interactions. */
+/** Settings of an overlay. They are stored on the frame that the action opens, and written after the interactions. */
 export interface OverlayWrite {
   frame: GuidText
   fields: Partial<NodeChange>
@@ -82,7 +83,10 @@ export interface Context {
   overlays: OverlayWrite[]
 }
 
-/** Variables and collections of libraries are known by their key. */
+/**
+ * Returns a reference to a variable or collection. Those from libraries are referenced by their key instead of a
+ * document id.
+ */
 export const refOf = (id: string): { guid: GuidText } | { assetRef: { key: string } } =>
   /^\d+:\d+$/.test(id) ? { guid: id } : { assetRef: { key: id } }
 

@@ -14,8 +14,8 @@ import {
 import { LONGEST_STORED_TIMEOUT, triggerFromDoc, triggerToDoc } from './triggers.ts'
 
 /**
- * Interactions as agents and plugins speak of them, to the document's and back. Nothing is written here: callers
- * write what they get when the list of problems stayed empty, then the settings of overlays.
+ * Converts interactions between the document's format and "reactions", the format for agents and plugins. Nothing is
+ * written here. If no problems were reported, callers write the interactions first and then the settings of overlays.
  */
 
 export {
@@ -69,7 +69,7 @@ export function reactionToDoc(
 
 export interface ReadReaction {
   id: GuidText
-  /** Among the live interactions. */
+  /** Index in the layer's list of interactions, without deleted ones. */
   index: number
   trigger: Given | null
   actions: Given[]
@@ -85,7 +85,10 @@ export const reactionsFromDoc = (
     actions: actions.map(actionFromDoc),
   }))
 
-/** What would be written of an interaction if somebody gave it back as it is told. */
+/**
+ * Converts an interaction to a reaction and back. Comparing the result with a reaction that a caller sends shows what
+ * the caller changed, as reactions don't contain all fields.
+ */
 export const rereadInteraction = (
   interaction: EnginePrototypeInteraction,
   lookup: Lookup,
@@ -94,8 +97,8 @@ export const rereadInteraction = (
   reactionToDoc(reactionsFromDoc([interaction])[0], lookup, source, '', [], [], interaction.id)
 
 /**
- * A layer's interactions for a whole list of reactions. Those that it had keep their ids and all that reactions don't
- * tell, such as the variables that their times follow.
+ * Converts a list of reactions to a layer's new interactions. Existing interactions keep their ids and the fields that
+ * reactions don't contain, such as variables that control their times.
  */
 export function reactionsToDoc(
   reactions: readonly unknown[],
@@ -120,11 +123,11 @@ export function reactionsToDoc(
   )
 }
 
-/** Whether a list holds the document's own interactions, not reactions. */
+/** Whether a list contains interactions in the document's format instead of reactions. */
 export const isDocShape = (list: readonly unknown[]): boolean =>
   list.length > 0 && list.every((each) => isGiven(each) && 'event' in each && !('trigger' in each))
 
-/** The document's own interactions, checked; those without an id get one. */
+/** Checks interactions in the document's format. Those without an id get a new one. */
 export const docInteractions = (
   list: readonly unknown[],
   lookup: Lookup,

@@ -57,7 +57,7 @@ const trigger = (value: unknown) => convert({ trigger: value, actions: [] })
 const action = (value: unknown) => convert({ trigger: 'ON_CLICK', action: value })
 const transition = (value: unknown) => action({ type: 'BACK', transition: value })
 
-test('triggers are taken as names or objects, with their own times and keys', () => {
+test('accepts triggers as names or objects, with their own times and keys', () => {
   for (const [given, event] of [
     ['on_click', { interactionType: 'ON_CLICK' }],
     [null, { interactionType: 'NONE' }],
@@ -82,7 +82,7 @@ test('triggers are taken as names or objects, with their own times and keys', ()
     expect(trigger(given)).toMatchObject({ errors: [], event })
 })
 
-test('every problem of a call is named with its place, in one go', () => {
+test('reports all problems of a call at once, each with its path', () => {
   const { errors } = convert({
     trigger: { type: 'AFTER_TIMEOUT', timeout: 10.5, delay: 1 },
     actions: [
@@ -105,13 +105,13 @@ test('every problem of a call is named with its place, in one go', () => {
   expect(trigger({ type: 'ON_KEY_DOWN', keys: 'Foo' }).errors).toHaveLength(1)
 })
 
-test('a wait that the panel stored can be written again, a new one cannot be that long', () => {
+test('accepts a longer stored delay again, but not as a new value', () => {
   const long = { trigger: { type: 'AFTER_TIMEOUT', timeout: 15 }, actions: [] }
   expect(convert(long).errors).toHaveLength(1)
   expect(convert(long, '3:3')).toMatchObject({ errors: [], made: { id: '3:3' } })
 })
 
-test('transitions move the way they say and take the time they say', () => {
+test('converts the direction and duration of transitions', () => {
   expect(transition({ type: 'PUSH', duration: 0.5 }).action).toMatchObject({
     transitionType: 'PUSH_FROM_RIGHT',
     transitionDuration: 0.5,
@@ -136,7 +136,7 @@ test('transitions move the way they say and take the time they say', () => {
   expect(transition({ type: 'DISSOLVE', easing: custom }).action!.easingFunction).toEqual([1, 2, 0, 0])
 })
 
-test('actions go only where prototypes can go', () => {
+test("rejects destinations that prototypes can't go to", () => {
   const to = (type: string, destinationId: string) => action({ type, destinationId }).errors.join()
   expect(to('NAVIGATE', '1-2')).toBe('')
   expect(to('NAVIGATE', '1:1')).toContain("can't navigate to itself")
@@ -168,7 +168,7 @@ test('actions go only where prototypes can go', () => {
   expect(action({ type: 'NAVIGATE', destinationId: '1:2', overlay }).errors).toHaveLength(1)
 })
 
-test('values fit the variable they are for', () => {
+test("rejects values that don't fit the variable's type", () => {
   const set = (variableId: string, variableValue: unknown) =>
     action({ type: 'SET_VARIABLE', variableId, variableValue })
   expect(set('count', 3).action).toEqual({
@@ -189,7 +189,7 @@ test('values fit the variable they are for', () => {
   expect(set('open', { type: 'VARIABLE_ALIAS', id: 'count' }).errors[0]).toContain('count is FLOAT')
 })
 
-test('what is read can be written back and reads the same', () => {
+test('reactions stay the same after being written and read again', () => {
   const isMore = { expressionFunction: 'GREATER', expressionArguments: [{ type: 'ALIAS', id: '5:1' }, 3] }
   const given = {
     trigger: { type: 'MOUSE_LEAVE', delay: 0.25 },
@@ -231,7 +231,7 @@ test('what is read can be written back and reads the same', () => {
   expect(again.made).toEqual(first.made)
 })
 
-test('old and half-empty records read with what they mean', () => {
+test('reads old and incomplete interactions with their defaults', () => {
   const read = (interaction: EnginePrototypeInteraction) => reactionsFromDoc([interaction])[0]
   expect(read({})).toEqual({ id: '', index: 0, trigger: { type: 'ON_CLICK' }, actions: [] })
   const moved = {
@@ -257,7 +257,7 @@ test('old and half-empty records read with what they mean', () => {
   expect(docInteractions(own, lookup, 'reactions', [])[0]!.id).toMatch(/^7:/)
 })
 
-test('settings list only what is unusual, and clear what becomes usual', () => {
+test('settings contain only values that differ from the defaults, and defaults are removed', () => {
   const node: Partial<EngineNodeChange> = {
     scrollDirection: 'NONE',
     scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',

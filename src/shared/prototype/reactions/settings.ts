@@ -3,21 +3,27 @@ import { type EngineNodeChange, MODEL } from '../../schema/index.ts'
 import { backgroundOf } from './actions.ts'
 import { type Given, isGiven, isThere, json, upper } from './given.ts'
 
-/** A layer's prototype settings, as agents read and write them: only what differs from the usual. */
+/**
+ * A layer's prototype settings in the format for agents and plugins. It contains only values that differ from the
+ * defaults.
+ */
 
 type Fields = { [K in keyof EngineNodeChange]?: EngineNodeChange[K] | null }
 const FIXED = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
 
 interface Setting {
   field: keyof EngineNodeChange
-  /** What to list; undefined for the usual. */
+  /** Converts a stored value to the format for agents and plugins. Returns undefined for the default. */
   read(stored: never): unknown
-  /** What to store; undefined where the value doesn't fit. */
+  /** Converts a value from an agent or plugin to the stored form. Returns undefined if the value isn't valid. */
   write(value: unknown): unknown
   takes: string
 }
 
-/** A setting with the names of an enumeration; the usual one is not stored. */
+/**
+ * Creates a setting whose value is a name in an enumeration. The default value isn't stored. `others` maps shorter
+ * names to stored ones.
+ */
 function names(
   field: keyof EngineNodeChange,
   type: string,
@@ -60,7 +66,7 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     field: 'prototypeStartingPoint',
     read: (stored: EngineNodeChange['prototypeStartingPoint']) =>
       stored && { name: stored.name ?? '', ...(stored.description && { description: stored.description }) },
-    // a flow has a place among the page's flows, which its own tools give it
+    // Flows are ordered on the page, so they are changed by their own tools.
     write: () => undefined,
     takes: 'set_flow_starting_point and remove_flow_starting_point change it',
   },
@@ -123,7 +129,7 @@ export function settingsFromDoc(node: Partial<EngineNodeChange>): Given {
   return settings
 }
 
-/** The fields to write; null clears one. Keys that are no settings are the caller's. */
+/** Returns the fields to write; null removes a field. Keys of `settings` that aren't prototype settings are ignored. */
 export function settingsToDoc(settings: Given, path: string, errors: string[]): Fields {
   const fields: Given = {}
   for (const [key, { field, write, takes }] of Object.entries(SETTINGS)) {

@@ -12,11 +12,11 @@ import { flag, type Given, isGiven, isThere, json, round, strict, upper } from '
 const DIRECTED: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
 export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...DIRECTED]
 const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
-/** The document's own names are taken too, but for those that mean the same in both. */
+/** Stored names of transitions, which are accepted too. Names that have their own rules below are excluded. */
 const DOC_TRANSITIONS = [...MODEL.def('TransitionType').byName.keys()].filter(
   (name) => !TRANSITION_TYPES.includes(name) && !INSTANT.includes(name),
 )
-/** Callers name the edges of the screen. */
+/** Directions by the name that callers use, which is an edge of the screen. */
 export const DIRECTIONS: Readonly<Record<string, Direction>> = {
   LEFT: 'LEFT',
   RIGHT: 'RIGHT',
@@ -97,7 +97,10 @@ const PRESETS: readonly EasingType[] = [
   ...(['GENTLE_SPRING', 'SPRING_PRESET_ONE', 'SPRING_PRESET_TWO', 'SPRING_PRESET_THREE'] as const),
 ]
 
-/** The numbers with which a preset's spring settles in a given time; null where it does so by itself. */
+/**
+ * Returns the values with which a preset spring comes to rest in the given time. Null if the preset already takes that
+ * long, or isn't a spring.
+ */
 function fitSpring(type: EasingType, seconds: number): number[] | null {
   if (!PRESETS.includes(type) || seconds <= 0) return null
   const spring = springOf(type)
@@ -130,7 +133,7 @@ export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
 
 // ---------------------------------------------------------------- easings
 
-/** Transitions always move: they know no easing that holds still. */
+/** Easings for transitions. "HOLD" is excluded, because it doesn't animate. */
 export const EASING_TYPES = MOTION_EASING_TYPES.filter((type) => type !== 'HOLD')
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
@@ -193,7 +196,7 @@ export function easingFromDoc({
     const [mass, stiffness, damping] = easingFunction.map(round)
     return { type: easingType, easingFunctionSpring: { mass, stiffness, damping, initialVelocity: 0 } }
   }
-  // the oldest way to say it
+  // `IN_CUBIC` is an older name for "EASE_IN".
   if (easingType === 'IN_CUBIC') return { type: 'EASE_IN' }
   const { type } = easingFromData({ easingType })
   return { type: type === 'HOLD' || type === 'CUSTOM_CUBIC_BEZIER' ? 'EASE_OUT' : type }

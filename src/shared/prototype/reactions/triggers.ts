@@ -18,7 +18,7 @@ const TRIGGER_ALIASES: ReadonlyMap<string, string> = new Map([
 ])
 
 const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP']
-/** Fields that only some triggers have. */
+/** Fields that belong to certain triggers only, with the types of those triggers. */
 const OWNERS: Readonly<Record<string, readonly string[]>> = {
   timeout: ['AFTER_TIMEOUT'],
   timeoutMs: ['AFTER_TIMEOUT'],
@@ -37,9 +37,12 @@ export const DEVICES: readonly TriggerDevice[] = [
   'SWITCH_PRO',
 ]
 
-/** The longest wait in seconds that callers may ask for. */
+/** Longest delay in seconds that agents and plugins may set. */
 const LONGEST_TIMEOUT = 10
-/** The panel stores up to this; a trigger that was read from the document must fit into it again. */
+/**
+ * Longest delay in seconds that the Prototype panel allows. Agents and plugins must be able to write back a trigger
+ * that they read.
+ */
 export const LONGEST_STORED_TIMEOUT = 20
 
 export function triggerToDoc(
@@ -112,7 +115,7 @@ function keyTrigger(given: Given, path: string, errors: string[]) {
   return { keyCodes, triggerDevice }
 }
 
-/** Written names of keys, in capitals; signs are named by themselves. */
+/** Key codes by the name of the key in capitals. Punctuation keys are named by their character. */
 const KEY_NAMES: ReadonlyMap<string, number> = new Map([
   ...[...NAMED_KEYS].filter(([code]) => code > 185).map(([code, sign]) => [sign, code] as const),
   ...Object.entries({
@@ -148,7 +151,7 @@ const KEY_NAMES: ReadonlyMap<string, number> = new Map([
   }),
 ])
 
-/** The codes of "Shift+K" or ["Control", "K"], in the order written. */
+/** Converts keys such as "Shift+K" or ["Control", "K"] to key codes, in the same order. */
 export function keyCodesOf(names: unknown, path: string, errors: string[]): number[] {
   const pieces = (Array.isArray(names) ? names : isThere(names) ? [names] : []).flatMap((name): unknown[] =>
     typeof name === 'string'

@@ -17,7 +17,7 @@ import {
   upper,
 } from './given.ts'
 
-/** What variables are set to and conditions ask for: literals, variables, expressions. */
+/** Converts the values that variables are set to and that conditions compare: literals, variables and expressions. */
 
 type Type = VariableResolvedDataType
 type LiteralType = 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'

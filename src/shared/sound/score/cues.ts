@@ -3,25 +3,26 @@ import type { ChangeGroup } from './segments.ts'
 
 export type EventType = 'move' | 'pop' | 'stagger' | 'appear' | 'vanish' | 'change'
 
-/** One thing that happens. Times in seconds. */
+/** An event in an animation, such as a layer that moves or appears. Times are in seconds. */
 export interface MotionEvent {
   t: number
   type: EventType
-  /** 0 to 1. */
+  /** How noticeable the event is, from 0 to 1. */
   strength: number
   layer: string
   props: ChangeGroup[]
-  /** What changes and how, in a few words. */
+  /** What changes, in a few words, such as "fades in". */
   amount?: string
   ease?: string
-  /** When it is fastest. */
+  /** Time at which the layer moves fastest. */
   peak?: number
   end?: number
-  /** Of a stagger. */
+  /** Seconds between the starts of the pieces, if they start one after another. */
   step?: number
+  /** Number of pieces that start one after another. */
   count?: number
   times?: number[]
-  /** `LAYERS` for layers in turn, else the pieces of a text. */
+  /** "LAYERS" if the pieces are layers. Otherwise the unit into which a text is split, such as "WORD". */
   grouping?: string
   layers?: string[]
 }
@@ -38,7 +39,7 @@ export interface Climax {
   what: string
 }
 
-/** A suggested sound; its own moment belongs on `t`. */
+/** A suggestion for a sound. Its sync point, such as the impact of a hit, should play at time `t`. */
 export interface Cue {
   t: number
   sound: SoundType
@@ -84,7 +85,10 @@ export function cuesOf(
   return cues.sort((a, b) => a.t - b.t).slice(0, MOST_CUES)
 }
 
-/** Where a whoosh's peak belongs: near the fastest moment, but not at the very start or end. */
+/**
+ * Returns the time for the loudest moment of a whoosh. This is when the layer moves fastest, but never close to the
+ * start or end of the movement.
+ */
 function fastestMoment({ t, peak, end }: MotionEvent): number {
   if (peak === undefined || end === undefined) return t
   const part = Math.min(0.7, Math.max(0.3, (peak - t) / Math.max(0.001, end - t)))

@@ -1,10 +1,11 @@
 import { BEZIER_PRESETS, DEFAULT_KEYFRAME_EASING, type Easing, isSpringEasing } from '../../motion/easing.ts'
 
 export interface EasingShape {
-  /** The part of the time at which it goes fastest. */
+  /** When the value changes fastest, as a fraction of the duration. */
   peak: number
-  /** How far it goes past its end, and at which part of the time. */
+  /** How far the value exceeds its target, as a fraction of the whole change. */
   overshoot: number
+  /** When the value exceeds its target most, as a fraction of the duration. */
   overshootAt: number
 }
 

@@ -1,17 +1,20 @@
-/** Turns a layer's changes into things that happen, and layers that start in turn into one of them. */
+/**
+ * Converts the changes of a layer's properties to events. Layers that start one after another are combined into one
+ * event.
+ */
 import { EASING_LABELS } from '../../motion/easing.ts'
 import { type EventType, type MotionEvent, thousandths } from './cues.ts'
 import { easeShape } from './easing-shape.ts'
 import { changeStrength, type PropertyStagger, type Segment } from './segments.ts'
 
-/** Changes of one layer that start within this many seconds are one happening. */
+/** Changes of a layer that start within this many seconds form a single event. */
 const TOGETHER = 0.05
 
 export interface LayerMotion {
   name: string
   segments: readonly Segment[]
   staggers: readonly PropertyStagger[]
-  /** How much the layer counts: small ones move less air. */
+  /** Factor for the strength of the layer's events. Small layers are less noticeable. */
   weight: number
   fastest: ((t0: number, t1: number) => number | null) | null
 }
@@ -19,7 +22,7 @@ export interface LayerMotion {
 export function eventsOf(layer: LayerMotion, diagonal: number): MotionEvent[] {
   const events = layer.staggers.map((stagger) => textEvent(layer.name, stagger))
   for (const changes of happenings(layer.segments)) {
-    // a text that comes piece by piece is heard as its pieces
+    // If a text appears in pieces, only the pieces get a sound.
     const happens = event(layer, changes, diagonal)
     if (!layer.staggers.some(({ t0 }) => Math.abs(t0 - happens.t) <= TOGETHER)) events.push(happens)
   }
@@ -36,7 +39,7 @@ function happenings(segments: readonly Segment[]): Segment[][] {
   return groups
 }
 
-/** What jumps happens at its end. */
+/** Returns when a change becomes visible. Values that jump only change at the end. */
 const startOf = ({ hold, t0, t1 }: Segment) => (hold ? t1 : t0)
 
 function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diagonal: number): MotionEvent {
@@ -50,7 +53,7 @@ function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diago
   return {
     t: thousandths(t),
     type,
-    // what else changes with it adds a little
+    // Other changes at the same time increase the strength a little.
     strength: hundredths(Math.min(1, most + 0.2 * (strengths.reduce((a, b) => a + b, 0) - most))),
     layer: name,
     props: [...new Set(changes.map(({ group }) => group))],
@@ -89,7 +92,7 @@ function amountOf({ group, from, to }: Segment): string {
   return `changes ${group}`
 }
 
-/** More pieces than this are a blur, not a rhythm. */
+/** Maximum number of text pieces with their own time. More would be heard as noise instead of a rhythm. */
 const MOST_PIECES = 2000
 
 function textEvent(layer: string, { t0, t1, step, count, grouping }: PropertyStagger): MotionEvent {
@@ -114,7 +117,10 @@ export interface RunMember {
   dur: number
 }
 
-/** One event for layers that start in turn; null when they are too few, or their steps too short or too long. */
+/**
+ * Combines layers that start one after another into one event. Returns null if there are fewer than three, or if the
+ * time between them is too short or too long.
+ */
 export function runEvent(run: readonly RunMember[]): MotionEvent | null {
   const [first, last] = [run[0], run.at(-1)]
   if (!first || !last || run.length < 3) return null
@@ -135,10 +141,13 @@ export function runEvent(run: readonly RunMember[]): MotionEvent | null {
   }
 }
 
-/** Steps may differ this much, in seconds, and still be one rhythm. */
+/** Largest difference in seconds between two intervals that are still perceived as a regular rhythm. */
 const UNEVEN = 0.03
 
-/** Finds layers that do the same thing one after another; answers those events with the runs in place of their members. */
+/**
+ * Finds layers that change in the same way one after another. Returns the events with each such series combined into
+ * one.
+ */
 export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
   const found: MotionEvent[] = []
   const inRuns = new Set<MotionEvent>()

@@ -1,20 +1,20 @@
-/** Reads a timeline's motion as a sound editor reads a cut, and proposes what to hear when. */
+/** Analyses the animation on a timeline and suggests sounds that match it. */
 import { type Accent, type Climax, type Cue, cuesOf, type MotionEvent, thousandths } from './cues.ts'
 import { eventsOf, inTurn } from './events.ts'
 import { segmentsOf, speedOf, wayBetween } from './segments.ts'
 import type { MotionSamples, ResolvedMotion } from './timeline.ts'
 
 export interface MotionScore {
-  /** Seconds. */
+  /** Duration of the timeline in seconds. */
   duration: number
   playback: string
   events: MotionEvent[]
   accents: Accent[]
   climax: Climax | null
   cues: Cue[]
-  /** From when on nothing changes any more. */
+  /** Time in seconds after which nothing changes any more. */
   restsFrom: number
-  /** How much moves, 0 to 1 of the timeline's own most. */
+  /** How much the layers move over time. The timeline's maximum is 1. */
   energy: { t: number; level: number }[]
 }
 
@@ -55,13 +55,13 @@ export function scoreMotion({
   }
 }
 
-/** From 0.6 for a dot to 1.2 for what fills the frame. */
+/** Returns a factor for the importance of a layer: from 0.6 for a tiny one to 1.2 for one that fills the frame. */
 function weightOf(samples: MotionSamples | null, node: string, diagonal: number): number {
   const sample = samples?.layers.get(node)?.find((each) => each !== null)
   return sample ? 0.6 + 0.6 * Math.min(1, Math.hypot(sample.w, sample.h) / diagonal) : 1
 }
 
-/** Events this close in seconds are felt as one stroke. */
+/** Events within this many seconds are perceived as a single accent. */
 const ONE_STROKE = 0.08
 
 function accentsOf(events: readonly MotionEvent[]): Accent[] {
@@ -94,7 +94,10 @@ interface Stroke {
   event: MotionEvent
 }
 
-/** What speeds up until it stops lands with a stroke; what glides is a whoosh, and hardly an accent. */
+/**
+ * Returns the time and strength at which an event is perceived. A movement that accelerates until it stops has a strong
+ * accent at its end. Any other movement has a weak accent where it is fastest.
+ */
 function strokeOf(event: MotionEvent): Stroke {
   const { t, type, strength, peak = t, end = t } = event
   if (type !== 'move' || end === t) return { t, strength, event }
@@ -111,7 +114,10 @@ const VERBS: Record<MotionEvent['type'], string> = {
   change: 'changes',
 }
 
-/** The strongest moment, the later of equals; a piece without a strong one has no climax. */
+/**
+ * Returns the strongest accent, or the last one of equal strength. Returns null if no accent is strong enough to be a
+ * climax.
+ */
 function climaxOf(accents: readonly Accent[]): Climax | null {
   const strongest = accents.reduce<Accent | null>((a, b) => (!a || b.strength >= a.strength ? b : a), null)
   return strongest && strongest.strength >= 0.6 ? { t: strongest.t, what: strongest.what } : null

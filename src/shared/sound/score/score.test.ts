@@ -23,13 +23,13 @@ const accent = (t: number, strength: number, kinds: Accent['kinds'] = ['move']):
 const heard = (...args: Parameters<typeof cuesOf>) => cuesOf(...args).map(({ t, sound }) => [t, sound])
 
 describe('cues', () => {
-  it('place a whoosh where a move is fastest, but never at its edge', () => {
+  it('place a whoosh where a movement is fastest, but never at its start or end', () => {
     expect(heard([event({ peak: 1.1, end: 1.3 })], [], null)).toEqual([[1.1, 'swoosh']])
     expect(heard([event({ peak: 1.01, end: 1.3 })], [], null)).toEqual([[1.09, 'swoosh']])
     expect(heard([event({ end: 1.6 })], [], null)).toEqual([[1, 'whoosh']])
   })
 
-  it('keep one stroke a moment and let a riser end on the climax', () => {
+  it('keep one hit for each moment, and let a riser end at the climax', () => {
     expect(heard([], [accent(2, 0.6), accent(2.2, 0.8)], { t: 2.2, what: 'Card lands' })).toEqual([
       [2.2, 'riser'],
       [2.2, 'impact'],
@@ -50,14 +50,14 @@ it.each([
   else expect(run).toBeNull()
 })
 
-it('knows how far curves and springs go past their end', () => {
+it('computes how far curves and springs overshoot', () => {
   expect(easeShape({ type: 'EASE_OUT' })).toMatchObject({ overshoot: 0 })
   expect(easeShape({ type: 'EASE_OUT_BACK' }).overshoot).toBeGreaterThan(0.05)
   expect(easeShape({ type: 'BOUNCY' }).overshoot).toBeCloseTo(0.2415, 6)
   expect(easeShape({ type: 'EASE_IN' }).peak).toBeGreaterThan(0.9)
 })
 
-it('samples some 30 times a second, and less on long timelines', () => {
+it('takes about 30 samples per second, and fewer on long timelines', () => {
   expect([2, 100, 600].map((seconds) => sampleTimes(seconds * 1e6).length)).toEqual([61, 1201, 3001])
   expect(sampleTimes(2e6).at(-1)).toBe(2e6)
 })
@@ -75,17 +75,17 @@ const layer = (name: string, ...properties: ResolvedProperty[]): ResolvedLayer =
   properties,
 })
 
-it('takes equal keyframes as rest and keyframes a blink apart as a jump', () => {
+it('ignores equal keyframes, and treats keyframes with almost the same time as a jump', () => {
   const { segments } = segmentsOf(
     layer('a', moving('OPACITY', 1, 1, 0, 1), moving('ROTATION', 0, 90, 1, 1.001)),
   )
   expect(segments).toMatchObject([{ field: 'ROTATION', group: 'rotation', from: 0, to: 90, hold: true }])
 })
 
-it('scores a small film: cards in turn, a whoosh, typed text and the logo as its climax', () => {
+it('suggests sounds for a short film: cards one after another, a whoosh, typed text and the logo as climax', () => {
   const times = sampleTimes(4e6)
   const slide = times.map((time): MotionSample => {
-    // fastest at 1.4 s
+    // The movement is fastest at 1.4 s.
     const x = 600 / (1 + Math.exp(-(time / 1e6 - 1.4) * 20))
     return { t: time, matrix: [1, 0, 0, 1, x, 0], w: 400, h: 300 }
   })

@@ -1,13 +1,13 @@
-/** Single changes of a layer's properties, how strong they are and when they are fastest. */
+/** Extracts the changes of a layer's properties, with their strength and the time at which they are fastest. */
 import type { Easing } from '../../motion/easing.ts'
 import { easeShape } from './easing-shape.ts'
 import type { MotionSample, MotionSamples, MotionValue, ResolvedLayer } from './timeline.ts'
 
 export type ChangeGroup = 'position' | 'scale' | 'rotation' | 'size' | 'opacity' | 'color' | 'shape'
 
-/** A change between two keyframes. */
+/** The change of a property between two keyframes. */
 export interface Segment {
-  /** Seconds. */
+  /** Time of the first keyframe in seconds. `t1` is that of the second. */
   t0: number
   t1: number
   group: ChangeGroup
@@ -16,11 +16,11 @@ export interface Segment {
   to: number
   overshoot: number
   easing: Easing
-  /** It jumps. */
+  /** Whether the value jumps instead of changing gradually. */
   hold: boolean
 }
 
-/** Text that changes piece by piece. Times in seconds. */
+/** A text whose pieces change one after another. Times are in seconds. */
 export interface PropertyStagger {
   t0: number
   t1: number
@@ -41,7 +41,7 @@ export function groupOf(field: string): ChangeGroup {
   return /^(fills|strokes)\[/.test(field) ? 'color' : 'shape'
 }
 
-/** Both values as numbers that lie as far apart as what is seen changes. */
+/** Converts two values to numbers whose difference corresponds to the visible change. */
 function numbersOf(from: MotionValue, to: MotionValue, group: ChangeGroup): [number, number] {
   if (typeof from === 'number' || typeof to === 'number') return [Number(from), Number(to)]
   if ('x' in from && 'x' in to) {
@@ -87,7 +87,7 @@ export function segmentsOf(layer: ResolvedLayer): { segments: Segment[]; stagger
   return { segments: segments.sort((a, b) => a.t0 - b.t0), staggers }
 }
 
-/** From 0 to 1; `diagonal` is the frame's. */
+/** Returns how noticeable a change is, from 0 to 1. `diagonal` is the length of the frame's diagonal. */
 export function changeStrength({ group, from, to }: Segment, diagonal: number, weight: number): number {
   const change = Math.abs(to - from)
   const strength = {
@@ -102,7 +102,10 @@ export function changeStrength({ group, from, to }: Segment, diagonal: number, w
   return Math.min(1, strength * weight)
 }
 
-/** Answers when a layer moves fastest between two moments, in seconds; null where it doesn't move. */
+/**
+ * Returns a function that finds the time in seconds at which a layer moves fastest between two times. The function
+ * returns null if the layer doesn't move then.
+ */
 export function speedOf(
   samples: MotionSamples | null,
   node: string,
@@ -126,7 +129,10 @@ export function speedOf(
   }
 }
 
-/** In pixels, with turns and growth counted as what its edge travels. */
+/**
+ * Returns how far a layer moves between two samples, in pixels. Rotating and scaling count as the distance that the
+ * layer's edge moves.
+ */
 export function wayBetween({ matrix: m, w, h }: MotionSample, { matrix: n }: MotionSample): number {
   const size = Math.max(w, h, 1)
   const grown = Math.abs(Math.hypot(n[0], n[1]) - Math.hypot(m[0], m[1]))

@@ -1,4 +1,4 @@
-/** What scoring needs of a timeline: the motion engine fills these in. */
+/** The data of a timeline that is needed to suggest sounds. The motion engine provides it. */
 import type { Easing } from '../../motion/easing.ts'
 
 /** A keyframe's value: a number, a vector or a colour with channels from 0 to 1. */
@@ -7,15 +7,15 @@ export type MotionValue = number | { x: number; y: number } | { r: number; g: nu
 export interface ResolvedKeyframe {
   timeUs: number
   value: MotionValue
-  /** Of the way from the keyframe before to this one. */
+  /** Easing of the change from the previous keyframe to this one. */
   easing?: Easing
 }
 
 export interface ResolvedProperty {
-  /** The field's name, such as `TRANSLATION_XY`, or its place in a list, such as `fills[0]`. */
+  /** Name of the property, such as `TRANSLATION_XY`, or its position in a list, such as `fills[0]`. */
   field: string
   keyframes: readonly ResolvedKeyframe[]
-  /** Text that changes piece by piece. */
+  /** Set for texts whose pieces change one after another. */
   stagger?: { elements: number; delayMs: number; grouping: string }
 }
 
@@ -31,7 +31,7 @@ export interface ResolvedMotion {
   layers: readonly ResolvedLayer[]
 }
 
-/** Where a layer is at one moment. */
+/** Position and size of a layer at one point in time. */
 export interface MotionSample {
   t: number
   matrix: readonly [a: number, b: number, c: number, d: number, e: number, f: number]
@@ -41,11 +41,13 @@ export interface MotionSample {
 
 export interface MotionSamples {
   timesUs: readonly number[]
-  /** By node: one for each time, or null where the layer isn't there. */
+  /**
+   * The samples by layer id, with one entry for each time. An entry is null if the layer doesn't exist at that time.
+   */
   layers: ReadonlyMap<string, readonly (MotionSample | null)[]>
 }
 
-/** The moments to sample: some 30 a second, fewer on long timelines. */
+/** Returns the times to sample, in microseconds. There are about 30 per second, and fewer on long timelines. */
 export function sampleTimes(durationUs: number, fps: unknown = 30): number[] {
   const seconds = durationUs / 1_000_000
   const asked = typeof fps === 'number' && Number.isFinite(fps) ? fps : 30

@@ -20,7 +20,8 @@ const ROWS = ['kick', 'snare', 'clap', 'hat'] as const
 export type Drum = (typeof ROWS)[number] | 'open'
 
 /**
- * One sign a sixteenth: x a hit, X a strong one, o an open hat, anything else a rest. A row starts again when it ends.
+ * A drum pattern with one text per instrument. Each character stands for a sixteenth note: "x" is a hit, "X" a strong
+ * hit, "o" an open hi-hat and anything else a rest. Short texts are repeated.
  */
 export type DrumPattern = Partial<Record<(typeof ROWS)[number], string>>
 
@@ -65,7 +66,7 @@ function drumVoice(drum: Drum, { rng, b }: VoiceContext, accent: number): Mono {
   return mul(mul(hiss, hitEnv(n, 0.0005, seconds)), 0.45 * accent)
 }
 
-/** Several hands never meet at once. */
+/** Generates a clap of several hands, which never clap at exactly the same time. */
 function hands(rng: VoiceContext['rng']): Mono {
   const n = samples(0.3)
   const hiss = svf(noise(n, rng), 'bandpass', 1300, 1.2)
@@ -91,7 +92,7 @@ export function drumsInto(
   swing: number,
 ): Pcm {
   const step = 60 / context.bpm / 4
-  // a hair less, or rounding lets a loop's first beat sound twice
+  // Without the subtraction, rounding errors could add a step, and the first beat of a loop would sound twice.
   const steps = Math.ceil(seconds / step - 1e-6)
   for (let s = 0; s < steps; s++) {
     const start = samples(s * step + (s % 2 === 1 ? swing * step * 0.5 : 0))
@@ -113,7 +114,7 @@ export function beat(context: VoiceContext): VoiceOutput {
   if (r.duration == null) {
     const bar = 240 / bpm
     const asked = isNumber(r.bars) && r.bars > 0 ? Math.max(1, Math.min(64, Math.round(r.bars))) : 2
-    // whole bars alone repeat well
+    // Only whole bars can be repeated without interrupting the rhythm.
     context.d = bar * Math.min(asked, Math.floor(LONGEST / bar))
   }
   const pcm = stereo(samples(context.d + 0.5))

@@ -1,4 +1,4 @@
-/** Bells: shimmers, chimes and notifications. */
+/** Generates bell sounds: shimmers, chimes and notifications. */
 import { adsr, hitEnv } from '../envelopes.ts'
 import { pow } from '../exact.ts'
 import { svf } from '../filters.ts'
@@ -29,7 +29,7 @@ export function shimmer(context: VoiceContext, sparkle: boolean): VoiceOutput {
   return { pcm, sync: 0 }
 }
 
-/** Semitones above the tonic, seconds between them, and what plays them. */
+/** The notes of each motif in semitones above the tonic, the seconds between them, and the instrument. */
 const MOTIF: Readonly<
   Record<Motif, { notes: readonly number[]; gap: number; voice: 'square' | 'soft' | 'bell' }>
 > = {
@@ -43,9 +43,9 @@ const MOTIF: Readonly<
 }
 
 const MOST_NOTES = 256
-/** Beyond these nothing is heard, and far beyond them there is no frequency. */
+/** Whether a note is audible. Notes far outside this range don't even have a valid frequency. */
 const isNote = (midi: number) => midi >= 0 && midi <= 136
-/** Seconds that all notes ring in sum: hundreds of long ones at once would take minutes to make. */
+/** Maximum length of all notes together in seconds. Generating hundreds of long notes would take minutes. */
 const MOST_RINGING = 480
 
 export function chime(context: VoiceContext, motif: Motif): VoiceOutput {

@@ -2,18 +2,18 @@ import type { Mood } from '../kinds.ts'
 
 export interface MoodStyle {
   bpm: number
-  /** Steps of the key, counted from 0: a chord each. */
+  /** The chords as degrees of the key, counted from 0. */
   prog: readonly number[]
   arp: 'none' | 'up16' | 'updown16' | 'up8' | 'quarters'
   arpVoice: 'bell' | 'pluck'
   bass: 'whole' | 'quarters' | 'pulse' | 'bounce' | 'eighths'
-  /** A drum pattern. */
+  /** Name of the drum pattern, or null for music without drums. */
   drums: string | null
   swing: number
-  /** Chords of four notes. */
+  /** Whether chords have four notes instead of three. */
   sevenths: boolean
   reverb: number
-  /** Few bits, as from an old sampler. */
+  /** Whether the music has a low resolution, like an old sampler. */
   lofi: boolean
 }
 

@@ -1,4 +1,4 @@
-/** Sounds of moving, building up and landing. */
+/** Generates sounds for movements: whooshes, risers and impacts. */
 import { curve, hitEnv, type Point, sweep } from '../envelopes.ts'
 import { sinTurn } from '../exact.ts'
 import { drive, svf } from '../filters.ts'
@@ -7,7 +7,10 @@ import { add, clamp, isNumber, lerp, lerpExp, mul, type Param, SR, samples } fro
 import { pitchOf } from './touches.ts'
 import { layer, placed, type VoiceContext, type VoiceOutput } from './voice.ts'
 
-/** Where the sound is over its time; `pan` alone moves only the start of a voice that travels by itself. */
+/**
+ * Returns the stereo position over time. For a sound that moves by default, `pan` without `panTo` only changes where it
+ * starts.
+ */
 function panCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
   const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : from
   const end = isNumber(r.panTo) ? clamp(r.panTo, -1, 1) : isNumber(r.pan) && from === to ? start : to
@@ -18,7 +21,7 @@ function panCurve({ r, d }: VoiceContext, length: number, from: number, to: numb
   ])
 }
 
-/** `peak` is the part of the duration at which it passes. */
+/** Generates the sound of an object that passes by. `peak` is the fraction of the duration at which it is closest. */
 export function whoosh(context: VoiceContext, peak: number, fast: boolean): VoiceOutput {
   const { rng, d, b, i } = context
   const n = samples(d)
@@ -63,7 +66,7 @@ export function riser(context: VoiceContext): VoiceOutput {
   const hiss = svf(noise(n, rng), 'bandpass', sweep(n, 300, lerpExp(4000, 12_000, b), 1.5), 0.9)
   const glide = sweep(n, f0, 4 * f0, 1.6)
   const saws = new Float32Array(n)
-  // slightly apart, so that they beat against each other
+  // Slightly different frequencies interfere with each other, which makes the tone livelier.
   for (const detune of [1 - 0.012, 1, 1 + 0.011])
     add(saws, osc('saw', mul(glide.slice(), detune), n, rng.next()), 0, 0.33)
   const tone = svf(saws, 'lowpass', sweep(n, 400, lerpExp(3000, 10_000, b), 1.4), 1.2)

@@ -1,4 +1,4 @@
-/** A whole bed: chords, bass, arpeggio and drums in a mood. */
+/** Generates background music with chords, bass, arpeggio and drums that suit a mood. */
 import { adsr } from '../envelopes.ts'
 import { sinTurn } from '../exact.ts'
 import { crush, svf } from '../filters.ts'
@@ -29,10 +29,11 @@ interface Bed {
   context: VoiceContext
   pcm: Pcm
   style: MoodStyle
-  /** Seconds. */
+  /** Duration of a beat in seconds. */
   beat: number
+  /** Number of beats that each chord lasts. */
   beats: number
-  /** Nothing starts from here on. */
+  /** Time in seconds from which on no note starts. */
   until: number
   swing: number
 }
@@ -86,7 +87,7 @@ function padChord({ context, beat, beats }: Bed, pads: Pcm, notes: readonly numb
   }
 }
 
-/** Each as its start and length in beats and its loudness. */
+/** Returns the bass notes for one chord. Start and length are in beats. */
 function bassHits(bass: MoodStyle['bass'], beats: number): [start: number, length: number, gain: number][] {
   if (bass === 'whole') return [[0, beats, 1]]
   const [perBeat, length, soft] = (
@@ -140,7 +141,7 @@ function arpeggio(
   }
 }
 
-/** Ends the bed at `seconds`, whatever still rings. */
+/** Fades the music in and out. After `seconds` it is silent, even if notes would still ring. */
 function fadeInOut(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
   const rise = samples(Math.max(0.001, fadeIn))
   const fall = samples(Math.max(0.001, fadeOut))

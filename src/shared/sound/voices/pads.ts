@@ -1,4 +1,4 @@
-/** Held sounds: chord pads, swells and drones. */
+/** Generates sustained sounds: chords, swells and drones. */
 import { adsr, curve, hitEnv } from '../envelopes.ts'
 import { sinTurn } from '../exact.ts'
 import { svf } from '../filters.ts'
@@ -22,7 +22,10 @@ import type { VoiceContext, VoiceOutput } from './voice.ts'
 
 const ROMANS = ['i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii']
 
-/** Steps of the key from 0 to 6, from numbers 1 to 7 or roman numerals. */
+/**
+ * Converts a chord progression to degrees of the key, counted from 0. The chords are given as numbers from 1 to 7 or
+ * Roman numerals.
+ */
 export function degreesOf(progression: unknown, fallback: readonly number[]): readonly number[] {
   if (!Array.isArray(progression)) return fallback
   const degrees: number[] = []
@@ -41,7 +44,7 @@ export function degreesOf(progression: unknown, fallback: readonly number[]): re
   return degrees.length > 0 ? degrees : fallback
 }
 
-/** Two strings a little apart, behind a filter. */
+/** Generates a sustained note from two slightly detuned sawtooth waves and a low-pass filter. */
 export function padVoice({ rng }: VoiceContext, midi: number, length: number, cutoff: Param): Mono {
   const frequency = hzOf(midi)
   const sum = osc('saw', frequency * 0.9975, length, rng.next())
@@ -49,7 +52,7 @@ export function padVoice({ rng }: VoiceContext, midi: number, length: number, cu
   return mul(svf(sum, 'lowpass', cutoff), 0.5)
 }
 
-/** A string that is let go: it grows dull as it fades. */
+/** Generates the note of a plucked string, which fades as soon as it has started. */
 export function pluck({ rng }: VoiceContext, frequency: number, length: number, cutoff: Param): Mono {
   const sum = osc('saw', frequency, length, rng.next())
   add(sum, osc('triangle', frequency, length))

@@ -1,22 +1,25 @@
-/** What effects and music both play: the notes of a key, and bells. */
+/** Notes, chords and bells, which sound effects and music have in common. */
 import { hitEnv } from '../envelopes.ts'
 import type { MusicalKey } from '../notes.ts'
 import { fm } from '../oscillators.ts'
 import { type Mono, mul, samples } from '../pcm.ts'
 
-/** The MIDI note of a step of the key, counted from 0; steps from 7 on lie in higher octaves. */
+/**
+ * Returns the MIDI number of a degree of the key. Degrees are counted from 0, and those from 7 on are in higher
+ * octaves.
+ */
 export function degreeMidi({ root, scale }: MusicalKey, degree: number, octave: number): number {
   const above = Math.floor(degree / 7)
   return root + 12 * (octave + 1 + above) + scale[degree - 7 * above]!
 }
 
-/** So many notes of the key, each a third above the one before. */
+/** Returns the MIDI numbers of a chord with `count` notes, built from thirds of the key. */
 export const chordMidi = (key: MusicalKey, degree: number, octave: number, count: number): number[] =>
   Array.from({ length: count }, (_, index) => degreeMidi(key, degree + 2 * index, octave))
 
-/** A struck bell: its overtones fade before it does. */
+/** Generates the sound of a bell, whose overtones fade faster than its main tone. */
 export function bell(frequency: number, decay: number, ratio: number, index: number): Mono {
-  // a little longer than the 60 dB of its decay, so that its end isn't heard as a tick
+  // The bell lasts a little longer than its decay by 60 dB, so that its end isn't heard as a click.
   const length = samples(decay * 1.15)
   const overtones = mul(hitEnv(length, 0, decay * 1.5), index)
   return mul(fm(frequency, ratio, overtones, length), hitEnv(length, 0.0015, decay))

@@ -1,4 +1,4 @@
-/** The small sounds of an interface: clicks, taps, pops, ticks and keys. */
+/** Generates the short sounds of user interfaces: clicks, taps, pops, ticks and typing. */
 import { curve, hitEnv, sweep } from '../envelopes.ts'
 import { drive, svf } from '../filters.ts'
 import { noise, osc } from '../oscillators.ts'
@@ -51,7 +51,10 @@ export function popSound(context: VoiceContext): VoiceOutput {
   return { pcm: one(sum, context), sync: 0.002 }
 }
 
-/** One key or tick; `vary` from 0 to 1 makes each a little other than the last. */
+/**
+ * Generates a tick or the sound of one key. `vary` is a number from 0 to 1 that makes each one sound a little
+ * different.
+ */
 function tickVoice(context: VoiceContext, vary: number, level: number): Mono {
   const { r, rng, b, i } = context
   const d = r.type === 'tick' ? context.d : 0.03
@@ -80,7 +83,7 @@ function keyTimes({ r, rng, d }: VoiceContext): number[] {
   const interval = isNumber(r.interval) && r.interval > 0.005 ? r.interval : 0.075
   const count = clamp(Math.round(isNumber(r.count) ? r.count : d / interval), 1, MOST_KEYS)
   return Array.from({ length: count }, (_, key) =>
-    // no hand types like a clock
+    // Nobody types with a perfectly regular rhythm.
     key === 0 ? 0 : Math.max(0, key * interval + rng.bi() * interval * 0.18),
   )
 }

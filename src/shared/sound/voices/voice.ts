@@ -3,14 +3,15 @@ import { add, type Mono, mul, type Param, type Pcm, panInto, stereo } from '../p
 import type { ResolvedRecipe } from '../recipe.ts'
 import type { Rng } from '../rng.ts'
 
-/** What every voice is told. */
+/** The settings for generating a sound, which are passed to the function for its type. */
 export interface VoiceContext {
   r: ResolvedRecipe
   rng: Rng
-  /** Seconds. */
+  /** Duration in seconds. */
   d: number
-  /** Brightness and intensity, 0 to 1. */
+  /** Brightness from 0 to 1. */
   b: number
+  /** Intensity from 0 to 1. */
   i: number
   key: MusicalKey
   bpm: number
@@ -18,13 +19,13 @@ export interface VoiceContext {
 
 export interface VoiceOutput {
   pcm: Pcm
-  /** Seconds to the sound's own moment: a stroke, a whoosh's peak, a riser's end. */
+  /** Seconds from the start to the sync point: the impact of a hit, the peak of a whoosh or the end of a riser. */
   sync: number
-  /** Its length is its duration, not what can be heard of it. */
+  /** Whether the sound must last exactly its duration. Otherwise, silence at its end is removed. */
   exact?: boolean
 }
 
-/** Adds a source in its envelope to what sounds already. Changes the source. */
+/** Adds a source to a sound, with a volume that changes over time. This modifies `source` too. */
 export const layer = (sum: Mono, source: Mono, envelope: Param, gain = 1): Mono =>
   add(sum, mul(source, envelope), 0, gain)
 
