@@ -46,7 +46,7 @@ export class KeptLinks {
   }
 
   /**
-   * Returns the links that are stored with files, but missing in the list: a backup that was copied over the workspace
+   * Returns the links that are stored with files, but missing from the list: a backup that was copied over the workspace
    * brings back an older list and leaves later files where they are.
    */
   async #findUnlisted(listed: Links): Promise<Links> {
@@ -54,14 +54,16 @@ export class KeptLinks {
     const found: Links = {}
     const look = async (meta: FileMeta) => {
       const { fileKey } = meta
-      const stored = await fileLinks!.read(fileKey)
-      const link = isObject(stored) && isObject(stored.link) ? (stored.link as Partial<Links[string]>) : null
-      // earlier builds stored links in the list only
-      if (listed[fileKey]) return void (link || this.#changed.add(fileKey))
-      if (!link) return
+      const stored = storedLink(await fileLinks!.read(fileKey))
+      if (listed[fileKey]) {
+        // earlier builds stored links in the list only
+        if (!stored) this.#changed.add(fileKey)
+        return
+      }
+      if (!stored) return
+      const { link } = stored
       // a folder that was copied within the workspace has the link of its original
-      const isOwn = isObject(stored) && stored.fileKey === fileKey
-      if (isOwn && fitsLink(meta, link) && !(meta.cloud && isLinked(listed, link))) {
+      if (stored.fileKey === fileKey && fitsLink(meta, link) && !(meta.cloud && isLinked(listed, link))) {
         // the original may be at work elsewhere: this copy needs a name of its own
         const { copy: _, ...rest } = link
         found[fileKey] = rest as Links[string]
@@ -146,6 +148,9 @@ export class KeptLinks {
     return Math.min(linked, kept ?? 0)
   }
 }
+
+const storedLink = (value: unknown): { fileKey: unknown; link: Partial<Links[string]> } | null =>
+  isObject(value) && isObject(value.link) ? { fileKey: value.fileKey, link: value.link } : null
 
 const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =>
   Object.values(links).some((link) => link.key === key && link.uid === uid)
