@@ -1,4 +1,4 @@
-/** Blend modes in the order of menus, with separators between families. */
+/** Blend modes in the order of the menu, with '-' for separators between groups of similar modes. */
 export const BLEND_MODES = [
   'NORMAL',
   '-',
@@ -23,7 +23,7 @@ export const BLEND_MODES = [
   'LUMINOSITY',
 ] as const
 
-/** English labels; show them through `t`. */
+/** English names of the blend modes. Translate them with `t` before showing them. */
 export const BLEND_LABEL: Readonly<Record<string, string>> = {
   PASS_THROUGH: 'Pass through',
   NORMAL: 'Normal',

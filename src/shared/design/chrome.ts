@@ -2,8 +2,8 @@ import type { Themed } from './theme-colors.ts'
 import type { Theme } from './tokens.ts'
 
 /**
- * The colours the engine draws its chrome with. The order is a format: a name's position is its number in
- * the engine and its slot in the palette.
+ * Colours of the elements that the engine draws over the canvas, such as selections, rulers and guides. The engine
+ * refers to a colour by its index in this list, so the order must not change.
  */
 export const CHROME_COLORS = [
   'selection',
@@ -63,8 +63,9 @@ export const CHROME_COLORS = [
 export type ChromeColor = (typeof CHROME_COLORS)[number]
 
 /**
- * Chrome stays close to the pages' accents. Fills that carry white text are a shade deeper than the
- * selection's blue, so that 11 px figures read; titles name the canvas they stand on, not the theme.
+ * The colours for the light and the dark theme. Most match the accent colours of the user interface. Backgrounds of
+ * white text are slightly darker than the selection's blue, to keep small text readable. The colours of frame titles
+ * depend on whether the canvas is light or dark, not on the theme.
  */
 export const canvasChrome: Record<ChromeColor, Themed> = {
   selection: ['#0d99ff', '#0c8ce9'],
@@ -95,7 +96,7 @@ export const canvasChrome: Record<ChromeColor, Themed> = {
   slotFill: ['#ff24bd40', '#f316b040'],
   slotStroke: ['#ff24bd', '#f316b0'],
   canvasDefault: ['#f5f5f5', '#242424'],
-  // it crosses light frames on dark pages, and dark ones on light pages; letters must stay easy to read under it
+  // The grid must be visible on light and dark frames without making text on them harder to read.
   pixelGrid: ['#8080801f', '#8080801f'],
   frameTitleSelectedOnLight: ['#0769d1', '#0769d1'],
   frameTitleSelectedOnDark: ['#7cc4f8', '#7cc4f8'],
@@ -122,24 +123,27 @@ export const canvasChrome: Record<ChromeColor, Themed> = {
   assetCard: ['#ffffff', '#383838'],
 }
 
-/** Sizes of the canvas chrome in CSS pixels, the same at every zoom. */
+/** Sizes of the elements drawn over the canvas, in CSS pixels. They don't change with the zoom. */
 export const canvasChromeMetrics = {
   selectionStroke: 1,
   hoverStroke: 2,
-  /** A resize handle's side. */
+  /** Width and height of a resize handle. */
   handle: 8,
-  /** The size under a selection: `gap` is the room between the selection and the badge. */
+  /** The label below a selection that shows its size. `gap` is the distance between them. */
   sizeBadge: { height: 18, padX: 6, radius: 3, gap: 8 },
-  /** From a frame's top edge up to its title's baseline. */
+  /** Distance from a frame's top edge up to the baseline of its title. */
   titleBaseline: 7,
   ruler: { thickness: 20, tick: 6, fontSize: 10 },
   titleSize: 11,
   sectionPill: { height: 24, padX: 8, fontSize: 12, gap: 8 },
-  /** A corner radius handle's diameter, and how far inside the corner it rests. */
+  /** The handle for changing a corner's radius: its diameter, and its distance from the corner. */
   radiusHandle: { size: 8, inset: 12 },
 } as const
 
-/** A token's colour as red, green, blue and alpha from 0 to 1; null when it is none of the token forms. */
+/**
+ * Converts the colour of a design token to red, green, blue and alpha from 0 to 1. Returns null if the text isn't a
+ * valid colour.
+ */
 export function parseTokenColor(value: string): [number, number, number, number] | null {
   const colour = value.trim().toLowerCase()
   const short = /^#([0-9a-f])([0-9a-f])([0-9a-f])$/.exec(colour)
@@ -162,7 +166,10 @@ export function parseTokenColor(value: string): [number, number, number, number]
   return [red / 255, green / 255, blue / 255, alpha]
 }
 
-/** Four floats for every chrome colour, in the order of `CHROME_COLORS`, as the engine takes them. */
+/**
+ * Returns the colours of a theme for the engine: four numbers (red, green, blue, alpha) for each colour in
+ * `CHROME_COLORS`.
+ */
 export function chromePalette(theme: Theme): Float32Array {
   const palette = new Float32Array(CHROME_COLORS.length * 4)
   CHROME_COLORS.forEach((name, at) => {

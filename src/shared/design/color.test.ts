@@ -35,7 +35,8 @@ describe('hex digits', () => {
     expect(rgba && rgbToHex(rgba)).toBe(color)
     expect(rgba && rgba.a * 255).toBeCloseTo(alpha)
   })
-  it('steps hold at the ends', () => expect(stepHex('#fe0000', new Set(['r'] as const), 10)).toBe('#ff0000'))
+  it('stepping stops at the lowest and highest value', () =>
+    expect(stepHex('#fe0000', new Set(['r'] as const), 10)).toBe('#ff0000'))
 })
 
 describe('typed colours', () => {
@@ -54,26 +55,26 @@ describe('typed colours', () => {
     ['bed', '#bbeedd 255'],
     ['x abc', '#aabbcc 255'],
     ['color: #ef0a48;', '#ef0a48 255'],
-    // a mistyped function is no colour
+    // A function with missing or invalid arguments isn't a colour.
     ['rgb(1 2)', null],
     ['rgb(1 2 pear)', null],
     ['constructor(1 2 3)', null],
     ['', null],
   ])('%s', (text, expected) => expect(read(text)).toBe(expected))
 
-  it('can drop the alpha, and can insist on the whole text', () => {
+  it('can ignore alpha, and can require that the whole text is a colour', () => {
     expect(read('rgb(255 0 0 / 50%)', { alpha: false })).toBe('#ff0000 255')
     expect(read('#ABC;', { strict: true })).toBe('#aabbcc 255')
     expect(read('x abc', { strict: true })).toBeNull()
   })
-  it('reads an opacity beside a colour', () => {
+  it('reads an opacity after a colour', () => {
     expect(parseHexInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
     expect(parseHexInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
     expect(parseHexInput('red')).toEqual({ hex: '#ff0000' })
     expect(parseHexInput('pear')?.hex).toBeDefined()
     expect(parseHexInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
   })
-  it('reads what style sheets write', () => {
+  it('reads colours from style sheets', () => {
     expect(parseCssColor('transparent')?.a).toBe(0)
     expect(parseCssColor('rgba(0, 0, 0, 0.25)')?.a).toBe(0.25)
     expect(parseCssColor('Arial')).toBeNull()
@@ -81,7 +82,7 @@ describe('typed colours', () => {
 })
 
 describe('conversions', () => {
-  it('go there and back', () => {
+  it('convert colours to another space and back', () => {
     for (const color of ['#0d99ff', '#f24822', '#14ae5c', '#808080', '#000000', '#ffffff'])
       expect(rgbToHex(hsvToRgb(rgbToHsv(hex(color))))).toBe(color)
     expect(hsvToRgb({ h: -30, s: 1, v: 1 })).toEqual(hsvToRgb({ h: 330, s: 1, v: 1 }))
@@ -95,19 +96,19 @@ describe('conversions', () => {
 describe('mixing', () => {
   const red = hex('#ff0000')
   const blue = hex('#0000ff')
-  it('takes the wanted way round the hues', () => {
+  it('interpolates hues in the requested direction', () => {
     expect(fixHues(10, 350, 'SHORTER')).toEqual([370, 350])
     expect(fixHues(40, 40, 'LONGER')).toEqual([40, 400])
     expect(fixHues(Number.NaN, 40, 'SHORTER')).toEqual([40, 40])
     expect(rgbToHex(mixInSpace(red, blue, 0.5, 'HSL', 'SHORTER'))).toBe('#ff00ff')
     expect(rgbToHex(mixInSpace(red, blue, 0.5, 'HSL', 'LONGER'))).toBe('#00ff00')
   })
-  it('keeps the visible colour beside a transparent one', () => {
+  it('mixing with a transparent colour keeps the hue of the visible one', () => {
     const mixed = mixInSpace(red, { ...blue, a: 0 }, 0.5, 'OKLAB')
     expect(rgbToHex(mixed)).toBe('#ff0000')
     expect(mixed.a).toBe(0.5)
   })
-  it('reads a gradient between, before and behind its stops', () => {
+  it("returns a gradient's colour between, before and after its stops", () => {
     const stops = [
       { color: blue, position: 0.75 },
       { color: red, position: 0.25 },
@@ -119,13 +120,13 @@ describe('mixing', () => {
 
 describe('contrast', () => {
   const [black, white] = [hex('#000000'), hex('#ffffff')]
-  it('measures colours as they show', () => {
+  it('measures the contrast of transparent colours as they appear on their background', () => {
     expect(contrastRatio(black, white)).toBe(21)
     expect(contrastRatio({ ...black, a: 0 }, white)).toBe(1)
     expect(distance(black, white)).toBeCloseTo(100, 3)
     expect(distance(white, white)).toBe(0)
   })
-  it('draws its lines where the ratio is met', () => {
+  it('returns lines along which the contrast ratio is met', () => {
     const lines = contrastLines(4.5, 2 / 3, 1, black)
     expect(lines.darker).toBeNull()
     expect(lines.lighter?.at(-1)?.v).toBe(1)
@@ -134,7 +135,7 @@ describe('contrast', () => {
     for (const point of contrastLines(4.5, 0, 1, white).darker ?? [])
       expect(contrastRatio(hsvRgb(point), white)).toBeCloseTo(4.5, 1)
   })
-  it('corrects to the nearest colour that suffices, and gives up where none can', () => {
+  it('corrects a colour to the nearest one with enough contrast, if there is one', () => {
     const fg = hex('#7cc4f8')
     const fixed = autoCorrect({ ratio: 4.5, hue: rgbToHsv(fg).h / 360, alpha: 1, fg, bg: white })
     expect(fixed && contrastRatio(fixed, white)).toBeGreaterThan(4.5)

@@ -1,6 +1,6 @@
 /**
- * Colours as numbers. Channels are encoded sRGB from 0 to 1, alpha is straight. Nothing clamps unless it
- * says so: colours outside sRGB come out with channels below 0 or above 1.
+ * A colour in sRGB with channels from 0 to 1, not multiplied by alpha. Colours outside sRGB have channels below 0 or
+ * above 1, as conversions only limit them where stated.
  */
 export interface Rgb {
   r: number
@@ -10,7 +10,7 @@ export interface Rgb {
 export interface Rgba extends Rgb {
   a: number
 }
-/** Hue in degrees, saturation and value from 0 to 1. */
+/** A colour as hue in degrees, and saturation and value from 0 to 1. */
 export interface Hsv {
   h: number
   s: number
@@ -27,7 +27,10 @@ export const clamp01 = (value: number): number => Math.min(1, Math.max(0, value)
 const byte = (channel: number) => Math.round(clamp01(channel) * 255)
 const pair = (value: number) => value.toString(16).padStart(2, '0')
 
-/** Digits of a colour without "#": 1, 2 and 3 are repeated, 4, 5, 7 and 8 carry an alpha. */
+/**
+ * Parses the digits of a hex colour without "#". Short forms are expanded: one or two digits are repeated, and three
+ * are doubled. With 4, 5, 7 or 8 digits, the last ones are the alpha channel.
+ */
 export function hexDigitsToRgba(digits: string, alpha = true): Rgba | null {
   const d = digits.toLowerCase()
   if (!/^[0-9a-f]+$/.test(d)) return null
@@ -51,7 +54,7 @@ export function hexDigitsToRgba(digits: string, alpha = true): Rgba | null {
   }
 }
 
-/** "#rrggbb" in lower case, without any alpha; null for a text that is no hex colour. */
+/** Returns a hex colour as "#rrggbb" in lower case, without alpha. Returns null if the text isn't a hex colour. */
 export function normalizeHex(text: string): string | null {
   const rgba = hexDigitsToRgba(text.trim().replace(/^#/, ''))
   return rgba && rgbToHex(rgba)
@@ -67,7 +70,7 @@ export function hexToRgba(text: string): Rgba | null {
   return hex ? hexDigitsToRgba(hex.slice(1)) : null
 }
 
-/** Moves the chosen channels by whole steps of 255. */
+/** Adds `delta` to the given channels of a hex colour, whose values range from 0 to 255. */
 export function stepHex(hex: string, channels: ReadonlySet<Channel>, delta: number): string {
   const color = hexToRgba(normalizeHex(hex) ?? '#000000') as Rgba
   const stepped = { ...color }
@@ -87,7 +90,7 @@ export function rgbToHsv(rgb: Rgb): Hsv {
   return { h: hueOf(rgb, max, range), s: max === 0 ? 0 : range / max, v: max }
 }
 
-/** A hue's pure colour scaled to a chroma, with a grey of `low` added. */
+/** Returns the colour of a hue with the given chroma, and adds `low` to all channels. */
 function fromHue(hue: number, chroma: number, low: number): Rgb {
   const sixth = (((hue % 360) + 360) % 360) / 60
   const x = chroma * (1 - Math.abs((sixth % 2) - 1))
@@ -122,7 +125,7 @@ export function hslToRgb({ h, s, l }: Hsl): Rgb {
   return fromHue(h, chroma, l - chroma / 2)
 }
 
-// negative channels mirror the curve, so that colours outside sRGB survive a round trip
+// For negative channels the curve is mirrored, so that colours outside sRGB don't change when converted there and back.
 export const toLinear = (c: number): number =>
   Math.abs(c) <= 0.04045 ? c / 12.92 : Math.sign(c) * ((Math.abs(c) + 0.055) / 1.055) ** 2.4
 export const fromLinear = (c: number): number =>
@@ -167,7 +170,7 @@ const XYZ_TO_RGB: Matrix = [
   [0.0556434, -0.2040259, 1.0572252],
 ]
 
-/** CIE Lab read against D65, the white of sRGB. */
+/** Converts CIE Lab to sRGB, with D65 as reference white. */
 export function labToRgb(L: number, a: number, b: number): Rgb {
   const fy = (L + 16) / 116
   const inverse = (f: number) => (f ** 3 > 0.008856 ? f ** 3 : (f - 16 / 116) / 7.787)
@@ -189,10 +192,10 @@ const P3_TO_SRGB: Matrix = [
 
 export const srgbToP3 = (r: number, g: number, b: number): Rgb =>
   encoded(times(SRGB_TO_P3, linearOf({ r, g, b })))
-/** Colours that sRGB can't show have channels beyond its edges. */
+/** Converts Display P3 to sRGB. Colours outside sRGB get channels below 0 or above 1. */
 export const p3ToWideSrgb = (r: number, g: number, b: number): Rgb =>
   encoded(times(P3_TO_SRGB, linearOf({ r, g, b })))
-/** They are held at its edge. */
+/** Converts Display P3 to sRGB. Colours outside sRGB are changed to the nearest valid channels. */
 export function p3ToSrgb(r: number, g: number, b: number): Rgb {
   const rgb = p3ToWideSrgb(r, g, b)
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b) }

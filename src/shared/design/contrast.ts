@@ -1,4 +1,4 @@
-/** Contrast as WCAG 2 measures it, and where on a picker's square it suffices. */
+/** Measures contrast as defined by WCAG 2, and finds the colours in the colour picker that have enough of it. */
 import { clamp01, type Rgba, toLinear } from './color.ts'
 
 export const CONTRAST_RATIOS = {
@@ -9,7 +9,10 @@ export const CONTRAST_RATIOS = {
 export type ContrastCategory = keyof typeof CONTRAST_RATIOS
 export type ContrastLevel = 'AA' | 'AAA'
 
-/** A point of the square. The hue is a fraction of a full turn. */
+/**
+ * A point on the colour picker's square, which shows saturation and value for one hue. The hue is a fraction of a full
+ * turn.
+ */
 export interface HsvPoint {
   h: number
   s: number
@@ -29,13 +32,19 @@ const over = (color: Rgba, bg: Rgba): Rgba => {
   return { r: mix(color.r, bg.r), g: mix(color.g, bg.g), b: mix(color.b, bg.b), a: 1 }
 }
 
-/** The ratio of a colour, as it shows over an opaque background, to that background. */
+/**
+ * Returns the contrast ratio between a colour and its opaque background. A transparent colour is measured as it appears
+ * on the background.
+ */
 export function contrastRatio(fg: Rgba, bg: Rgba): number {
   const [a, b] = [wcagLuminance(over(fg, bg)), wcagLuminance(bg)]
   return (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 }
 
-/** Text from 24 px, or from 18.66 px when bold, counts as large; anything without text as graphics. */
+/**
+ * Returns which contrast requirements apply to a layer. Text counts as large from 24 px, or from 18.66 px if it is
+ * bold. Layers without text are graphics.
+ */
 export function contrastCategoryOf(
   type: string,
   runs: readonly { fontSize: number; fontWeight: number }[],
@@ -50,7 +59,7 @@ export const selectionCategory = (categories: ReadonlySet<ContrastCategory>): Co
   return first && others.length === 0 ? first : 'mixed'
 }
 
-/** The square's colour at a point; a value above 1 gives channels above 1. */
+/** Converts a point on the colour picker's square to RGB. Values above 1 result in channels above 1. */
 export function hsvRgb({ h, s, v, a }: HsvPoint): Rgba {
   const t = (h - Math.floor(h)) * 6
   const n = v * s
@@ -68,7 +77,10 @@ export function hsvRgb({ h, s, v, a }: HsvPoint): Rgba {
 const TOLERANCE = 0.0002
 const MOST_STEPS = 150
 
-/** The value, or the saturation, at which the shown colour reaches a luminance; null where it can't. */
+/**
+ * Finds the value (or else the saturation) for which a colour has the `target` luminance on its background. Returns
+ * null if there is none.
+ */
 function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
   const error = (at: number) =>
     wcagLuminance(over(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
@@ -82,7 +94,7 @@ function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): num
       step /= 2
       side = Math.sign(off)
     } else if (at < 0 || at > 1) return null
-    // more value is lighter, more saturation is darker
+    // A higher value makes the colour lighter, a higher saturation darker.
     at += byValue ? -step * off : step * off
     off = error(at)
   }
@@ -91,7 +103,10 @@ function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): num
 
 const SAMPLE = 0.02
 
-/** The line of equal luminance across a hue's square. */
+/**
+ * Returns the points on the colour picker's square with the `target` luminance, as a line. `h` is the hue of the
+ * square.
+ */
 function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPoint[] | null {
   const line: HsvPoint[] = []
   let v = 0
@@ -128,7 +143,10 @@ function lab(color: Rgba): [number, number, number] {
   return [116 * y - 16, 500 * (x - y), 200 * (y - z)]
 }
 
-/** How different two colours look, from the first one's point of view: black to white is 100. */
+/**
+ * Returns how different two colours look. Black and white have a distance of 100. The result depends on the order of
+ * the colours.
+ */
 export function distance(a: Rgba, b: Rgba): number {
   const [L1, a1, b1] = lab(a)
   const [L2, a2, b2] = lab(b)
@@ -140,21 +158,24 @@ export function distance(a: Rgba, b: Rgba): number {
 
 export interface CorrectionRequest {
   ratio: number
-  /** In turns. */
+  /** The hue as a fraction of a full turn. */
   hue: number
   alpha: number
   fg: Rgba
   bg: Rgba
 }
 
-/** The colour of the same hue nearest to the current one that has the contrast, with a little to spare. */
+/**
+ * Returns the colour with the same hue that has enough contrast and looks most similar to the current one. Its contrast
+ * is slightly higher than required.
+ */
 export function autoCorrect({ ratio, hue, alpha, fg, bg }: CorrectionRequest): Rgba | null {
   const { lighter, darker } = contrastLines(ratio + 0.05, hue, alpha, bg)
   let best: Rgba | null = null
   let nearest = Number.POSITIVE_INFINITY
   for (const point of [...(lighter ?? []), ...(darker ?? [])]) {
     const color = hsvRgb(point)
-    // the search ends within its tolerance, which may lie a hair outside
+    // Points on the lines are approximate, so they can be slightly outside the valid range.
     if (Math.max(color.r, color.g, color.b) > 1.001) continue
     const candidate = { r: clamp01(color.r), g: clamp01(color.g), b: clamp01(color.b), a: alpha }
     const away = distance(fg, candidate)

@@ -1,14 +1,20 @@
-/** The arithmetic that number fields read: "10+5*2", "50%", "2x", "(m+8)/2". Text is parsed, never run. */
+/**
+ * Evaluates arithmetic expressions that users type into number fields, such as "10+5*2", "50%", "2x" or "(m+8)/2". The
+ * text is parsed and never executed as code.
+ */
 
-/** Nobody types more; what was pasted by mistake may be nested deeper than can be read. */
+/** Maximum length of an expression. Longer text was pasted by mistake, and could be nested too deeply to parse. */
 const LONGEST = 1000
 const ALLOWED = /^[\d.+\-*/()^m%x]+$/
 
-/** Input methods write wide signs, and a full stop of their own. */
+/** Converts full-width characters, which some input methods produce, to their ASCII form. */
 const narrow = (text: string): string =>
   text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0)).replace(/[。｡]/g, '.')
 
-/** Spaces go; other signs for times, divide and minus, and commas in numbers, mean what they look like. */
+/**
+ * Converts an expression to a uniform notation: without spaces, with ASCII operators, and with decimal points in
+ * numbers.
+ */
 function normalize(text: string): string {
   return narrow(text)
     .toLowerCase()
@@ -19,7 +25,10 @@ function normalize(text: string): string {
     .replace(/\d[\d.,]*/g, plainNumber)
 }
 
-/** "1,250", "1,250.5" and "1.250,5" are over a thousand; "1,5" and "0,125" have a decimal comma. */
+/**
+ * Converts a number with separators to a plain one. "1,250", "1,250.5" and "1.250,5" have thousands separators; "1,5"
+ * and "0,125" have a decimal comma.
+ */
 function plainNumber(number: string): string {
   if (/^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(number)) return number.replaceAll(',', '')
   if (/^[1-9]\d{0,2}((\.\d{3})+,\d+|(\.\d{3}){2,})$/.test(number))
@@ -27,7 +36,10 @@ function plainNumber(number: string): string {
   return number.replace(/,(?=\d)/g, '.')
 }
 
-/** The expression's value; NaN when it isn't one, or needs a current value that isn't given. */
+/**
+ * Evaluates an expression. Returns NaN if the expression is invalid, or if it refers to the current value and none is
+ * given.
+ */
 export function evaluateWith(text: string, current?: number): number {
   const source = normalize(text).replaceAll('px', '')
   if (!source || source.length > LONGEST || !ALLOWED.test(source)) return Number.NaN
@@ -51,7 +63,7 @@ export function evaluateWith(text: string, current?: number): number {
       else return value
     }
   }
-  // a sign binds looser than a power: -2^2 is -4
+  // Powers are evaluated before the sign, so -2^2 is -4.
   function unary(): number {
     if (take('-')) return -unary()
     if (take('+')) return unary()
@@ -82,10 +94,13 @@ export function evaluateWith(text: string, current?: number): number {
   return at === source.length && Number.isFinite(value) ? value : Number.NaN
 }
 
-/** The value of an expression that needs no current value. */
+/** Evaluates an expression that doesn't refer to a current value. */
 export const evaluate = (text: string): number => evaluateWith(text)
 
-/** The text without the field's own unit: in a percent field "80%+10" is 90, and so is a Turkish "%80+10". */
+/**
+ * Removes the field's own unit from an expression. In a percent field, "80%+10" means 90, and so does "%80+10" as
+ * written in Turkish.
+ */
 export function stripUnit(text: string, unit?: string): string {
   const plain = narrow(text).trim()
   if (!unit) return plain
@@ -95,10 +110,13 @@ export function stripUnit(text: string, unit?: string): string {
 
 type Relative = (current: number) => number
 
-/** A number, or how to get one from the current value; null for no expression. */
+/**
+ * Parses an expression. Returns its value, or a function if the value depends on the current one. Returns null if the
+ * expression is invalid.
+ */
 export function parseExpression(text: string, unit?: string): number | Relative | null {
   const source = stripUnit(text, unit)
-  // "+5" and "-5" are numbers; "+=5" and the like are not offered
+  // "+5" and "-5" are plain numbers. They don't change the current value.
   const absolute = evaluateWith(source)
   if (!Number.isNaN(absolute)) return absolute
   if (Number.isNaN(evaluateWith(source, 1)) && Number.isNaN(evaluateWith(source, 2))) return null
@@ -108,7 +126,7 @@ export function parseExpression(text: string, unit?: string): number | Relative 
 export interface Limits {
   min?: number
   max?: number
-  /** Decimals kept. */
+  /** Number of decimals to keep. */
   precision?: number
 }
 
@@ -117,12 +135,12 @@ export function clampRound(
   { min = -Infinity, max = Infinity, precision = 2 }: Limits,
 ): number {
   const factor = 10 ** precision
-  // Number.EPSILON mends 1.005, which binary fractions hold a hair below
+  // The factor corrects numbers such as 1.005, whose binary representation is slightly too low to be rounded up.
   const rounded = Math.round(value * factor * (1 + Number.EPSILON)) / factor
   return Math.min(max, Math.max(min, rounded)) + 0
 }
 
-/** A number as fields show it: plain digits, no exponent, no trailing zeros. */
+/** Formats a number for a text field, without an exponent or trailing zeros. */
 export function formatNumber(value: number, precision = 2): string {
   return String(Number(value.toFixed(precision)) + 0)
 }
@@ -131,14 +149,18 @@ export type Typed = number | 'clear' | { each: Relative } | null
 
 const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
 
-/** What typed text means for a field: a new value, emptiness, a rule for each item, or no change. */
+/**
+ * Interprets the text that a user entered into a field. Returns the new value, "clear" for an empty field, or null if
+ * nothing changes. If the field stands for several items with different values, an expression such as "2x" gives
+ * `each`, which computes the new value of one item.
+ */
 export function commitTyped(
   text: string,
   current: number | null,
   limits: Limits & { unit?: string } = {},
 ): Typed {
   if (!text.trim()) return current === null ? null : 'clear'
-  // between whole numbers "12.500" can't be twelve and a half
+  // In a field for whole numbers, "12.500" can only mean 12500.
   const plain =
     limits.precision === 0 ? text.replace(THOUSANDS, (number) => number.replaceAll('.', '')) : text
   const parsed = parseExpression(plain, limits.unit)

@@ -1,45 +1,45 @@
 /**
- * The values and small rules that every control and every screen share, so that a drag, a step or a
- * selection feels the same everywhere.
+ * Constants and rules for user interaction, which all controls share. This way, dragging, stepping and selecting work
+ * alike everywhere.
  */
 import { IS_MAC } from './keys.ts'
 
-/** The margin in px that a floating box keeps from the window's edges. */
+/** Minimum distance between a floating element, such as a menu, and the window's edges, in pixels. */
 export const EDGE = 8
 
-/** How far in px a pressed number label must travel sideways before the press is a scrub. */
+/** Pixels that the pointer must move sideways on a number field's label before the value changes. */
 export const SCRUB_THRESHOLD = 3
-/** Sideways travel in px for one step at speed 1. */
+/** Pixels of sideways movement that change a number field's value by one step, at normal speed. */
 export const SCRUB_PX_PER_STEP = 2
 /**
- * Distances above and below the press, as shares of the screen's height, where the scrub changes speed;
- * widest first.
+ * While a value is changed by dragging, moving up or down from the starting point changes the speed. These are the
+ * distances at which it changes, as fractions of the screen's height.
  */
 export const SPEED_BANDS = [0.25, 0.1] as const
-/** Speeds from far above the press to far below it: up is coarse, down is fine. */
+/** The speeds for changing a value by dragging, from the top of the screen to its bottom. */
 export const SCRUB_SPEEDS = [4, 2, 1, 0.5, 0.25] as const
-/** A wheel run over a field ends after this many ms without an event. */
+/** Milliseconds without a wheel event after which turning the wheel over a field counts as finished. */
 export const WHEEL_BATCH_MS = 200
 
-/** How long in ms an option rests highlighted before a select field previews it. */
+/** Milliseconds for which an option must be highlighted before a select field previews it. */
 export const PREVIEW_DELAY = 150
 
-/** A gradient stop dropped this near another lands beside it. */
+/** Distance at which a dropped gradient stop is attracted by another one. A gradient's length is 1. */
 export const STOP_MAGNET = 0.02
-/** How far beside the other stop it then lands. */
+/** Distance to the other gradient stop at which the attracted stop is placed. */
 export const MAGNET_INSIDE = 0.001
-/** How far in px a pressed stop travels before it moves. */
+/** Pixels that the pointer must move before a pressed gradient stop is dragged. */
 export const STOP_DRAG_THRESHOLD = 3
-/** Half a slider's thumb in px: the value at the pointer ignores this much room at both ends. */
+/** Half the width of a slider's thumb, in pixels. The slider's lowest and highest value are this far from its ends. */
 export const SLIDER_INSET = 8
 
-/** The value of a field whose selected items differ. */
+/** The value of a field for several selected items whose values differ. */
 export const MIXED: unique symbol = Symbol('mixed')
 export type Mixed = typeof MIXED
 export const isMixed = (value: unknown): value is Mixed => value === MIXED
 
 export interface ChangeInfo {
-  /** False for a live value in the middle of a gesture, true for the value that ends it. */
+  /** True for the final value of a gesture, false for values while it continues. */
   final: boolean
   source: 'type' | 'scrub' | 'step' | 'drag' | 'pick'
 }
@@ -54,13 +54,19 @@ export interface KeyPress extends Modifiers {
   key: string
 }
 
-/** The modifier that adds to and takes from a selection: Command on a Mac, Control elsewhere. */
+/**
+ * Whether the key is pressed that adds items to the selection and removes them: Command on a Mac, Control on other
+ * systems.
+ */
 export const isToggleModifier = (event: Pick<Modifiers, 'ctrlKey' | 'metaKey'>, mac = IS_MAC): boolean =>
   mac ? event.metaKey : event.ctrlKey
 
 export type ExitReason = 'enter' | 'escape' | 'tab' | 'shift-tab' | 'blur'
 
-/** How a key leaves a text field, or null when it stays. Enter leaves with any modifier but Alt. */
+/**
+ * Returns how a key press ends the editing of a text field, or null if it doesn't. Enter also works with modifiers
+ * other than Alt.
+ */
 export function exitKey(event: KeyPress): ExitReason | null {
   if (event.key === 'Escape') return 'escape'
   if (event.altKey) return null
@@ -69,7 +75,10 @@ export function exitKey(event: KeyPress): ExitReason | null {
   return null
 }
 
-/** An arrow key as a step on a 0 to 1 scale, up and right positive: 0.01, with Shift 0.1. */
+/**
+ * Converts an arrow key to a change of a value between 0 and 1: 0.01, or 0.1 with Shift. Right and up increase the
+ * value.
+ */
 export function keyStep(event: Pick<KeyPress, 'key' | 'shiftKey'>): { x: number; y: number } | null {
   const step = event.shiftKey ? 0.1 : 0.01
   switch (event.key) {
@@ -92,12 +101,15 @@ interface Capturing {
   hasPointerCapture(pointerId: number): boolean
 }
 
-/** Sends the pointer's events to the element until it is released; a pointer that is gone is ignored. */
+/**
+ * Sends all events of the pointer to this element until the pointer is released. Does nothing if the pointer no longer
+ * exists.
+ */
 export function capture(element: Capturing, pointerId: number): void {
   try {
     element.setPointerCapture(pointerId)
   } catch {
-    // the pointer ended between the event and this call
+    // The pointer was released between the event and this call.
   }
 }
 

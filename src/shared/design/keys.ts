@@ -1,4 +1,6 @@
-/** Shortcut labels: `keys(['shift', 'mod', 'k'])` reads ⇧⌘K on a Mac and Ctrl+Shift+K elsewhere. */
+/**
+ * Formats keyboard shortcuts. `keys(['shift', 'mod', 'k'])` returns "⇧⌘K" on a Mac and "Ctrl+Shift+K" on other systems.
+ */
 
 const platform = (globalThis as { navigator?: { platform?: string } }).navigator?.platform
 export const IS_MAC = /Mac|iPhone|iPad/.test(

@@ -1,4 +1,4 @@
-/** Mixing colours and reading gradients, the same for the picker, style sheets and the canvas. */
+/** Mixes colours and evaluates gradients. The colour picker, style sheets and the canvas use the same functions. */
 import {
   clamp01,
   fromLinear,
@@ -19,7 +19,7 @@ export type HueMethod = (typeof HUE_METHODS)[number]
 
 export interface ColorStop {
   color: Rgba
-  /** From 0 to 1. */
+  /** Position along the gradient, from 0 to 1. */
   position: number
 }
 
@@ -28,7 +28,7 @@ export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 
 const between = (p: number, q: number, t: number) => p + (q - p) * t
 
-/** The plain mix of encoded channels that canvases draw. */
+/** Mixes two colours by interpolating their sRGB channels, as canvases do by default. */
 export function mixRgba(a: Rgba, b: Rgba, t: number): Rgba {
   const k = clamp01(t)
   return {
@@ -39,7 +39,10 @@ export function mixRgba(a: Rgba, b: Rgba, t: number): Rgba {
   }
 }
 
-/** Turns two hues in degrees so that going straight from one to the other takes the wanted way round. */
+/**
+ * Adjusts two hues so that interpolating between them goes around the colour wheel in the requested direction. Hues are
+ * in degrees.
+ */
 export function fixHues(h1: number, h2: number, method: HueMethod): [number, number] {
   if (Number.isNaN(h1)) return Number.isNaN(h2) ? [0, 0] : [h2, h2]
   if (Number.isNaN(h2)) return [h1, h1]
@@ -56,7 +59,10 @@ export function fixHues(h1: number, h2: number, method: HueMethod): [number, num
   }
 }
 
-/** How a space reads a colour and writes it back; `hue` is the place of an angle that isn't premultiplied. */
+/**
+ * Converts colours to and from a colour space. `hue` is the index of the channel with the hue, which must not be
+ * multiplied by alpha.
+ */
 interface Space {
   read: (color: Rgb) => Triple
   write: (value: Triple) => Rgb
@@ -117,11 +123,11 @@ export function mixInSpace(
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b), a: alpha }
 }
 
-/** The stops in order; equal positions keep the order they have. */
+/** Returns the stops in order of their position. Those with the same position keep their order. */
 export const sortStops = <Stop extends ColorStop>(stops: readonly Stop[]): Stop[] =>
   [...stops].sort((a, b) => a.position - b.position)
 
-/** A gradient's colour at a position. */
+/** Returns the colour of a gradient at a position. */
 export function colorAt(
   stops: readonly ColorStop[],
   position: number,

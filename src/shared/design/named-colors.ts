@@ -1,4 +1,4 @@
-/** The colour names of CSS, without `transparent` and `currentcolor`. */
+/** The named colours of CSS, except for `transparent` and `currentcolor`. */
 export const NAMED: Readonly<Record<string, string>> = {
   aliceblue: 'f0f8ff',
   antiquewhite: 'faebd7',

@@ -2,7 +2,10 @@ import { DEFAULT_PAGE_COLOR } from '../document/build.ts'
 import { canvasChrome } from './chrome.ts'
 import { hexToRgba } from './color.ts'
 
-/** Which colour a page shows: that of its file, but for the default one, which follows the theme. */
+/**
+ * Converts between the stored colour of a page and the one that is shown. They only differ for the default colour,
+ * which depends on the theme.
+ */
 
 export interface Rgba {
   r: number
@@ -15,7 +18,7 @@ const same = (a: Rgba, b: Rgba) =>
   (['r', 'g', 'b'] as const).every((channel) => Math.round(a[channel] * 255) === Math.round(b[channel] * 255))
 
 export const DEFAULT_PAGE: Rgba = DEFAULT_PAGE_COLOR
-/** What a page of the default colour looks like in the dark theme; files always hold the light one. */
+/** The colour that is shown for the default page in the dark theme. Files always contain the light one. */
 export const DEFAULT_PAGE_DARK: Rgba = dark()
 
 function dark(): Rgba {
@@ -25,7 +28,9 @@ function dark(): Rgba {
 
 export const isDefaultPageColor = (color: Rgba): boolean => same(color, DEFAULT_PAGE)
 
-/** The colour to store for a picked one: in the dark theme, the dark default is the default. */
+/**
+ * Returns the colour to store when the user picks one. In the dark theme, the dark default is stored as the light one.
+ */
 export const chosenPageColor = (color: Rgba, theme: 'light' | 'dark'): Rgba =>
   theme === 'dark' && same(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
 

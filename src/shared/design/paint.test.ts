@@ -34,14 +34,14 @@ it('previews gradients in their own colour space', () => {
   expect(paintCss(withInterpolation(paint, 'OKLCH'))).toContain('90deg in oklch increasing hue')
 })
 
-it('drops a stop beside its neighbour, on the side it came from', () => {
+it('places a dropped stop next to its neighbour, on the side that it came from', () => {
   expect(magnetStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
   expect(magnetStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
   expect(magnetStop(at(1, 0), 1, 1)).toBe(0.999)
   expect(magnetStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
 })
 
-it('finds room for the next stop', () => {
+it('returns a position for the next stop', () => {
   expect(nextStopPosition([], 0)).toBe(0)
   expect(nextStopPosition(at(0.2), 0)).toBe(1)
   expect(nextStopPosition(at(0, 0.5, 1), 2)).toBe(0.75)

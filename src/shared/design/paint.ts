@@ -1,4 +1,4 @@
-/** The colour picker's paint: one fill or stroke, and what can be done with its stops. */
+/** The paint that is edited in the colour picker, which is a single fill or stroke, and functions to change it. */
 import { clamp01, type Rgba } from './color.ts'
 import { MAGNET_INSIDE, STOP_MAGNET } from './interaction.ts'
 import {
@@ -26,7 +26,7 @@ export type PatternAlignment = 'START' | 'CENTER' | 'END'
 
 export interface PickerPaint {
   type: PaintType
-  /** From 0 to 1. A solid keeps its colour's alpha here, and 1 in the colour. */
+  /** Opacity from 0 to 1. For a solid paint it replaces the colour's alpha, which is then always 1. */
   opacity?: number
   blendMode?: string
   color?: Rgba
@@ -34,8 +34,9 @@ export interface PickerPaint {
   interpolationColorSpace?: InterpolationSpace
   interpolationHueMethod?: HueMethod
   imageScaleMode?: string
-  /** Of a pattern: a factor, gaps as fractions of a tile, and where the first tile lies. */
+  /** Scale factor of a pattern. */
   scale?: number
+  /** Gaps between the tiles of a pattern, as fractions of a tile's size. */
   patternSpacing?: { x: number; y: number }
   patternTileType?: TileType
   horizontalAlignment?: PatternAlignment
@@ -44,14 +45,16 @@ export interface PickerPaint {
 
 const DEFAULT_FILL: Rgba = { r: 217 / 255, g: 217 / 255, b: 217 / 255, a: 1 }
 const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a: 1 }
-/** A gradient keeps at least this many stops. */
+/** Minimum number of stops in a gradient. */
 export const MIN_STOPS = 2
 
 export const isGradient = (paint: Pick<PickerPaint, 'type'>): boolean => paint.type.startsWith('GRADIENT_')
 export const isMedia = (paint: { readonly type?: string }): boolean =>
   paint.type === 'IMAGE' || paint.type === 'VIDEO'
 
-/** The colour that is edited: a solid's with its opacity as alpha, or that of a gradient's stop. */
+/**
+ * Returns the colour that is being edited: that of a solid paint including its opacity, or that of a gradient's stop.
+ */
 export function targetColor(paint: PickerPaint, stop: number): Rgba {
   if (isGradient(paint)) return paint.stops?.[stop]?.color ?? paint.stops?.[0]?.color ?? BLACK
   return { ...(paint.color ?? BLACK), a: paint.opacity ?? 1 }
@@ -75,7 +78,7 @@ export function withInterpolation(paint: PickerPaint, space: InterpolationSpace)
 
 const CSS_SPACES = { OKLAB: 'oklab', OKLCH: 'oklch', HSL: 'hsl', SRGB_LINEAR: 'srgb-linear' } as const
 
-/** The colour space that a gradient's stops are mixed in, as CSS names it; empty for plain mixing. */
+/** Returns the colour space for mixing a gradient's stops in CSS syntax. Empty for the default. */
 export function cssInterpolation(
   paint: Pick<PickerPaint, 'interpolationColorSpace' | 'interpolationHueMethod'>,
 ): string {
@@ -85,7 +88,7 @@ export function cssInterpolation(
   return `in ${CSS_SPACES[space]}${method}`
 }
 
-/** A background that previews the paint; `bar` lays any gradient out from left to right. */
+/** Returns a CSS background that previews the paint. With `bar`, gradients of all types run from left to right. */
 export function paintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'preview'): string {
   if (!isGradient(paint))
     return isMedia(paint) || paint.type === 'PATTERN' ? 'transparent' : rgbaToCss(targetColor(paint, 0))
@@ -100,7 +103,7 @@ export function paintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'pre
   return gradient('radial-gradient', 'circle')
 }
 
-/** The same paint as another kind, keeping as much of its look as that kind can show. */
+/** Converts a paint to another type. Keeps as much of its appearance as possible. */
 export function convertPaint(paint: PickerPaint, type: PaintType): PickerPaint {
   if (type === paint.type) return paint
   const was = isGradient(paint)
@@ -140,11 +143,11 @@ export function convertPaint(paint: PickerPaint, type: PaintType): PickerPaint {
 type Stops = readonly ColorStop[]
 interface Placed {
   stops: ColorStop[]
-  /** Where the stop in question is now. */
+  /** Index of the stop that was passed in or added. */
   index: number
 }
 
-/** The stops in order, and where the one at `index` went. */
+/** Returns the stops in order of their position, with the new index of the stop that was at `index`. */
 export function ordered(stops: Stops, index: number): Placed {
   const sorted = sortStops(stops)
   return { stops: sorted, index: sorted.indexOf(stops[index] as ColorStop) }
@@ -152,7 +155,10 @@ export function ordered(stops: Stops, index: number): Placed {
 
 const added = (stops: Stops, stop: ColorStop): Placed => ({ stops: [...stops, stop], index: stops.length })
 
-/** Adds a stop in the colour the gradient has there. */
+/**
+ * Adds a stop without changing the gradient's appearance: the stop gets the colour that the gradient has at this
+ * position.
+ */
 export const addStop = (stops: Stops, position: number, paint: PickerPaint): Placed =>
   added(stops, {
     position,
@@ -168,11 +174,11 @@ export const moveStop = (stops: Stops, index: number, position: number): ColorSt
 export const removeStop = (stops: Stops, index: number): ColorStop[] =>
   stops.length <= MIN_STOPS ? [...stops] : stops.filter((_, at) => at !== index)
 
-/** A pointer's place on the bar as a position; with Shift every tenth. */
+/** Converts a point on the gradient's bar to the position of a stop. With Shift, it is rounded to tenths. */
 export const snapStop = (fraction: number, shift: boolean): number =>
   clamp01(shift ? Math.round(fraction * 10) / 10 : fraction)
 
-/** Halfway between the selected stop and the next, where a new one has most room. */
+/** Returns a position for another stop, halfway between the selected one and its successor. */
 export function nextStopPosition(stops: Stops, selected: number): number {
   const sorted = sortStops(stops)
   const [first] = sorted
@@ -183,7 +189,10 @@ export function nextStopPosition(stops: Stops, selected: number): number {
   return ((sorted[at] as ColorStop).position + (sorted[at + 1] as ColorStop).position) / 2
 }
 
-/** A stop dropped on another lands just beside it, on the side it came from. */
+/**
+ * Returns the position for a dropped stop. If it is very close to another stop, it is placed right next to it, on the
+ * side that it came from.
+ */
 export function magnetStop(stops: Stops, index: number, position: number): number {
   let near: number | null = null
   stops.forEach((stop, at) => {
@@ -196,7 +205,7 @@ export function magnetStop(stops: Stops, index: number, position: number): numbe
   return clamp01(before ? near - MAGNET_INSIDE : near + MAGNET_INSIDE)
 }
 
-// of two stops in one place, the first is the one that the colours before it run to
+// Reversing also swaps stops at the same position, which keeps the hard edge between their colours.
 const flipStops = (stops: Stops): ColorStop[] =>
   sortStops(stops)
     .reverse()
@@ -216,7 +225,7 @@ export function flipGradient(paint: PickerPaint): PickerPaint {
   }
 }
 
-/** The stops at equal distances between the first and the last. */
+/** Distributes the stops evenly between the first and the last one. */
 export function redistributeStops(stops: Stops): ColorStop[] {
   const sorted = sortStops(stops)
   const start = sorted[0]?.position ?? 0

@@ -1,4 +1,4 @@
-/** Reads and writes colours as people and style sheets spell them. */
+/** Parses and formats colours in the notations of users and style sheets. */
 import {
   clamp01,
   hexDigitsToRgba,
@@ -25,13 +25,16 @@ export function rgbaToCss({ r, g, b, a }: Rgba): string {
   return `rgba(${bytes.join(', ')}, ${Math.round(Math.max(0, a) * 1000) / 1000})`
 }
 
-/** A hex colour at an opacity in percent. */
+/** Returns a hex colour as CSS with an opacity in percent. */
 export function withOpacity(hex: string, percent: number): string {
   const color = hexToRgba(hex)
   return color ? rgbaToCss({ ...color, a: clamp01(percent / 100) }) : hex
 }
 
-/** A function's arguments: `rgb(1 2 3 / 50%)`. Without a slash one argument too many is the alpha. */
+/**
+ * Parses the arguments of a CSS function such as `rgb(1 2 3 / 50%)`. Alpha follows a slash or, in the older notation,
+ * is an additional argument after `count` others.
+ */
 export function cssArgs(text: string, name: RegExp, count = 3): { args: string[]; alpha?: string } | null {
   const [, inside] = new RegExp(`^(?:${name.source})\\(([^]*)\\)$`, 'i').exec(text) ?? []
   if (inside === undefined) return null
@@ -44,7 +47,10 @@ export function cssArgs(text: string, name: RegExp, count = 3): { args: string[]
   return args.length === count + 1 ? { args: args.slice(0, count), alpha: args[count] } : { args }
 }
 
-/** A number, a percentage of the reference, an angle in any unit, or `none`; NaN for anything else. */
+/**
+ * Parses a CSS number, which can also be a percentage of `reference`, an angle or `none`. Angles are converted to
+ * degrees. Returns NaN for any other text.
+ */
 function cssNumber(text: string, reference = 1): number {
   if (text === 'none') return 0
   const [, number, unit] = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(%|deg|grad|rad|turn)?$/.exec(text) ?? []
@@ -88,14 +94,14 @@ const FORMS: readonly Form[] = [
 
 export interface ParsedColor {
   color: Rgba
-  /** The text carried an alpha. */
+  /** Whether the text contained an alpha value. */
   alpha: boolean
 }
 
 export interface ParseOptions {
-  /** Off: an alpha in the text is dropped. */
+  /** Whether to use an alpha value in the text. It is ignored if this is false. */
   alpha?: boolean
-  /** The whole text must be the colour. */
+  /** Whether the whole text must be a colour. Otherwise, a hex colour within other text is found too. */
   strict?: boolean
 }
 
@@ -103,7 +109,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   const { alpha = true, strict = false } = options
   const plain = text.trim().toLowerCase()
   if (!plain) return null
-  // its letters may look like digits
+  // Checked first, because some letters of this word are also hex digits.
   if (plain === 'transparent') return alpha ? { color: { r: 0, g: 0, b: 0, a: 0 }, alpha } : null
   const answer = (rgb: Rgb, alphaText?: string): ParsedColor | null => {
     const a = alphaText === undefined ? 1 : cssNumber(alphaText)
@@ -133,9 +139,9 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
     const read = form(one)
     if (read) return answer(read.rgb, read.found.alpha)
   }
-  // a mistyped function is no colour, though letters of its name may look like digits
+  // An invalid function such as "rgb(1 2)" isn't a colour, although it contains hex digits.
   if (plain.includes('(')) return null
-  // letters of "color: #ef0a48;" look like digits, too
+  // Prefer digits after a "#". In "color: #ef0a48;", the letter "c" is also a hex digit.
   const digits = strict
     ? /^#?([0-9a-f]+);?$/.exec(plain)?.[1]
     : (/#([0-9a-f]+)/.exec(plain)?.[1] ?? /[0-9a-f]+/.exec(plain)?.[0])
@@ -144,10 +150,10 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
   return { color, alpha: alpha && (digits.length >= 7 || digits.length === 4 || digits.length === 5) }
 }
 
-/** A colour as style sheets write it. */
+/** Parses a colour from a style sheet. */
 export const parseCssColor = (text: string): Rgba | null => parseColor(text, { strict: true })?.color ?? null
 
-/** What is typed into a colour field: a colour and, where the text has one, its opacity in percent. */
+/** Parses the text in a colour field. Returns the colour and, if the text contains one, its opacity in percent. */
 export function parseHexInput(text: string): { hex: string; opacity?: number } | null {
   const [, before, percent] = /^(.*?\S)[\s,]+(\d+(?:\.\d+)?)\s*%$/.exec(text.trim()) ?? []
   if (before !== undefined && !before.includes('(')) {

@@ -1,4 +1,4 @@
-/** The controls' own texts in English; show them through `t`. */
+/** English texts of the user interface's controls. Translate them with `t` before showing them. */
 export const STRINGS = {
   mixed: 'Mixed',
   rename: 'Rename',

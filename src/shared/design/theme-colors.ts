@@ -1,12 +1,12 @@
-/** A value for each theme: [light, dark]. */
+/** A value for the light and one for the dark theme. */
 export type Themed = readonly [light: string, dark: string]
 
 /**
- * The theme colours shared with plugins.
+ * The theme's colours, which plugins can use too.
  *
- * Every accent follows one rule: `-hover` and `-pressed` are one and two steps darker, `-secondary` is the
- * solid that white text reads on at 4.5:1, `-tertiary` is a faint tint of the surface, and `on…` is what
- * stands on the accent itself. Warning is light, so what stands on it is dark.
+ * All accent colours follow the same rule. `-hover` and `-pressed` are one and two steps darker. `-secondary` is dark
+ * enough for white text with a contrast of 4.5:1. `-tertiary` is a faint tint for backgrounds. `on…` is the colour of
+ * text and icons on the accent colour. As the warning colour is light, text on it is dark.
  */
 export const vuzirColor = {
   bg: ['#ffffff', '#2c2c2c'],
@@ -185,7 +185,7 @@ export const vuzirColor = {
   'text-warning-tertiary': ['#b8620066', '#f7d15f66'],
 } as const satisfies Record<string, Themed>
 
-/** The application's own colours. Menus are dark in both themes. */
+/** Colours that only the application itself uses. Menus are dark in both themes. */
 export const appColor = {
   'tabbar-bg': ['#e6e6e6', '#3b3b3b'],
   'tabbar-line': ['#d9d9d9', '#4a4a4a'],
@@ -274,7 +274,7 @@ export const appColor = {
   'ai-shine': ['#ffffffb3', '#ffffff4d'],
 } as const satisfies Record<string, Themed>
 
-/** What Enhance contrast puts in place of the theme colours. */
+/** Replaces colours in `vuzirColor` when the user turns on "Enhance contrast". */
 export const vuzirColorContrast = {
   'text-secondary': ['#000000c2', '#ffffffdb'],
   'text-tertiary': ['#00000094', '#ffffffad'],
@@ -293,7 +293,7 @@ export const vuzirColorContrast = {
   'text-danger': ['#b02a0f', '#fdbdb4'],
 } as const satisfies Record<string, Themed>
 
-/** What Enhance contrast puts in place of the application's own colours. */
+/** Replaces colours in `appColor` when the user turns on "Enhance contrast". */
 export const appColorContrast = {
   'tabbar-text': ['#000000c2', '#ffffffdb'],
   'tabbar-line': ['#949494', '#7a7a7a'],

@@ -13,14 +13,14 @@ it('the files written from the tokens are up to date (npx tsx scripts/write-toke
   expect(readFileSync(`${pages}/index.html`, 'utf8')).toContain(LAYER_ORDER)
 })
 
-it('hands the engine four floats for every chrome colour', () => {
+it('returns four numbers for each colour that the engine needs', () => {
   const dark = chromePalette('dark')
   expect(dark).toHaveLength(208)
   expect(dark.slice(0, 3)).toEqual(new Float32Array([0x0c / 255, 0x8c / 255, 0xe9 / 255]))
   expect(parseTokenColor('#0d99')).toBeNull()
 })
 
-/** The shown colour of a text over a surface, both as tokens spell them. */
+/** Returns the contrast ratio between a text and its background, given as colours of design tokens. */
 function contrast(text: string, surface: string): number {
   const [fg, bg] = [parseTokenColor(text), parseTokenColor(surface)]
   if (!fg || !bg) throw new Error(`${text} on ${surface}`)
@@ -35,30 +35,33 @@ function contrast(text: string, surface: string): number {
   return Math.max(a, b) / Math.min(a, b)
 }
 
-it.each([0, 1] as const)('texts read at 4.5:1 on what they stand on (theme %i)', (theme) => {
-  const pairs: [keyof typeof vuzirColor, keyof typeof vuzirColor][] = [
-    ['text', 'bg-tertiary'],
-    ['text-onbrand', 'bg-brand-secondary'],
-    ['text-onbrand', 'bg-brand-pressed'],
-    ['text-ondanger', 'bg-danger-secondary'],
-    ['text-onsuccess', 'bg-success-secondary'],
-    ['text-oncomponent', 'bg-component-secondary'],
-    ['text-onwarning', 'bg-warning-secondary'],
-    ['text-selected', 'bg'],
-    ['text-onselected', 'bg-selected'],
-    ['text-onselected-strong', 'bg-selected'],
-    ['text-oninverse', 'bg-inverse'],
-    ['text-danger', 'bg'],
-    // what the contrast check says of others
-    ['icon-success-pressed', 'bg'],
-    ['icon-danger-pressed', 'bg-hover'],
-  ]
-  const poor = pairs.filter(
-    ([text, surface]) => contrast(vuzirColor[text][theme], vuzirColor[surface][theme]) < 4.5,
-  )
-  expect(poor).toEqual([])
-  expect(
-    contrast(vuzirColorContrast['text-secondary'][theme], vuzirColor['bg-secondary'][theme]),
-  ).toBeGreaterThan(7)
-  expect(contrast(appColor['menu-text-secondary'][theme], appColor['menu-bg'][theme])).toBeGreaterThan(4.5)
-})
+it.each([0, 1] as const)(
+  'texts have a contrast of at least 4.5:1 on their background (theme %i)',
+  (theme) => {
+    const pairs: [keyof typeof vuzirColor, keyof typeof vuzirColor][] = [
+      ['text', 'bg-tertiary'],
+      ['text-onbrand', 'bg-brand-secondary'],
+      ['text-onbrand', 'bg-brand-pressed'],
+      ['text-ondanger', 'bg-danger-secondary'],
+      ['text-onsuccess', 'bg-success-secondary'],
+      ['text-oncomponent', 'bg-component-secondary'],
+      ['text-onwarning', 'bg-warning-secondary'],
+      ['text-selected', 'bg'],
+      ['text-onselected', 'bg-selected'],
+      ['text-onselected-strong', 'bg-selected'],
+      ['text-oninverse', 'bg-inverse'],
+      ['text-danger', 'bg'],
+      // Colours for the results of the contrast check in the colour picker.
+      ['icon-success-pressed', 'bg'],
+      ['icon-danger-pressed', 'bg-hover'],
+    ]
+    const poor = pairs.filter(
+      ([text, surface]) => contrast(vuzirColor[text][theme], vuzirColor[surface][theme]) < 4.5,
+    )
+    expect(poor).toEqual([])
+    expect(
+      contrast(vuzirColorContrast['text-secondary'][theme], vuzirColor['bg-secondary'][theme]),
+    ).toBeGreaterThan(7)
+    expect(contrast(appColor['menu-text-secondary'][theme], appColor['menu-bg'][theme])).toBeGreaterThan(4.5)
+  },
+)

@@ -1,6 +1,6 @@
 import type { Themed } from './theme-colors.ts'
 
-/** Corner radii in CSS pixels. */
+/** Radii of rounded corners in CSS pixels. */
 export const radius = {
   none: 0,
   small: 2,
@@ -16,7 +16,10 @@ export const radius = {
   full: 9999,
 } as const
 
-/** "Inter Symbols" holds the key glyphs that newer Inter faces lack; the keys stack never falls back to a system font. */
+/**
+ * Font families. "Inter Symbols" contains symbols for keys that newer versions of the font lack. `keys` has no system
+ * font, so that these symbols always look the same.
+ */
 export const fontFamily = {
   sans: '"Inter Variable", "Inter Symbols", "Inter Whole", Inter, system-ui, -apple-system, sans-serif',
   mono: 'ui-monospace, "SF Mono", Menlo, monospace',
@@ -60,7 +63,7 @@ export const text = {
 } as const satisfies Record<string, TextStyle>
 export type TextStyleName = keyof typeof text
 
-/** Box shadows. */
+/** Box shadows for the light and the dark theme. */
 export const elevation = {
   '100': [
     '0 0 0.5px #0000004d, 0 1px 3px #00000026',
@@ -98,7 +101,7 @@ export const elevation = {
 
 export const focus = { color: 'var(--vuzir-color-border-selected)', width: 1, offset: 1 } as const
 
-/** Stacking levels. */
+/** Values of `z-index`, which determine what covers what. */
 export const z = {
   base: 0,
   panel: 10,
@@ -130,7 +133,7 @@ export const motion = {
   'duration-reveal': '700ms',
 } as const
 
-/** The delays of `motion` that code waits for, in milliseconds. */
+/** Delays in milliseconds for use in code. They must match those in `motion`. */
 export const timing = {
   tooltip: 1000,
   tooltipHide: 300,
@@ -140,7 +143,7 @@ export const timing = {
   toastAction: 10000,
 } as const
 
-/** Distances in CSS pixels. */
+/** Spacing between elements, in CSS pixels. */
 export const space = {
   '0': 0,
   half: 2,
@@ -157,7 +160,7 @@ export const space = {
   '16': 64,
 } as const
 
-/** Sizes in CSS pixels. */
+/** Sizes of the user interface's elements, in CSS pixels. */
 export const size = {
   control: 24,
   'control-large': 32,
@@ -258,15 +261,15 @@ export const size = {
   'icon-24': 24,
 } as const
 
-/** Stands behind transparent colours and images: squares of 4 px. */
+/** Background behind transparent colours and images: a checkerboard with squares of 4 px. */
 export const checkerboard = 'repeating-conic-gradient(#e6e6e6 0% 25%, #ffffff 0% 50%) 0 0 / 8px 8px'
 
-/** What a page's root shows before its style sheet applies. */
+/** Background colours of a page until its style sheet has loaded. */
 const surfaces = {
   app: ['#ffffff', '#2c2c2c'],
   tabbar: ['#e6e6e6', '#3b3b3b'],
   viewer: ['#f5f5f5', '#242424'],
-  /** Around a prototype's screens. */
+  /** The area around a prototype. */
   stage: ['#1e1e1e', '#1e1e1e'],
 } as const satisfies Record<string, Themed>
 
@@ -277,5 +280,8 @@ export function surfaceBackground(surface: Surface, theme: Theme): string {
   return surfaces[surface][theme === 'dark' ? 1 : 0]
 }
 
-/** The cascade layers, weakest first; every style sheet of the pages declares its rules inside one. */
+/**
+ * Order of the CSS cascade layers, from lowest to highest priority. Every rule of the pages' style sheets belongs to
+ * one of them.
+ */
 export const LAYER_ORDER = '@layer reset, tokens, theme, base, ds, components, utilities, app;'

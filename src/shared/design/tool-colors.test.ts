@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { colorToHex, parseColorValue } from './tool-colors.ts'
 
-test('tools write colours in several forms and read them in one', () => {
+test('accepts colours in several notations and returns them in one', () => {
   for (const [given, hex] of [
     ['#abc', '#AABBCC'],
     ['ff000080', '#FF000080'],

@@ -1,10 +1,13 @@
 import { hexDigitsToRgba, type Rgba, rgbToHex } from './color.ts'
 
-/** Colours as agents and plugins write and read them. */
+/** Converts colours from and to the notations that agents and plugins use. */
 
 const RGB = /^rgba?\(\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)\s*(?:,\s*([\d.]+)\s*)?\)$/i
 
-/** Reads {r, g, b, a?}, "#RGB", "#RRGGBBAA" and "rgba(255, 0, 0, 0.5)"; null for anything else. */
+/**
+ * Parses a colour given as {r, g, b, a?}, "#RGB", "#RRGGBBAA" or "rgba(255, 0, 0, 0.5)". Returns null for any other
+ * value.
+ */
 export function parseColorValue(value: unknown): Rgba | null {
   if (typeof value === 'object' && value !== null) {
     const { r, g, b, a } = value as Record<string, unknown>
@@ -21,16 +24,16 @@ export function parseColorValue(value: unknown): Rgba | null {
   return Object.values(color).every(Number.isFinite) ? color : null
 }
 
-/** A file keeps 0.9 as a little less, and both are the same half of a step. */
+/** Added before rounding. Files store 0.9 as a slightly lower number, which must give the same hex digits. */
 const STORED = 1e-6
 
-/** "#FF0000", with two more digits where the colour lets something through. */
+/** Formats a colour as "#FF0000". Transparent colours get two more digits for alpha. */
 export function colorToHex(
   color: { r: number; g: number; b: number; a?: number } | null | undefined,
 ): string {
   if (!color) return '#000000'
   const { r, g, b, a = 1 } = color
-  // an alpha is written as a channel is
+  // Alpha is converted to hex digits in the same way as a colour channel.
   const digits = (share: number) => rgbToHex({ r: share + STORED, g: 0, b: 0 }).slice(1, 3)
   const alpha = digits(a)
   return `#${digits(r)}${digits(g)}${digits(b)}${alpha === 'ff' ? '' : alpha}`.toUpperCase()

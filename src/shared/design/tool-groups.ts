@@ -5,7 +5,7 @@ export type EditorModeId = 'design' | 'dev' | 'draw' | 'motion' | 'social'
 
 export interface EditorMode {
   id: EditorModeId
-  /** English, and so the key of its translation. */
+  /** English name, which is also the key of its translation. */
   label: string
   icon: string
   shortcut?: string
@@ -22,11 +22,11 @@ export const EDITOR_MODES: readonly EditorMode[] = [
 
 export interface ToolGroup {
   id: string
-  /** The name of the group's menu. */
+  /** Name of the menu with the group's tools. */
   label: string
-  /** The first is the group's default. */
+  /** The tools in the group. The first one is the default. */
   tools: readonly [ToolId, ...ToolId[]]
-  /** In px. */
+  /** Width of the group's menu in pixels. */
   menuWidth?: number
 }
 
@@ -80,6 +80,6 @@ const DEV_TOOL_GROUPS: readonly ToolGroup[] = [
 export const toolGroups = (mode: EditorModeId): readonly ToolGroup[] =>
   mode === 'dev' ? DEV_TOOL_GROUPS : mode === 'draw' ? DRAW_TOOL_GROUPS : TOOL_GROUPS
 
-/** The group that holds a tool in a mode; undefined where the mode doesn't offer the tool. */
+/** Returns the id of the group that contains a tool in this mode, or undefined if the mode doesn't have the tool. */
 export const groupOf = (tool: ToolId, mode: EditorModeId): string | undefined =>
   toolGroups(mode).find(({ tools }) => tools.includes(tool))?.id

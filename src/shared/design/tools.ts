@@ -2,12 +2,12 @@ import { keys } from './keys.ts'
 
 export interface ToolEntry {
   id: ToolId
-  /** English, and so the key of its translation. */
+  /** English name, which is also the key of its translation. */
   label: string
-  /** The shortcut as it is shown; which key picks which tool is decided by the keyboard layers. */
+  /** The keyboard shortcut, only for display. The actual shortcuts are defined separately. */
   shortcut?: string
   icon: string
-  /** The icon in a tool group's menu; `icon` where there is none. */
+  /** Icon in the menu of a tool group, if it differs from `icon`. */
   menuIcon?: string
 }
 
@@ -50,7 +50,7 @@ const alone = (id: ToolId, label: string, shortcut: string, icon = `24.${id}`): 
   icon,
 })
 
-/** Every tool of the editor as tool bars and tool menus show it. */
+/** All tools of the editor, with their names, icons and shortcuts in toolbars and menus. */
 export const TOOLS: Readonly<Record<ToolId, ToolEntry>> = {
   move: inMenu('move', 'Move', 'V'),
   hand: inMenu('hand', 'Hand tool', 'H'),

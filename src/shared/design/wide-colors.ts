@@ -2,21 +2,24 @@ import type { Color } from '../schema/index.ts'
 import { p3ToSrgb, p3ToWideSrgb, srgbToP3 } from './color.ts'
 import { mixRgba } from './mix.ts'
 
-/** Of a document in Display P3: the nearest colour that sRGB has, and its own numbers. */
+/**
+ * A colour of a document in Display P3. `r`, `g` and `b` are the nearest colour in sRGB; `p3` contains the original
+ * channels.
+ */
 export interface WideColor extends Color {
   p3?: Omit<Color, 'a'>
-  /** SRGB doesn't have it. */
+  /** Whether sRGB can't represent the original colour. */
   isBeyond?: boolean
 }
 
-/** Less than half a step of 255 isn't told apart. */
+/** Smaller differences between two channels disappear when they are stored as 8-bit numbers. */
 const SAME = 0.5 / 255
-/** Of a channel: nobody sees less between two stops of a gradient. */
+/** Smallest difference of a colour channel that is visible between two stops of a gradient. */
 const LEAST_SEEN = 0.02
 
 export function fromP3(color: Color): WideColor {
   const { r, g, b } = color
-  // greys are the same in both
+  // Greys have the same channels in sRGB and Display P3.
   if (r === g && g === b) return color
   const near = p3ToSrgb(r, g, b)
   const back = srgbToP3(near.r, near.g, near.b)
@@ -26,15 +29,18 @@ export function fromP3(color: Color): WideColor {
 
 const inP3 = (color: WideColor) => ({ ...(color.p3 ?? srgbToP3(color.r, color.g, color.b)), a: color.a })
 
-/** Half of each, as their document mixes them. */
+/** Mixes two colours in equal parts, in the colour space of their document. */
 export const halfOf = (a: WideColor, b: WideColor): WideColor =>
   a.p3 || b.p3 ? fromP3(mixRgba(inP3(a), inP3(b), 0.5)) : mixRgba(a, b, 0.5)
 
-/** Whether browsers have to be told to mix colours in Display P3: else they show others between them. */
+/**
+ * Whether browsers must mix the colours of a gradient in Display P3. Otherwise, they would show visibly different
+ * colours between the stops.
+ */
 export const mixesInP3 = (colors: readonly WideColor[]): boolean =>
   colors.some((color, i) => color.isBeyond || (i > 0 && bendOf(colors[i - 1], color) > LEAST_SEEN))
 
-/** How far the half of two colours is from that which a browser makes of their numbers in sRGB. */
+/** Returns how much the middle between two colours differs when a browser mixes them in sRGB instead of Display P3. */
 function bendOf(a: WideColor, b: WideColor): number {
   if (!a.p3 && !b.p3) return 0
   const wide = ({ r, g, b }: WideColor) => p3ToWideSrgb(r, g, b)

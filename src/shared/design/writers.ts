@@ -18,7 +18,7 @@ import {
 
 type Variables = Record<string, string>
 
-/** The custom properties that are the same in both themes. */
+/** Returns the CSS variables that are the same in both themes. */
 function staticVariables(): Variables {
   const variables: Variables = {}
   const lengths = { space, size, radius }
@@ -85,7 +85,10 @@ export function renderTokensCss(): string {
   ].join('\n')}\n`
 }
 
-/** The table that the pages' boot script holds between its generated markers. */
+/**
+ * Returns the background colours as source code. It is inserted into the boot script of the pages, between the markers
+ * for generated code.
+ */
 export function renderSurfaceTable(): string {
   const surfaces = ['app', 'tabbar', 'viewer', 'stage'] as const
   const rows = surfaces.map(

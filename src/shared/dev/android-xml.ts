@@ -20,7 +20,7 @@ function gravityOf({ textAutoResize = 'NONE', textAlignVertical: place }: Engine
   return (across ?? 'left|top').replace('top', place === 'CENTER' ? 'center_vertical' : 'bottom')
 }
 
-/** #aarrggbb. */
+/** Formats a colour as "#AARRGGBB", with alpha first. */
 const androidColor = (color: Color, opacity = 1): string => {
   const alpha = Math.round(Math.min(1, Math.max(0, (color.a ?? 1) * opacity)) * 255)
   return `#${alpha.toString(16).padStart(2, '0')}${hexOf(color).slice(1)}`.toUpperCase()

@@ -8,7 +8,7 @@ import { px, rounded } from './numbers.ts'
 export type ShownSizing = 'Fixed' | 'Hug' | 'Fill'
 const SHOWN: Record<Sizing, ShownSizing> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
 
-/** The same words as the Design panel has for it. */
+/** Returns how the width and the height of a layer are determined, with the names that the Design panel uses. */
 export function sizingOf({ node, parent, parentStackMode }: InspectInput) {
   const flow = (parentStackMode ?? parent?.stackMode) as EngineNodeChange['stackMode']
   const above = flow && { stackMode: flow }
@@ -32,7 +32,7 @@ export function cornersOf(node: EngineNodeChange): Corners | null {
 }
 
 export interface Turn {
-  /** Degrees, clockwise. */
+  /** Clockwise rotation in degrees. */
   rotate: number
   mirror?: 'X' | 'Y'
 }
@@ -44,7 +44,7 @@ export function rotationAndMirror({ transform: m }: Pick<EngineNodeChange, 'tran
   return rotate === 0 ? { rotate: 0, mirror: 'Y' } : { rotate: angle(-m.m10, -m.m00), mirror: 'X' }
 }
 
-/** The room that a layer takes as it stands, turned or not. */
+/** Returns the size of the rectangle that a rotated layer takes up in its parent. */
 export function turnedSize({ transform: m, size = { x: 0, y: 0 } }: EngineNodeChange): Vector {
   if (!m) return size
   return {
@@ -68,14 +68,17 @@ export function gridTemplate(tracks: readonly TrackSizing[]): string {
     .join(' ')
 }
 
-/** The sizes of rows that come as they are needed; null for those that a browser makes by itself. */
+/**
+ * Returns the sizes of rows that the browser adds automatically. Returns null if all are `auto`, which is the browser's
+ * default.
+ */
 export function autoRows(tracks: readonly TrackSizing[]): string | null {
   const sizes = tracks.map((track) => gridTemplate([track]))
   if (sizes.every((size) => size === 'auto')) return null
   return sizes.every((size) => size === sizes[0]) ? sizes[0] : sizes.join(' ')
 }
 
-/** The simplest fraction that is near enough. */
+/** Returns an aspect ratio as the simplest fraction that is precise enough, such as "16/9". */
 export function aspectRatio(width: number, height: number): string {
   const target = width / height
   const most = Math.max(50, height)
@@ -113,7 +116,7 @@ const LABELS: Partial<Record<string, string>> = {
   TEXT_PATH: 'Text on path',
   TRANSFORM: 'Transform group',
 }
-/** What kind of layer it is, in words. */
+/** Returns the type of a layer as an English name for users. */
 export function typeLabel(node: Pick<EngineNodeChange, 'type' | 'resizeToFit' | 'isStateGroup'>): string {
   if (isGroup(node)) return 'Group'
   if (node.type === 'FRAME' && isComponentSet(node)) return 'Component set'

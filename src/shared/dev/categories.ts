@@ -25,7 +25,7 @@ const PRESETS: Readonly<Record<Preset, { label: string; color: AnnotationCategor
   ACCESSIBILITY: { label: 'Accessibility', color: 'GREEN' },
   CONTENT: { label: 'Content', color: 'ORANGE' },
 }
-/** What a document has until it stores categories of its own. */
+/** The categories of a document that doesn't store its own. */
 const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
 
 const presetOf = (name: string | undefined): Preset | null =>
@@ -34,14 +34,14 @@ const isColor = (name: string | undefined): name is AnnotationCategoryColor =>
   name !== undefined && Object.hasOwn(CATEGORY_COLORS, name)
 
 export interface NoteCategory {
-  /** Null until it's stored. */
+  /** The category's id, or null until it is stored. */
   id: GuidText | null
   preset: Preset | null
   label: string
   color: AnnotationCategoryColor
-  /** The document's own, or a preset that it changed. */
+  /** Whether the category was created in this document, or is a changed preset. */
   custom: boolean
-  /** Others may have stored it: it's only handed on. */
+  /** A colour that other programs may have stored. It is kept, but not used. */
   customColor?: Color
 }
 
@@ -61,13 +61,13 @@ export function categoriesOf(record: EngineAnnotationCategories | null | undefin
   })
 }
 
-/** For a new category; the first of all once each is taken. */
+/** Returns a colour for a new category that no other category has, or the first colour if all are used. */
 export const unusedColor = (list: readonly Pick<NoteCategory, 'color'>[]): AnnotationCategoryColor => {
   const colors = Object.keys(CATEGORY_COLORS) as AnnotationCategoryColor[]
   return colors.find((color) => !list.some((category) => category.color === color)) ?? colors[0]
 }
 
-/** The list with an id for each category, and the record to store. */
+/** Returns the categories with an id for each, and the record to store in the document. */
 export function encodeCategories(list: readonly NoteCategory[], newId: () => GuidText) {
   const named = list.map((category) => ({ ...category, id: category.id ?? newId() }))
   const items = named.map(({ id, preset, label, color, custom, customColor }): EngineAnnotationCategory => {
@@ -81,7 +81,10 @@ export function encodeCategories(list: readonly NoteCategory[], newId: () => Gui
   return { list: named, json: { version: 3, items } satisfies EngineAnnotationCategories }
 }
 
-/** Ids from a range that no counter of the session reaches. */
+/**
+ * Returns a function that creates ids for categories. They are random numbers above those that the session uses for
+ * layers, so the two can't collide.
+ */
 export function categoryIdMaker(
   sessionID: number | undefined,
   taken: readonly (GuidText | null)[],

@@ -1,13 +1,19 @@
 import type { CodeSyntaxPlatform } from '../schema/index.ts'
 import type { BoundVariable, CodeSection, InspectInput, VariableWriter } from './inspection.ts'
 
-/** What the developers call a variable; a line of code holds no line breaks. */
+/**
+ * Returns the name that a variable has in the developers' code for a platform. Line breaks are replaced, as the name is
+ * inserted into a line of code.
+ */
 export const syntaxOf = (
   { codeSyntax }: Pick<BoundVariable, 'codeSyntax'>,
   platform: CodeSyntaxPlatform,
 ): string | undefined => codeSyntax[platform]?.replace(/\s+/g, ' ').trim() || undefined
 
-/** The literal stands in for a page that lacks the variable. */
+/**
+ * Returns a function that writes the values of CSS properties. If a variable is bound to the property, the value
+ * becomes the fallback for pages that don't define the variable.
+ */
 export const cssVariables =
   ({ variables }: Pick<InspectInput, 'variables'>): VariableWriter =>
   (target, literal) => {
@@ -16,7 +22,10 @@ export const cssVariables =
     return syntaxOf(variable, 'WEB') ?? `var(${cssVariableName(variable.name)}, ${literal})`
   }
 
-/** "Colors/Primary 500" is --Colors-Primary-500; names with other signs are cut into words. */
+/**
+ * Returns the CSS name of a variable: "--Colors-Primary-500" for "Colors/Primary 500". If the name contains other
+ * special characters, it is converted to words in lower case.
+ */
 export function cssVariableName(name: string): string {
   const joined = cleanName(name).replace(/[\s/]+/g, '-')
   if (/^[\w-]+$/.test(joined)) return `--${joined}`
@@ -29,7 +38,7 @@ export function cssVariableName(name: string): string {
 
 const cleanName = (name: string) => name.replace(/[\p{C}]+/gu, '').trim()
 
-/** "Colors/Primary 500" is colorsPrimary500. */
+/** Converts a name to camel case: "Colors/Primary 500" becomes "colorsPrimary500". */
 export const camelCase = (name: string): string =>
   (name.match(/[\p{L}\p{M}]+|\p{N}+/gu) ?? [])
     .flatMap((part) => part.replace(/(\p{Ll})(?=\p{Lu})/gu, '$1 ').split(' '))
@@ -46,7 +55,7 @@ export interface CodePart {
   text: string
   variable?: true
 }
-/** A line cut where it names variables. */
+/** Splits a line of code so that the names of variables are separate parts. */
 export function variableParts(code: string, language: CodeSection['language']): CodePart[] {
   const parts: CodePart[] = []
   let end = 0

@@ -18,7 +18,10 @@ const WRITERS: Readonly<Record<CodeLanguage, Writer>> = {
   xml: { write: androidXmlSections },
 }
 
-/** One layer in a developer's language and units. Panel, plugins, agents and "Copy as code" all take this. */
+/**
+ * Returns the code for a layer in the chosen language and units. The code panel, plugins, agents and "Copy as code" all
+ * use this.
+ */
 export function codeSections(
   input: InspectInput,
   language: CodeLanguage,
@@ -35,7 +38,7 @@ export function codeSections(
 
 export const sectionText = ({ lines }: CodeSection): string =>
   lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n')
-/** What "Copy as code" puts on the clipboard. */
+/** Returns the text that "Copy as code" puts on the clipboard. */
 export const sectionsText = (sections: readonly CodeSection[]): string =>
   sections.map((section) => (section.selector ? ruleText(section) : sectionText(section))).join('\n\n')
 

@@ -105,7 +105,7 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
 }
 const UPRIGHT: Partial<Record<string, string>> = { CENTER: 'CenterVertically', BOTTOM: 'Bottom' }
 
-/** A file holds what Compose has no shape for. */
+/** Returns code that shows the layer as an image from a file, because Compose can't draw its shape. */
 function drawingLines(node: EngineNodeChange): CodeLine[] {
   const { x, y } = turnedSize(node)
   return [
@@ -237,7 +237,10 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
   return codes
 }
 
-/** A colour, or a brush for gradients; null for what needs a file. */
+/**
+ * Returns the code for a paint: a colour, or a brush for a gradient. Returns undefined for paints that need an image
+ * file.
+ */
 function paintCode(
   paint: EnginePaint,
   target: string,
@@ -248,7 +251,7 @@ function paintCode(
     return bindings.use(target, 'Color', composeColor(paint.color, paint.opacity))
   if (!isGradient(paint)) return undefined
   const angle = paint.type === 'GRADIENT_LINEAR' ? gradientAngle(paint, sizeOf(node)) : 0
-  // brushes run right or down: others are written from their end
+  // The brushes only run to the right or downwards. Gradients in other directions are written in reverse.
   const turned = angle > 225 || angle < 45
   const linear = paint.type === 'GRADIENT_LINEAR'
   const stops = (paint.stops ?? []).map(({ color, position }) => ({

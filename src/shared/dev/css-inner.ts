@@ -10,7 +10,10 @@ import { type CssDecl, type CssInner, type InspectInput, sizeOf } from './inspec
 import { num, px } from './numbers.ts'
 import { visiblePaints } from './paints.ts'
 
-/** Top, right, bottom, left, or row and column, without what repeats. */
+/**
+ * Joins CSS values for several sides, and leaves out those that can be omitted. The order is top, right, bottom, left,
+ * or row and column.
+ */
 export function shorthand(values: readonly string[]): string {
   const short = [...values]
   if (short.length === 4 && short[3] === short[1]) short.pop()
@@ -22,8 +25,8 @@ export function shorthand(values: readonly string[]): string {
 const turnOf = ({ rotation = 0 }: EnginePaint) => ((rotation % 360) + 360) % 360
 
 /**
- * The place of the uppermost fill when it's a picture that is turned or lets others shine through. Backgrounds can't:
- * an element of its own shows it. -1 for none.
+ * Returns the index of the topmost fill if it is an image that is rotated or transparent, or -1. CSS backgrounds can't
+ * be rotated or transparent, so such an image is shown by a pseudo-element.
  */
 export function innerPicture({ fillPaints = [] }: EngineNodeChange): number {
   const at = fillPaints.findLastIndex(({ visible }) => visible !== false)
@@ -35,14 +38,20 @@ export function innerPicture({ fillPaints = [] }: EngineNodeChange): number {
   return turn || (paint.opacity ?? 1) !== 1 ? at : -1
 }
 
-/** The gradient of a border, where an element of its own can show it: what a layer cuts off lies outside of none. */
+/**
+ * Returns the gradient of a layer's border if a pseudo-element can show it, or else null. That isn't possible if the
+ * layer clips its contents and the border is outside.
+ */
 export function innerBorder(node: EngineNodeChange, clips: boolean): EnginePaint | null {
   const paint = visiblePaints(node.strokePaints)[0]
   if (!paint || !isGradient(paint) || !paint.stops?.length || node.dashPattern?.length) return null
   return clips && effective(node, 'strokeAlign') !== 'INSIDE' ? null : paint
 }
 
-/** A frame's plain border that lies within it: browsers show what is placed freely in the frame over its outline. */
+/**
+ * Whether a frame's border must be drawn by a pseudo-element. As an outline of the frame itself, it would be covered by
+ * absolutely positioned children.
+ */
 export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
   !!holdsPlaced &&
   isDesign(node) &&
@@ -50,7 +59,7 @@ export const isCoveredBorder = ({ node, holdsPlaced }: InspectInput): boolean =>
   !node.borderStrokeWeightsIndependent &&
   effective(node, 'strokeAlign') === 'INSIDE'
 
-/** Pictures and borders that elements inside the layer's own draw, since CSS has no property for them. */
+/** Returns pseudo-elements for images and borders that the CSS of the layer itself can't express. */
 export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): CssInner[] {
   const { node } = input
   const found: CssInner[] = []
@@ -65,7 +74,10 @@ export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): 
       }),
     })
   }
-  /** The layer's corners, for an element that stands turned by some quarters or reaches out of it. */
+  /**
+   * Returns the layer's corner radii for a pseudo-element, which may be rotated by some quarter turns or extend beyond
+   * the layer by `out` pixels.
+   */
   const radius = (quarters: number, out: number): string | null => {
     if (node.type === 'ELLIPSE') return '50%'
     const corners = hasCorners(node) && cornersOf(node)
@@ -109,7 +121,7 @@ export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): 
         true,
         'strokePaints',
       ),
-      // all but what lies within the padding
+      // Hides the area inside the padding, so that only the border is visible.
       mask: 'linear-gradient(#000 0 0) content-box exclude, linear-gradient(#000 0 0)',
       'pointer-events': 'none',
     })
@@ -129,7 +141,7 @@ export function innerBoxes(input: InspectInput, clips: boolean, held: boolean): 
   return found
 }
 
-/** What the mask beneath a layer leaves of it, in the layer's own space. */
+/** Returns the CSS for the mask that applies to a layer, in the layer's own coordinates. */
 export function maskCss(
   node: EngineNodeChange,
   mask: EngineNodeChange,

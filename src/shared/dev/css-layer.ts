@@ -29,11 +29,11 @@ const DRAWN = new Set<string | undefined>([
   'BOOLEAN_OPERATION',
   'TRANSFORM',
 ])
-/** Layers that CSS has no box for: developers take them as SVG. */
+/** Whether CSS can't draw a layer's shape. Developers get an SVG instead. */
 export const isVectorClass = (node: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean =>
   DRAWN.has(node.type) || isArc(node)
 
-/** An ellipse of which a part or the middle is left out. */
+/** Whether an ellipse has a hole or is only a part of the full circle. */
 function isArc({ type, arcData }: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean {
   if (type !== 'ELLIPSE' || !arcData) return false
   const { startingAngle = 0, endingAngle = 2 * Math.PI, innerRadius = 0 } = arcData
@@ -42,7 +42,7 @@ function isArc({ type, arcData }: Pick<EngineNodeChange, 'type' | 'arcData'>): b
 
 type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
 
-/** All declarations of a layer; a property set twice keeps its first place. */
+/** Returns all CSS declarations of a layer. A property that is set twice keeps its first position. */
 export function declsOf(input: InspectInput): CssDecl[] {
   const decls = new Map<string, CssDecl>()
   const set: Set = (property, value, more) => {
@@ -58,7 +58,7 @@ export function declsOf(input: InspectInput): CssDecl[] {
     wordsInBox(node, sizingOf(input).height !== 'Hug', set)
   } else if (!isVectorClass(node)) boxDecls(input, set, v)
   effectDecls(node, set, strokeDecls(input, set, v))
-  // it keeps its place in a row
+  // A mask isn't visible, but still takes up space in auto layout.
   if (node.mask) set('visibility', 'hidden', { hint: { id: 'mask' } })
   else if (input.mask) set(...maskCss(node, input.mask))
   const { opacity = 1 } = node
@@ -89,7 +89,8 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
-    // what isn't meant to grow doesn't shrink either; CSS lets what hides its overflow shrink to nothing
+    // On the canvas, layers don't shrink unless they fill their parent. In CSS, an element that hides its overflow
+    // could shrink to nothing.
     const still = along === 'Fixed' || clips(node) || node.textTruncation === 'ENDING'
     set('flex', along === 'Fill' ? `1 0 ${input.fillFrom ? px(input.fillFrom) : 0}` : still ? 'none' : null)
     if (across === 'Fill') set('align-self', 'stretch')
@@ -110,8 +111,8 @@ function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
 }
 
 /**
- * A frame that has nothing to hug keeps its size on the canvas, while a browser would make nothing of it. So does a
- * turned layer that would fill.
+ * Returns how the layer's size is determined in CSS. A size is fixed in two cases in which browsers would deviate from
+ * the canvas: for an empty frame, which has nothing to hug, and for a rotated layer that fills its parent.
  */
 function cssSizing(input: InspectInput): ReturnType<typeof sizingOf> {
   const { width, height } = sizingOf(input)
@@ -122,21 +123,25 @@ function cssSizing(input: InspectInput): ReturnType<typeof sizingOf> {
 }
 
 interface Tie {
-  /** Lengths from the parent's edges; null where the layer isn't tied to one */
+  /** Distance from the left or top edge of the parent. Null if the layer doesn't follow that edge. */
   near: string | null
+  /** Distance from the right or bottom edge of the parent. Null if the layer doesn't follow that edge. */
   far: string | null
-  /** Null: what the edges leave */
+  /** Width or height. Null if it results from the distances to both edges. */
   size: string | null
 }
 
-/** How a freely placed layer is tied to its parent, whatever the size of that; null for all others. */
+/**
+ * Returns the CSS lengths with which an absolutely positioned layer follows the size of its parent, as its constraints
+ * require. Returns null for layers in auto layout.
+ */
 function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
   const { node, parent } = input
   if (!parent || flowAbove(input)) return null
   const sizing = cssSizing(input)
   const size = sizeOf(node)
   const m = node.transform
-  // CSS turns a layer round its middle, the document round its corner
+  // CSS rotates a layer around its centre, whereas documents store a rotation around its corner.
   const middle = m && {
     x: (m.m00 * size.x + m.m01 * size.y) / 2 + m.m02,
     y: (m.m10 * size.x + m.m11 * size.y) / 2 + m.m12,
@@ -147,7 +152,7 @@ function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
     const near = middle ? middle[axis] - own / 2 : 0
     const room = parent.size?.[axis]
     const placed: Tie = { near: px(near), far: null, size: px(own) }
-    // a group is as large as what lies in it
+    // The size of a group depends on its children, so they can't depend on it.
     if (!room || isGroup(parent)) return placed
     const far = px(room - near - own)
     if (constraint === 'MAX') return { ...placed, near: null, far }
@@ -155,7 +160,7 @@ function tiesOf(input: InspectInput): { x: Tie; y: Tie } | null {
       const off = near - room / 2
       return { ...placed, near: `calc(50% ${off < 0 ? '-' : '+'} ${px(Math.abs(off))})` }
     }
-    // the sides of a turned layer don't follow those of its parent
+    // The sides of a rotated layer aren't parallel to those of its parent, so it can't stretch with it.
     if (isTurned || !isFixed) return placed
     if (constraint === 'STRETCH') return { near: px(near), far, size: null }
     if (constraint === 'SCALE')
@@ -196,8 +201,8 @@ function transformCss(node: EngineNodeChange): string {
 }
 
 /**
- * A transform takes no room in a row: margins make it, or give back what the turned layer doesn't need. And gaps can't be
- * negative: margins lay a layer over the one before.
+ * Adds margins for two cases. A rotated layer needs them because browsers reserve space for the layer as if it weren't
+ * rotated. Overlapping layers need negative ones because gaps can't be negative.
  */
 function marginDecls({ node, parent, first }: InspectInput, flow: string, set: Set) {
   const [own, taken] = [sizeOf(node), turnedSize(node)]
@@ -209,7 +214,10 @@ function marginDecls({ node, parent, first }: InspectInput, flow: string, set: S
   else if (used.length) set('margin', shorthand(sides.map(px)))
 }
 
-/** Whether each layer of a row or column lies over the one before; one that breaks has no such order. */
+/**
+ * Whether each layer of a row or column overlaps the previous one, because the gap is negative. Layouts that wrap don't
+ * support this.
+ */
 const overlaps = (node: NonNullable<InspectInput['parent']>): boolean =>
   (node.stackMode === 'HORIZONTAL' || node.stackMode === 'VERTICAL') &&
   node.stackWrap !== 'WRAP' &&
@@ -249,13 +257,16 @@ const SIDES = ['top', 'right', 'bottom', 'left']
 
 interface ShownTracks {
   tracks: { sizing: { type: string; value: number } }[]
-  /** Some that hold nothing take room: a browser makes only those that it needs. */
+  /**
+   * Whether all tracks must be written, because there are empty ones. Browsers would only create those that contain
+   * something.
+   */
   isWhole: boolean
-  /** Room is left beside the tracks. */
+  /** Whether there is free space after the last track. */
   rests: boolean
 }
 
-/** The columns or rows of a grid as the canvas lays them out. */
+/** Returns the columns or rows of a grid with the sizes that they have on the canvas. */
 function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
   const { node, tracks: held } = input
   const tracks: ShownTracks['tracks'] = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
@@ -264,7 +275,7 @@ function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
   const used = axis === 'rows' ? (held?.usedRows ?? tracks.length) : tracks.length
   if (cssSizing(input)[axis === 'columns' ? 'width' : 'height'] === 'Hug') {
     while (tracks.length > Math.max(1, used) && tracks.at(-1)?.sizing.type !== 'FIXED') tracks.pop()
-    // what takes its size from the tracks has nothing for them to share
+    // The size of this grid depends on its tracks, so there is no remaining space that they could share.
     return { tracks: as('HUG', (_, type) => type === 'FLEX'), isWhole: tracks.length > used, rests: false }
   }
   const open = held?.open[axis] ?? []
@@ -273,7 +284,7 @@ function shownTracks(input: InspectInput, axis: GridAxis): ShownTracks {
   const has = (type: string) => tracks.some(({ sizing }) => sizing.type === type)
   if (has('FLEX') || !has('HUG'))
     return { tracks, isWhole: has('FLEX') && tracks.length > used, rests: false }
-  // those that hold nothing of a size of its own share what the others leave
+  // Tracks without a layer that determines their size share the remaining space.
   const isWhole = tracks.some(({ sizing }, at) => sizing.type === 'HUG' && open[at])
   return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), isWhole, rests: !isWhole }
 }
@@ -290,11 +301,11 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
     const [columns, rows] = [shownTracks(input, 'columns'), shownTracks(input, 'rows')]
-    // as many as the layers in it need: the record may still have rows that stand empty
+    // Rows are created when layers need them. The stored list may contain empty ones.
     if (isAutoRows(node) && !rows.isWhole) set('grid-auto-rows', autoRows(rows.tracks))
     else set('grid-template-rows', gridTemplate(rows.tracks))
     set('grid-template-columns', gridTemplate(columns.tracks))
-    // browsers would stretch what only hugs its layers
+    // Browsers would stretch tracks that should only be as large as their layers.
     if (columns.rests) set('justify-content', 'start')
     if (rows.rests) set('align-content', 'start')
     const gaps = [
@@ -302,13 +313,13 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
       v('GRID_COLUMN_GAP', px(node.gridColumnGap ?? 0)),
     ]
     if (gaps.some((gap) => gap !== px(0))) set('gap', shorthand(gaps))
-    // left alone they'd stretch to their cells
+    // By default, layers would be stretched to the size of their cells.
     set('justify-items', inCell(node.stackPrimaryAlignItems))
     set('align-items', inCell(node.stackCounterAlignItems))
     return
   }
   const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
-  // the order of its layers is nobody else's
+  // The z-index of the children must not affect the order of layers outside this one.
   if (overlaps(node) && node.stackReverseZIndex) set('isolation', 'isolate')
   const wraps = node.stackWrap === 'WRAP'
   set('display', 'flex')
@@ -320,7 +331,7 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     const spread = node.stackCounterAlignContent === 'SPACE_BETWEEN'
     if (spread || !childrenFill) set('align-content', spread ? 'space-between' : ALIGN[across])
   }
-  // spread layers find their gaps themselves, and CSS has no overlaps
+  // Distributed layers get their gaps from `justify-content`. Negative gaps are replaced by margins.
   const stackSpacing = effective(node, 'stackSpacing')
   const gap = ALIGN[along]?.startsWith('space') ? px(0) : v('STACK_SPACING', px(Math.max(0, stackSpacing)))
   const between = wraps
@@ -338,9 +349,9 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
   const fills = (node.fillPaints ?? []).map((paint, i) =>
     i === inner ? { ...paint, visible: false } : paint,
   )
-  // the picture lies over the other fills and under all that the layer holds
+  // Keeps the pseudo-element with the image above the other fills, but below the layer's children.
   if (inner >= 0) set('isolation', 'isolate')
-  // CSS lists the uppermost first, and only the lowest may be a plain colour
+  // CSS lists the topmost background first. Only the lowest one may be a plain colour.
   const lowest = fills.findIndex(
     (paint) => paint.visible !== false && backgroundCss(paint, input, 0, size, false),
   )
@@ -350,7 +361,8 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
       return value ? { value, paint } : []
     })
     .reverse()
-  // the lowest has only the page to blend with, and pictures have no opacity and no turn of their own
+  // These settings get lost: a background image can't be rotated or transparent, and the lowest background can't be
+  // blended with the layers behind it.
   const isLost = ({ paint }: (typeof layers)[number], i: number) =>
     (i === layers.length - 1 && blendCss(paint) !== 'normal') ||
     (paint.type === 'IMAGE' && ((paint.opacity ?? 1) !== 1 || (paint.rotation ?? 0) % 360 !== 0))
@@ -376,14 +388,19 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
   if (clips(node)) set('overflow', 'hidden')
 }
 
-/** Whether a layer's stroke is a border that browsers take from its room, as the canvas does. */
+/**
+ * Whether a layer's stroke can be written as a CSS border, which reduces the space inside the layer as on the canvas.
+ */
 const hasBorder = (node: EngineNodeChange): boolean =>
   effective(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
   !isAllStroke(node) &&
   innerPicture(node) < 0
 
-/** A divider, say, that is thinner than the strokes of both its sides: browsers would make it as thick as these. */
+/**
+ * Whether a layer, such as a divider, is thinner than the strokes on both of its sides together. With a CSS border,
+ * browsers would make it as thick as these.
+ */
 function isAllStroke(node: EngineNodeChange): boolean {
   if (isDesign(node) || effective(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length) return false
   const [top, right, bottom, left] = BORDER_FIELDS.map((side) => borderOf(node, side))
@@ -391,7 +408,10 @@ function isAllStroke(node: EngineNodeChange): boolean {
   return x < left + right || y < top + bottom
 }
 
-/** What padding and border take of a layer's room on each side: browsers make no box smaller. */
+/**
+ * Returns the space that padding and border take on each side: top, right, bottom, left. Browsers never make an element
+ * smaller than that.
+ */
 export function edgesOf(node: EngineNodeChange): number[] {
   const isBordered =
     !isVectorClass(node) &&
@@ -403,7 +423,10 @@ export function edgesOf(node: EngineNodeChange): number[] {
   return padding.map((side, i) => side + (isBordered ? borderOf(node, BORDER_FIELDS[i]) : 0))
 }
 
-/** Answers the strokes that are written as shadows: of single sides, where they take no room. */
+/**
+ * Adds the declarations for a layer's strokes. Returns those that have to be written as shadows, such as a stroke on a
+ * single side that takes up no space.
+ */
 function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[] {
   const { node } = input
   if (isVectorClass(node)) {
@@ -425,7 +448,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
   const takesSpace = hasBorder(node)
   const boxed = () => {
     set('box-sizing', 'border-box')
-    // fills lie under the border, where CSS would begin them within it
+    // On the canvas, fills extend below the border. In CSS, images and gradients would start inside it.
     if (visiblePaints(node.fillPaints).some(({ type }) => type !== 'SOLID'))
       set('background-origin', 'border-box')
   }
@@ -433,7 +456,8 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
     set('stroke', color, { hint })
     set('stroke-width', width)
   } else if (isText(node.type)) {
-    // browsers draw it on both sides of a letter's edge: outside is what the letter leaves of twice the width
+    // Browsers centre the stroke on the outline of the characters. For a stroke outside, the width is doubled and the
+    // fill is drawn on top.
     const isOutside = strokeAlign === 'OUTSIDE'
     const both = width.startsWith('var(') ? `calc(2 * ${width})` : px(2 * strokeWeight)
     set('-webkit-text-stroke', `${isOutside ? both : width} ${color}`, { hint })
@@ -442,7 +466,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
     const weights = sides.map((side) => borderOf(node, `border${side}Weight`))
     const widths = weights.map((weight, i) => v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, px(weight)))
-    // shadows have no dashes
+    // Shadows can't be dashed, so dashed strokes are written as borders.
     if (!takesSpace && line === 'solid')
       return weights.flatMap((weight, i) => (weight > 0 ? sideShadows(i, weight, color, strokeAlign) : []))
     set('border-width', shorthand(widths))
@@ -456,7 +480,7 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter): string[]
     return [`inset 0px 0px 0px ${width} ${color}`]
   } else if (strokeWeight > 0 && !isCoveredBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
-    // a border would push what lies in a frame aside, where its stroke lies over it
+    // A border would move the frame's children, whereas its stroke on the canvas is drawn above them.
     if (strokeAlign !== 'OUTSIDE')
       set('outline-offset', px(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
   }
@@ -482,24 +506,24 @@ function effectDecls(node: EngineNodeChange, set: Set, strokes: readonly string[
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
-  // without a fill that covers it, a shadow is that of what the layer shows
+  // If no fill covers the layer completely, its shadow has the shape of the visible contents.
   const cast = text || isVectorClass(node) || visiblePaints(node.fillPaints).every(isSeeThrough)
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     const place = [px(offset?.x ?? 0), px(offset?.y ?? 0)]
     const lengths = [...place, px(radius)]
     if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))
-    // filters take the deviation, which is half of what shadows of boxes and words take
+    // Filters expect half of the blur radius that `box-shadow` and `text-shadow` expect.
     else if (type === 'DROP_SHADOW' && cast)
       filters.push(`drop-shadow(${[...place, px(radius / 2), shade].join(' ')})`)
     else if (type === 'DROP_SHADOW' || (type === 'INNER_SHADOW' && !cast))
       shadows.push([...(type === 'INNER_SHADOW' ? ['inset'] : []), ...lengths, px(spread), shade].join(' '))
-    // a blur's radius reaches twice as far as that of CSS
+    // The stored blur radius is twice that of CSS.
     if (blurOpType === 'PROGRESSIVE') continue
     if (type === 'FOREGROUND_BLUR') filters.push(`blur(${px(radius / 2)})`)
     if (type === 'BACKGROUND_BLUR') set('backdrop-filter', `blur(${px(radius / 2)})`, { part: 'effect' })
   }
-  // strokes lie over the layer's own shadows
+  // Strokes come first, as they are drawn above the layer's shadows.
   set(text ? 'text-shadow' : 'box-shadow', [...strokes, ...shadows.reverse()].join(', '), {
     ...(shadows.length > 0 && { part: 'shadow' }),
   })

@@ -1,6 +1,6 @@
 import type { CssDecl } from './inspection.ts'
 
-/** Which section a property belongs to. Within one, declarations stand in this order. */
+/** The sections in which CSS properties are shown. Declarations are sorted in the order of this list. */
 const CSS_GROUPS = {
   position: ['position', 'left', 'right', 'top', 'bottom', 'transform'],
   layout: [
@@ -78,7 +78,7 @@ const CSS_GROUPS = {
     'fill',
     'stroke',
     'stroke-width',
-    // the short form resets what follows it
+    // `background` must come before the more specific properties, because it resets them.
     'background',
     'background-blend-mode',
     'background-origin',

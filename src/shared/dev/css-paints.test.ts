@@ -6,7 +6,7 @@ const stops = [
   { color: { r: 1, g: 1, b: 1, a: 1 }, position: 1 },
 ]
 
-/** How far a linear gradient is at a point, as a browser works it out from its CSS. */
+/** Returns how far along a linear gradient a point is, computed from the CSS as a browser does. */
 function shareAt(css: string, x: number, y: number, w: number, h: number): number {
   const [angle, from, to] = css.match(/-?[\d.]+(?=deg|%)/g)!.map(Number)
   const [sin, cos] = [Math.sin((angle * Math.PI) / 180), Math.cos((angle * Math.PI) / 180)]
@@ -15,7 +15,7 @@ function shareAt(css: string, x: number, y: number, w: number, h: number): numbe
   return (place * 100 - from) / (to - from)
 }
 
-// a turned gradient on a layer that isn't square runs askew to the line between its handles
+// If a layer isn't square, the direction of its gradient in CSS differs from the line between the gradient's handles.
 test.each([
   ['level', 1, 0, 0],
   ['upwards', 0, -1, 1],

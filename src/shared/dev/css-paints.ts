@@ -11,7 +11,10 @@ import { cssColor } from './paints.ts'
 
 export type PaintList = 'fillPaints' | 'strokePaints'
 
-/** A paint where CSS takes nothing but a colour. */
+/**
+ * Returns a paint as a single colour, for CSS properties that accept nothing else. Gradients are replaced by their
+ * first colour.
+ */
 export function colorOf(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
@@ -32,7 +35,7 @@ export interface GradientHandles {
   center: Vector
   width: Vector
 }
-/** Where a gradient lies on its layer; null when it's squashed to a line. */
+/** Returns the positions of a gradient's handles on its layer. Returns null if the gradient is squashed to a line. */
 export function gradientHandles(
   { transform = IDENTITY }: Pick<EnginePaint, 'transform'>,
   size: Vector = { x: 1, y: 1 },
@@ -49,8 +52,9 @@ export function gradientHandles(
 const degrees = (x: number, y: number) => (rounded((Math.atan2(y, x) * 180) / Math.PI, 2) + 450) % 360
 
 /**
- * CSS measures from the top, clockwise. A linear gradient's lines of one colour stand square to its direction, however
- * the layer is stretched: that needn't be the way from one of its handles to the other.
+ * Returns the angle of a gradient for CSS, in degrees clockwise from the top.
+ * In a linear gradient, the lines of equal colour must be perpendicular to this angle, even if the layer is stretched.
+ * The angle can therefore differ from the line between the gradient's handles.
  */
 export function gradientAngle(paint: EnginePaint, size: Vector): number {
   const [w, h] = [size.x || 1, size.y || 1]
@@ -64,7 +68,10 @@ export function gradientAngle(paint: EnginePaint, size: Vector): number {
 
 const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY) => m00 * m11 - m01 * m10 < 0
 
-/** CSS ends a linear gradient at the layer's corners, and turns an angular one clockwise only. */
+/**
+ * Returns a function that converts a stop's position to the position in CSS. In CSS, linear gradients reach from corner
+ * to corner, and angular ones always run clockwise.
+ */
 function placeOf(paint: EnginePaint, size: Vector): (position: number) => number {
   const m = paint.transform ?? IDENTITY
   const length = Math.abs(m.m00) + Math.abs(m.m01)
@@ -73,7 +80,10 @@ function placeOf(paint: EnginePaint, size: Vector): (position: number) => number
   return paint.type === 'GRADIENT_ANGULAR' ? turnOf(m, size) : (position) => position
 }
 
-/** The way round an angular gradient that is stretched with its layer; a browser's turns evenly. */
+/**
+ * Converts the positions of an angular gradient. On the canvas it is stretched with the layer, whereas browsers
+ * distribute the colours evenly around the centre.
+ */
 function turnOf(transform: typeof IDENTITY, size: Vector): (position: number) => number {
   const back = invert(transform)
   const start = Math.atan2(back.m10 * size.y, back.m00 * size.x)
@@ -82,15 +92,15 @@ function turnOf(transform: typeof IDENTITY, size: Vector): (position: number) =>
     const [x, y] = [Math.cos(position * 2 * Math.PI), Math.sin(position * 2 * Math.PI)]
     const angle = Math.atan2((back.m10 * x + back.m11 * y) * size.y, (back.m00 * x + back.m01 * y) * size.x)
     const turned = ((way * (angle - start)) / (2 * Math.PI) + 1) % 1
-    // what ends a whole turn doesn't lie at its beginning
+    // A stop at the end of the full turn must not be moved to its beginning.
     const whole = Math.round(position - turned)
     return way > 0 ? turned + whole : 1 - (turned + whole)
   }
 }
 
-/** So often the room between two stops is halved at most. */
+/** How often the space between two stops can be halved to insert more stops. */
 const MOST_HALVES = 3
-/** Of a colour's channel, and of the way along a gradient: less isn't seen. */
+/** The smallest visible difference, both for a colour channel and for the position of a stop. */
 const LEAST_SEEN = 0.02
 
 const plainMix = (a: Stop, b: Stop, place: (position: number) => number): PlacedStop => {
@@ -102,12 +112,13 @@ interface PlacedStop extends Stop {
   at: number
 }
 
-/** What browsers are told to mix. */
+/** Returns the colour channels that browsers use for mixing. */
 const numbersOf = (color: WideColor): Rgb => color.p3 ?? color
 
 /**
- * The stops that a browser needs between two to show what the canvas does: browsers mix colours by how much of them is
- * seen, so that a clear end lends no colour.
+ * Returns additional stops between two others, so that browsers show the same colours as the canvas. They are needed
+ * because browsers mix colours in proportion to their opacity, whereas on the canvas even a transparent stop influences
+ * the colours next to it.
  */
 function stopsBetween(
   a: PlacedStop,
@@ -120,7 +131,7 @@ function stopsBetween(
   const clears = b.color.a - a.color.a
   const [from, to] = [numbersOf(a.color), numbersOf(b.color)]
   const lent = Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((to[c] - from[c]) * clears))) / 4
-  // each quarter of a turn ends where it would on a square
+  // The positions agree at every quarter turn, so the difference is measured in between.
   const strays = Math.max(
     ...[1 / 8, 3 / 8, 5 / 8, 7 / 8].map((share) => {
       const position = a.position + (b.position - a.position) * share
@@ -135,7 +146,9 @@ function stopsBetween(
   ]
 }
 
-/** The stops of a gradient, and before them the space that browsers mix them in where it isn't sRGB. */
+/**
+ * Returns the stops of a gradient in CSS syntax. If browsers must not mix them in sRGB, the colour space comes first.
+ */
 function stopsCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
@@ -148,9 +161,10 @@ function stopsCss(
   const targetOf = (i: number) => `${list}[${index}].stops[${i}].color`
   const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
   const isBound = ({ target = '' }: { target?: string }) => target in input.variables
-  // mirrored ones come out last to first, and their hues would run the other way round
+  // The stops of a mirrored gradient are written in reverse order, so its hues would run in the wrong direction.
   const isReversed = place(0) > place(1)
-  // fixed colours next to a variable wouldn't change with its value: there the browser mixes by itself
+  // Additional stops with fixed colours wouldn't adapt to the value of a variable. Next to a variable, the browser
+  // mixes the colours itself.
   const space = !isReversed && own.some(isBound) ? cssInterpolation(paint) : ''
   const mixed: (Stop & { target?: string })[] = gradientStops({
     ...paint,
@@ -172,13 +186,16 @@ function stopsCss(
   return `${inSpace && ` ${inSpace}`}, ${stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')}`
 }
 
-/** How a layer or one of its fills mixes with what lies under it. */
+/** Returns the CSS blend mode of a layer or a fill. */
 export const blendCss = ({ blendMode = 'NORMAL' }: { blendMode?: BlendMode }): string =>
   blendMode === 'PASS_THROUGH' ? 'normal' : blendMode.toLowerCase().replaceAll('_', '-')
 
 const IMAGE = 'url(<path-to-image>)'
 
-/** One fill as a layer of `background`; `top` when others lie under it, where CSS allows no plain colours. */
+/**
+ * Returns a fill as one layer of the CSS `background`. `top` means that there are other fills below it. In this case,
+ * CSS doesn't allow a plain colour.
+ */
 export function backgroundCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
@@ -222,7 +239,7 @@ function ellipse(paint: EnginePaint, size: Vector): string {
   if (!place) return '50% 50% at 50% 50%'
   const { center, end, width } = place.handles
   const arms = [end, width].map(({ x, y }) => ({ x: x - center.x, y: y - center.y }))
-  // after a quarter turn the handle of the width stands upright
+  // After a quarter turn, the handle for the width is vertical.
   if (Math.abs(arms[0].y) > Math.abs(arms[0].x)) arms.reverse()
   const [x, y] = arms.map((arm) => Math.hypot(arm.x, arm.y))
   return `${place.share({ x, y })} at ${place.at}`

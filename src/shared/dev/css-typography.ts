@@ -11,7 +11,7 @@ type Set = (decl: CssDecl) => void
 type Length = { value: number; units?: string }
 type Written = Pick<CssDecl, 'value' | 'comment'>
 
-/** Writes a text's type, each declaration through `set`. */
+/** Writes the declarations for a text's font and style, by calling `set` for each of them. */
 export function typography(
   node: EngineNodeChange,
   input: Pick<InspectInput, 'variables'>,
@@ -22,7 +22,7 @@ export function typography(
   const type = typographyOf(node)
   if (type.align !== 'LEFT')
     set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
-  // browsers draw spaces and line breaks in a row as one space
+  // By default, browsers show several spaces or line breaks as a single space.
   if (/ {2}|\n/.test(node.textData?.characters ?? '')) set({ property: 'white-space', value: 'pre-wrap' })
   if (node.textWrapStyle === 'BALANCE' || node.textWrapStyle === 'PRETTY')
     set({ property: 'text-wrap-style', value: node.textWrapStyle.toLowerCase() })
@@ -58,7 +58,7 @@ export function typography(
   if (transform) font('text-transform', transform)
 }
 
-/** Where words lie in a box higher than they are, and where they end in one that is too low. */
+/** Writes the declarations for the vertical alignment of a text in its box, and for truncating it. */
 export function wordsInBox(
   node: EngineNodeChange,
   boxed: boolean,
@@ -70,7 +70,7 @@ export function wordsInBox(
     const room = Math.max(1, Math.floor(sizeOf(node).y / line + 0.01))
     const lines = maxLines && boxed ? Math.min(maxLines, room) : maxLines || room
     if (lines === 1 && node.textAlignHorizontal === 'RIGHT') {
-      // behind words at the right edge, browsers would put the dots outside
+      // In right-aligned text, browsers would put the ellipsis outside the box.
       set('white-space', 'nowrap')
       set('text-overflow', 'ellipsis')
     } else {
@@ -81,7 +81,8 @@ export function wordsInBox(
     set('overflow', 'hidden')
     const rest = boxed ? sizeOf(node).y - lines * line : 0
     if (rest >= 0.5) {
-      // the next line would show in what the box has left, unless something else stands there
+      // If the height isn't a multiple of the line height, a part of the next line would be visible. A transparent
+      // border covers the remaining space.
       const [above, below] =
         place === 'BOTTOM' ? [rest, 0] : place === 'CENTER' ? [rest / 2, rest / 2] : [0, rest]
       if (above) set('border-top', `${px(above)} solid transparent`)
@@ -89,24 +90,28 @@ export function wordsInBox(
       set('box-sizing', 'border-box')
     }
   }
-  // a cut word has its dots only where it may break, and the box may get narrower than it
+  // Browsers only truncate a long word with an ellipsis if the word may be broken, and the box can become narrower than
+  // the word.
   if (textAutoResize !== 'WIDTH_AND_HEIGHT' && (textTruncation === 'ENDING' || mayBreakWords(node)))
     set('overflow-wrap', 'anywhere')
   if (textAutoResize === 'NONE' && place && place !== 'TOP')
     set('align-content', place === 'CENTER' ? 'center' : 'end')
 }
 
-/** How wide letters are at most, in parts of the font's size; the first that fits counts. */
+/** Estimated maximum width of characters, relative to the font size. The first matching entry applies. */
 const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
   [/[fijlrtI.,:;'!|()]/, 0.45],
   [/[mwMW@%—]/, 1.05],
   [/\p{Lu}/u, 0.85],
   [/./u, 0.7],
 ]
-/** Lines end behind these without being told. */
+/** Characters after which browsers can always start a new line. */
 const BREAKS = /[\s\u2028-]|\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}/u
 
-/** The canvas breaks a word that is wider than its box, a browser lets it run out of it. */
+/**
+ * Whether the text may contain a word that is wider than its box. The canvas breaks such a word, whereas browsers let
+ * it overflow by default.
+ */
 function mayBreakWords(node: EngineNodeChange): boolean {
   const { size, letterSpacingPx } = typographyOf(node)
   const widthOf = (letter: string) => LETTER_WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0
@@ -148,7 +153,7 @@ function colorDecls(node: EngineNodeChange, input: Pick<InspectInput, 'variables
   set({ property: '-webkit-text-fill-color', value: 'transparent' })
 }
 
-/** Features that CSS has words for. */
+/** Font features for which CSS has a keyword. */
 const NUMERIC: Partial<Record<string, string>> = {
   LNUM: 'lining-nums',
   ONUM: 'oldstyle-nums',
@@ -211,7 +216,7 @@ const NAME_LENGTH = 10
 
 const shownLine = (node: EngineNodeChange): number => lineOf(typographyOf(node))
 
-/** Whether words of a style always have whole lines to themselves. */
+/** Whether the parts of a text with this style never share a line with other parts. */
 function haveOwnLines({ textData }: EngineNodeChange, style: number): boolean {
   const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
   return ids.every((id, at) => {
@@ -221,7 +226,7 @@ function haveOwnLines({ textData }: EngineNodeChange, style: number): boolean {
   })
 }
 
-/** Each style of words that look unlike the rest of their layer, once. */
+/** Returns the CSS for the parts of a text that are styled differently from the rest. Each style is listed once. */
 export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!isText(node.type) || !ids.length || !table.length) return []
@@ -245,7 +250,7 @@ export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
     if (!style) continue
     const styled = { ...node, ...style, guid: node.guid, type: node.type }
     const decls = declsOf(styled)
-    // a line is as high as the letters around its words would be, unless those stand in a block of their own
+    // Otherwise, lines would have at least the height of the surrounding text.
     if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && haveOwnLines(node, id))
       decls.set('display', { property: 'display', value: 'block' })
     const differs =

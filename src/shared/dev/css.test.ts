@@ -52,7 +52,7 @@ const stops = [
 ]
 
 describe('sections', () => {
-  test('a frame in a row keeps the room that it hugs, also where it hides what reaches out', () => {
+  test("a frame in a row doesn't shrink below its contents, even if it clips them", () => {
     const hugging = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
     const frame: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: hugging }
     const layout = (node: EngineNodeChange) => written(node, { parentStackMode: 'HORIZONTAL' }).Layout
@@ -60,7 +60,7 @@ describe('sections', () => {
     expect(layout({ ...frame, frameMaskDisabled: true })).not.toContain('flex: none;')
   })
 
-  test('a row with a bound colour, a clipped corner and a named shadow', () => {
+  test('writes a row with a variable, a rounded corner and an effect style', () => {
     const row: EngineNodeChange = {
       type: 'FRAME',
       stackMode: 'HORIZONTAL',
@@ -105,7 +105,7 @@ describe('sections', () => {
     })
   })
 
-  test('a turned layer keeps its middle where it was', () => {
+  test('a rotated layer keeps its centre', () => {
     const turned = { type: 'ROUNDED_RECTANGLE', transform: matrix(0, -1, 60, 1, 0, 10) } as const
     expect(written(turned, { parent: { type: 'FRAME' } }).Position).toEqual([
       'position: absolute;',
@@ -132,13 +132,13 @@ describe('sections', () => {
       const { Layout, Position } = written({ ...tied, horizontalConstraint }, { parent })
       expect(Position).toEqual(['position: absolute;', ...edges, 'top: 10px;'])
       expect(Layout.find((line) => line.startsWith('width'))).toBe(width)
-      // a group has no room of its own
+      // The size of a group depends on its children, so they can't depend on it.
       const inGroup = written({ ...tied, horizontalConstraint }, { parent: { ...parent, type: 'GROUP' } })
       expect(inGroup.Position).toContain('left: 30px;')
     },
   )
 
-  test('a skewed layer leans, and an empty frame that hugs keeps its size', () => {
+  test('writes skewed layers as a matrix, and empty frames with a fixed size', () => {
     const skewed = { type: 'ROUNDED_RECTANGLE', transform: matrix(1, 0.4, 0, 0, 1, 0) } as const
     expect(written(skewed).Position).toEqual(['transform: matrix(1, 0, 0.4, 1, 0, 0);'])
     const slot: EngineNodeChange = {
@@ -151,7 +151,7 @@ describe('sections', () => {
     expect(written(slot, row).Layout).not.toContain('width: 100px;')
   })
 
-  test('where the first of a row lies on top, the others come under it one by one', () => {
+  test('uses z-index if the first layer of a row is on top', () => {
     const row: EngineNodeChange = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: -8 }
     const order = (parent: EngineNodeChange) =>
       written({ type: 'ELLIPSE' }, { parent, parentStackMode: 'HORIZONTAL', after: 2 }).Other ?? []
@@ -160,7 +160,7 @@ describe('sections', () => {
     expect(written({ ...row, stackReverseZIndex: true }).Other).toContain('isolation: isolate;')
   })
 
-  test('a cut text ends in dots at any width, at the right edge too', () => {
+  test('truncates text with an ellipsis, also if it is right-aligned', () => {
     const text: EngineNodeChange = {
       type: 'TEXT',
       size: { x: 100, y: 20 },
@@ -175,7 +175,7 @@ describe('sections', () => {
     expect(right).not.toContain('display: -webkit-box;')
   })
 
-  test('a text, its style and the words that look otherwise', () => {
+  test('writes a text, its style and parts that are styled differently', () => {
     const text: EngineNodeChange = {
       type: 'TEXT',
       textAutoResize: 'WIDTH_AND_HEIGHT',
@@ -212,7 +212,7 @@ describe('sections', () => {
     expect(sections.loud[0]).toBe('color: #000;')
   })
 
-  test('type features and decorations', () => {
+  test('writes font features and decorations', () => {
     const { Typography } = written({
       type: 'TEXT',
       toggledOnOTFeatures: ['KERN', 'TNUM', 'SS01'],
@@ -237,7 +237,7 @@ describe('sections', () => {
     expect(Typography.join()).not.toContain('text-decoration-color')
   })
 
-  test('style comments stand where a group begins', () => {
+  test('writes the name of a style above its declarations', () => {
     const lines = groupLines(
       [
         { property: 'color', value: 'a' },
@@ -268,7 +268,7 @@ describe('sections', () => {
     expect(lines.find(({ code }) => code.startsWith(`${property}:`))?.hint).toEqual({ id })
   })
 
-  test('what no background or border can be is an element inside', () => {
+  test("uses pseudo-elements for what backgrounds and borders can't express", () => {
     const turned = { type: 'IMAGE', rotation: 90, opacity: 0.5 } as const
     const node: EngineNodeChange = {
       type: 'RECTANGLE',
@@ -281,7 +281,7 @@ describe('sections', () => {
     }
     const { Style, Picture, Border } = written(node)
     expect(Style).toEqual(['border-radius: 8px 0px 0px;', 'background: #000;'])
-    // a quarter clockwise brings its last corner to the first one's place
+    // A quarter turn clockwise moves the last corner to the position of the first.
     expect(Picture).toEqual([
       '&::before {',
       'content: "";',
@@ -305,11 +305,11 @@ describe('sections', () => {
     ])
     const bordered = { ...node, fillPaints: [gradient('GRADIENT_LINEAR')], strokePaints: [solid()] }
     expect(written({ ...bordered, strokeAlign: 'INSIDE' }).Style).toContain('background-origin: border-box;')
-    // a frame that hides what reaches out would hide it, too
+    // A frame that clips its contents would clip the pseudo-element too.
     expect(written({ ...node, type: 'FRAME' }).Style[1]).toBe('outline: 2px solid #000;')
   })
 
-  test('a divider that is thinner than its border has none, since browsers would make it as thick', () => {
+  test('writes no border for a divider that is thinner than its strokes', () => {
     const stroke: EngineNodeChange = {
       type: 'RECTANGLE',
       strokePaints: [solid()],
@@ -346,7 +346,7 @@ describe('sections', () => {
     expect(written({ ...mask, mask: true }).Style).toContain('visibility: hidden;')
   })
 
-  test('what stands in a grid keeps its size, unless it fills its cell', () => {
+  test('layers in a grid keep their size unless they fill their cell', () => {
     expect(written({ type: 'FRAME', stackMode: 'GRID' }).Layout).toEqual(
       expect.arrayContaining(['justify-items: start;', 'align-items: start;']),
     )
@@ -354,7 +354,7 @@ describe('sections', () => {
     expect(filling.Layout).toContain('justify-self: stretch;')
   })
 
-  test('a freely placed layer asks for a parent that holds it, unless that is placed so itself', () => {
+  test('hints that an absolutely positioned layer needs a positioned parent', () => {
     const hints = (parentInFlow: boolean) =>
       cssSections(input({ type: 'FRAME' }, { parent: { type: 'FRAME' }, parentInFlow }))
         .flatMap(({ lines }) => lines)
@@ -363,7 +363,7 @@ describe('sections', () => {
     expect(hints(false)).toEqual([])
   })
 
-  test('a drawing comes as SVG', () => {
+  test('writes vector shapes as SVG', () => {
     const markup = '<svg>\r\n <g>\n<path d="M0 0"/>\n<text>a</text>\n</g>\n</svg>'
     const { lines } = svgSection(markup, true)
     expect(lines.map((line) => line.indent)).toEqual([0, 1, 2, 2, 1, 0])
@@ -446,7 +446,7 @@ test.each<[string, Partial<EnginePaint>, string]>([
   )
 })
 
-test('an angular gradient turns with its layer, and the other way when mirrored', () => {
+test('an angular gradient is stretched with its layer, and reversed if mirrored', () => {
   const css = (layer: typeof size, transform?: EnginePaint['transform']) =>
     backgroundCss(gradient('GRADIENT_ANGULAR', transform), { variables: {} }, 0, layer, false)
   const square = { x: 100, y: 100 }
@@ -454,11 +454,11 @@ test('an angular gradient turns with its layer, and the other way when mirrored'
   expect(css(square, matrix(1, 0, 0, 0, -1, 1))).toBe(
     'conic-gradient(from 90deg at 50% 50%, #fff 0%, #000 100%)',
   )
-  // an eighth of the way round shows at the corner, which lies lower on a wide layer
+  // The colour at an eighth of the turn appears in the corner. On a wide layer, the angle to the corner is smaller.
   expect(css(size)).toContain('#202020 7.379%')
 })
 
-test('backgrounds that others lie under', () => {
+test('writes backgrounds above other ones', () => {
   const top = (paint: EnginePaint) => backgroundCss(paint, { variables: {} }, 0, size, true)
   expect(top(solid())).toBe('linear-gradient(0deg, #000 0%, #000 100%)')
   expect(top({ type: 'IMAGE' })).toBe('url(<path-to-image>) 50% / cover no-repeat')
@@ -466,7 +466,7 @@ test('backgrounds that others lie under', () => {
   expect(gradientHandles({ transform: matrix(1, 1, 0, 1, 1, 0) })).toBeNull()
 })
 
-test('the shadow of a picture that can be seen through is that of what it shows', () => {
+test('the shadow of a transparent image has the shape of its visible parts', () => {
   const effects = [{ type: 'DROP_SHADOW' as const, radius: 8, offset: { x: 0, y: 4 } }]
   const style = (thumbHash: number[]) =>
     written({ type: 'ROUNDED_RECTANGLE', fillPaints: [{ type: 'IMAGE', thumbHash }], effects }).Style.join(
@@ -476,7 +476,7 @@ test('the shadow of a picture that can be seen through is that of what it shows'
   expect(style([0, 0, 0, 0, 0])).toContain('box-shadow: 0px 4px 8px')
 })
 
-test('colours, names and ratios', () => {
+test('formats colours, names and ratios', () => {
   expect(cssColor({ r: 0.2, g: 0.4, b: 0.6, a: 1 })).toBe('#369')
   expect(cssColor({ ...black, a: 0.5 })).toBe('rgba(0, 0, 0, 0.50)')
   expect(cssColor({ r: 1.2, g: -0.1, b: 0, a: 1 })).toBe('#f00')
@@ -502,7 +502,7 @@ test('colours, names and ratios', () => {
   ).toEqual(['16/9', '45/32', '1/1', '33.30/10.00'])
 })
 
-test('boxes', () => {
+test('computes sizes, corners and rotation', () => {
   const text = { type: 'TEXT', textAutoResize: 'HEIGHT', stackChildPrimaryGrow: 1 } as const
   const within = { parentStackMode: 'HORIZONTAL' }
   expect(sizingOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })

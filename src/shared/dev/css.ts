@@ -12,7 +12,7 @@ import {
   type InspectInput,
 } from './inspection.ts'
 
-/** A layer's declarations, sorted into what they speak of. */
+/** Returns the CSS declarations of a layer, grouped by topic. */
 export function cssSnippet(input: InspectInput): CssSnippet {
   const text = isText(input.node.type)
   const buckets = {
@@ -47,7 +47,7 @@ export function cssSnippet(input: InspectInput): CssSnippet {
   }
 }
 
-/** The declarations for people who read a list rather than code. */
+/** Converts declarations to rows with readable names, for a list instead of code. */
 export const listRows = (decls: readonly CssDecl[]) =>
   decls.map(({ property, value }) => {
     const words = property.replace(/^-webkit-/, '').replaceAll('-', ' ')
@@ -56,7 +56,7 @@ export const listRows = (decls: readonly CssDecl[]) =>
 
 export const cssComment = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
 
-/** Declarations as lines; those that a style sets stand under its name. */
+/** Formats declarations as lines of code. Those that come from a style are placed below a comment with its name. */
 export function groupLines(
   decls: readonly CssDecl[],
   styles: { font?: string; effect?: string },

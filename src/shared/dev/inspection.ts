@@ -1,17 +1,17 @@
 import type { GridPlaces } from '../geometry/grid-places.ts'
 import type { CodeSyntaxPlatform, EngineNodeChange, Vector } from '../schema/index.ts'
 
-/** A variable that rules a property of the layer. */
+/** A variable that determines a property of the layer. */
 export interface BoundVariable {
   name: string
-  /** What the variable is called in the developers' own code. */
+  /** The variable's names in the developers' own code, by platform. */
   codeSyntax: Partial<Record<CodeSyntaxPlatform, string>>
   collection: string | null
-  /** The mode that the layer shows. */
+  /** The mode of the variable that applies to the layer. */
   mode: string | null
 }
 
-/** The parent's fields that code for a layer goes by. */
+/** The fields of a layer's parent that influence the layer's code. */
 export type InspectedParent = Pick<
   EngineNodeChange,
   | 'type'
@@ -29,41 +29,52 @@ export type InspectedParent = Pick<
   | 'resizeToFit'
 >
 
-/** All that the code writers know of one layer. */
+/** All the information about a layer that is needed to generate its code. */
 export interface InspectInput {
   node: EngineNodeChange
   parentStackMode: string | null
-  /** Null for a layer that lies on the page itself. */
+  /** The layer's parent, or null if the layer is directly on the page. */
   parent: InspectedParent | null
   /**
-   * The parent stands in a row, column or grid, or on the page itself: by its own code it doesn't hold what is placed
-   * freely in it.
+   * Whether the parent is itself in auto layout or directly on the page. Its code then has no `position`, so it needs
+   * `position: relative` as the reference for absolutely positioned children.
    */
   parentInFlow?: boolean
-  /** The first of its row or column: the others may lie over the one before. */
+  /**
+   * Whether the layer is the first one in its row or column. With a negative gap, all others overlap the one before.
+   */
   first?: boolean
-  /** So many come after it in its row or column. */
+  /** Number of layers that follow this one in its row or column. */
   after?: number
-  /** Nothing stands in its row, column or grid: what it would hug. */
+  /** Whether the layer has auto layout but no children in it, so there is nothing that it could hug. */
   isEmpty?: boolean
-  /** It fills its cell in a grid whose row is as high as what it holds, and nothing there has a height of its own. */
+  /**
+   * Whether this layer determines the height of its row in a grid. This is the case if it fills a row that hugs its
+   * contents, and no layer in that row has a height of its own.
+   */
   holdsRow?: boolean
-  /** The same for the width of a column. */
+  /**
+   * Whether this layer determines the width of its column in a grid. This is the case if it fills a column that hugs
+   * its contents, and no layer in that column has a width of its own.
+   */
   holdsColumn?: boolean
-  /** Of a grid: what its tracks hold. */
+  /** For a grid, which of its tracks have no layer with a size of its own, and how many rows are used. */
   tracks?: Pick<GridPlaces, 'open' | 'usedRows'>
-  /** The most that a layer which fills the rest of its row or column has there at least, for its paddings and border. */
+  /**
+   * Minimum length in pixels of the layers that fill the same row or column. It is the largest space that one of them
+   * needs for its padding and border.
+   */
   fillFrom?: number
-  /** Something is placed freely in it. */
+  /** Whether the layer has absolutely positioned children. */
   holdsPlaced?: boolean
-  /** The mask beneath it that shows it only through itself. */
+  /** The mask that applies to the layer. */
   mask?: EngineNodeChange
-  /** A wrapping layer whose children all stretch. */
+  /** Whether the layer's auto layout wraps and all of its children are stretched. */
   childrenFill: boolean
-  /** By what each one is bound to: "FONT_SIZE", "fillPaints[0].color". */
+  /** Variables by the property that they determine, such as "FONT_SIZE" or "fillPaints[0].color". */
   variables: Readonly<Record<string, BoundVariable>>
   styles: { fill?: string; stroke?: string; text?: string; effect?: string }
-  /** Where the panel exported the layer: a developer takes a drawing rather than rules for it. */
+  /** The layer as SVG. It is only exported for layers whose shape can't be written in CSS. */
   svg?: { markup: string; transformed: boolean }
 }
 
@@ -73,7 +84,7 @@ export interface CodeHint {
   id: string
   params?: Record<string, string | number>
 }
-/** Without indentation and line break; the panel puts two spaces for each level. */
+/** A line of code without its indentation. Each level of `indent` stands for two spaces. */
 export interface CodeLine {
   code: string
   indent: number
@@ -83,30 +94,30 @@ export interface CodeSection {
   name: string
   language: 'css' | 'html' | 'swift' | 'kotlin' | 'xml'
   lines: CodeLine[]
-  /** So many lines show at first; the others when asked for. */
+  /** Number of lines that are visible until the user expands the section. */
   collapseAfterIndex?: number
-  /** Of lines for some of the layer's words: copied with all others they stand in a rule of their own. */
+  /** For lines that style only a part of a text. "Copy as code" writes them as a separate rule with this selector. */
   selector?: string
 }
 
-/** How many lines of a section a panel shows before it asks. */
+/** Number of lines of a section that are visible until the user expands it. */
 export const COLLAPSE_AFTER = 20
 
 export interface CssDecl {
   property: string
   value: string
-  /** The same length in the other unit. */
+  /** The same length in another unit, which is shown as a comment. */
   comment?: string
   hint?: CodeHint
-  /** Declarations that one style sets are headed by its name. */
+  /** The kind of style from which the declaration can come. Declarations from a style are shown below its name. */
   part?: 'font' | 'shadow' | 'effect'
 }
-/** Words styled apart from their layer. */
+/** The CSS for a part of a text that is styled differently from the rest. */
 export interface CssRun {
   name: string
   decls: CssDecl[]
 }
-/** An element inside the layer's own, for what CSS can't say of that. */
+/** The CSS for a pseudo-element. It shows what the layer's own element can't. */
 export interface CssInner extends CssRun {
   selector: string
 }
@@ -122,7 +133,7 @@ export interface CssSnippet {
   effectStyle?: string
 }
 
-/** Gives the literal, or the variable that rules the property. */
+/** Returns the code for a property's value: the variable that determines it, or else `literal`. */
 export type VariableWriter = (target: string, literal: string) => string
 
 export const sizeOf = (node: Pick<EngineNodeChange, 'size'>): Vector => node.size ?? { x: 0, y: 0 }

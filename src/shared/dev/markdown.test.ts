@@ -11,13 +11,13 @@ test.each([
   expect(inlinePlain(markdown)).toBe(plain)
 })
 
-test('lines of a note', () => {
+test('splits a note into lines', () => {
   const note = '#Title\n\n- one *item*\n3) three\n-plain\n```\n  **code**\n```\nend'
   expect(markdownPlain(note)).toBe('Title\n• one item\n3. three\n-plain\n**code**\nend')
   expect(markdownLines(note).map((line) => line.heading)).toEqual([true, false, false, false, false, false])
 })
 
-test('older notes', () => {
+test('converts notes from HTML', () => {
   const html = '<div>A &amp;lt; B</div><ul><li class="x">one</li><li>two</li></ul><BR/><p>end</p>'
   expect(htmlToText(html)).toBe('A &lt; B\n- one\n- two\n\nend')
   expect(htmlText(html)).toContain('• one\n• two')

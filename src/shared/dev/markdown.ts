@@ -1,9 +1,9 @@
-/** Notes are written in a small markdown; older documents hold HTML. */
+/** A line of a note. Notes are written in a small subset of Markdown; older documents contain HTML instead. */
 export interface MarkdownLine {
   text: string
   heading: boolean
   bullet: boolean
-  /** 0 when it isn't an item of a numbered list. */
+  /** Number of the item in a numbered list, or 0 for any other line. */
   number: number
 }
 
@@ -33,7 +33,8 @@ function lineOf(line: string): MarkdownLine {
   return { text: inlinePlain(text.trim()), heading, bullet, number: item ? Number(item[1]) : 0 }
 }
 
-// An escaped sign stands aside while the others are read, in a code that no text holds.
+// Escaped characters are replaced while the markup is removed. Their placeholders are code points that never occur in a
+// text.
 const SIGNS = '*_~`[]()'
 const ASIDE = 0xfdd0
 const aside = (sign: string) => {
@@ -41,7 +42,7 @@ const aside = (sign: string) => {
   return at < 0 ? sign : String.fromCharCode(ASIDE + at)
 }
 
-/** A text without the signs that make it bold, a link and so on. */
+/** Removes the markup for bold text, links and so on from a line. */
 export const inlinePlain = (text: string): string =>
   text
     .replace(/\\([\s\S])/g, (_, sign: string) => aside(sign))
@@ -53,15 +54,15 @@ export const inlinePlain = (text: string): string =>
     .replace(/(?<!\w)_([^\s_](?:[^_]*[^\s_])?)_(?!\w)/g, '$1')
     .replace(/[\ufdd0-\ufdd7]/g, (code) => SIGNS[code.charCodeAt(0) - ASIDE])
 
-/** What older readers and the canvas show of a note. */
+/** Converts a note to plain text, for the canvas and for other programs. */
 export const markdownPlain = (markdown: string): string =>
   markdownLines(markdown)
     .map(({ text, bullet, number }) => (bullet ? `• ${text}` : number ? `${number}. ${text}` : text))
     .join('\n')
 
-/** An older note as markdown, to be edited. */
+/** Converts an HTML note from an older document to Markdown, for editing. */
 export const htmlToText = (html: string): string => (html.includes('<') ? withoutTags(html, '- ') : html)
-/** An older note as people read it. */
+/** Converts an HTML note from an older document to plain text. */
 export const htmlText = (html: string): string => withoutTags(html, '• ')
 
 const withoutTags = (html: string, item: string) =>

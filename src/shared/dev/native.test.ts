@@ -88,7 +88,7 @@ const rimmed: EngineNodeChange = {
   ],
   strokePaints: [{ type: 'GRADIENT_LINEAR', stops }],
 }
-/** What looks plainly wrong when it's left out. */
+/** Cases in which a missing property would be clearly visible. */
 const drawnCases = (): [CodeLanguage, EngineNodeChange, string[]][] => [
   ['uikit', button, ['layer1.cornerRadius = 8', 'layer2.cornerRadius = 8', 'view.layer.cornerRadius = 8']],
   ['uikit', oval, ['UIBezierPath(ovalIn: view.bounds).cgPath\nlayer0.mask = layer0Mask']],
@@ -186,13 +186,13 @@ test.each<[CodeLanguage, EngineNodeChange, string[]]>([
   for (const part of expected) expect(code).toContain(part)
 })
 
-test('a name is listed once, and an unknown language is CSS', () => {
+test('lists each constant once, and uses CSS for an unknown language', () => {
   expect(written(button, 'swiftui').match(/static let/g)).toHaveLength(1)
   expect(written(button, 'other' as CodeLanguage)).toBe(written(button, 'css'))
   expect(written({ type: 'TEXT' }, 'uikit')).toContain('attributes: [:])')
 })
 
-test('strings and names hold whatever people call things', () => {
+test('escapes special characters in strings and names', () => {
   expect(swiftString('a\\(b)\u2028\u0007')).toBe(String.raw`"a\\(b)\u{2028}\u{7}"`)
   expect(kotlinString('$x\u0007')).toBe(String.raw`"\$x\u0007"`)
   expect(['', '404 page', '★'].map(resourceName)).toEqual(['layer', 'layer_404_page', 'layer'])
@@ -242,7 +242,7 @@ test.each([
   expect(swiftUIInUnit(code, DEFAULT_UNITS)).toBe(code)
 })
 
-test('stored units that make no sense are as at first', () => {
+test('replaces invalid stored units by the defaults', () => {
   for (const stored of [null, 'null', '{', '7']) expect(readUnits(stored)).toBe(DEFAULT_UNITS)
   const read = readUnits('{"unit":3,"scale":{"css":"10","xml":0},"rootFontSize":20,"remOnText":"true"}')
   expect(read).toEqual({ ...DEFAULT_UNITS, scale: { ...DEFAULT_UNITS.scale, css: 20 } })

@@ -10,14 +10,17 @@ export interface Constant {
   value: string
 }
 
-/** Words that neither language takes as a name. */
+/** Reserved words of Swift and Kotlin, which can't be used as names. */
 const KEYWORDS = new Set(
   'as break class continue default do else enum extension false for fun func if import in init is let nil null object operator private protocol public return self static struct super switch this throw true try typealias typeof val var when where while'.split(
     ' ',
   ),
 )
 
-/** The variables that one run of a native writer names; those without a name in the developers' code get constants. */
+/**
+ * Collects the variables that occur in a layer's code. Variables without a name in the developers' own code are defined
+ * as constants.
+ */
 export class Bindings {
   readonly constants: Constant[] = []
 
@@ -51,7 +54,7 @@ export const swiftString = (text: string): string =>
 export const kotlinString = (text: string): string =>
   `"${text.replace(/["\\$]/g, '\\$&').replace(/\p{Cc}|[\u2028\u2029]/gu, (sign) => ESCAPES[sign] ?? `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)}"`
 
-/** As Android takes the names of its resources. */
+/** Converts a name to a valid name for an Android resource. */
 export const resourceName = (name: string): string => {
   const plain = name
     .normalize('NFKD')
@@ -62,13 +65,13 @@ export const resourceName = (name: string): string => {
   return /^[a-z]/.test(plain) ? plain : plain ? `layer_${plain}` : 'layer'
 }
 
-/** As the Design panel has it: degrees against the clock. */
+/** Returns the rotation as the Design panel shows it, in degrees counter-clockwise. */
 export const rotationOf = (node: EngineNodeChange): number => -rotationAndMirror(node).rotate || 0
 
 export const charactersOf = ({ type, textData }: EngineNodeChange): string =>
   isText(type) ? (textData?.characters ?? '') : ''
 
-/** On the line that names a drawing's file. */
+/** Hint for a line with the file name of an exported image. */
 export const DRAWING: CodeHint = { id: 'exported_drawing' }
 
 export const indented = (lines: readonly CodeLine[], by = 1): CodeLine[] =>

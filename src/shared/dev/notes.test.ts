@@ -3,7 +3,7 @@ import type { AnnotationPropertyType, EngineNodeChange } from '../schema/index.t
 import { categoriesOf, categoryIdMaker, encodeCategories } from './categories.ts'
 import { annotationProperty, annotationsOf, encodeNotes, propertiesFor } from './notes.ts'
 
-test('what can be shown with a note depends on the layer', () => {
+test('the properties that a note can show depend on the layer', () => {
   expect(propertiesFor({ type: 'TEXT' })).toHaveLength(15)
   expect(propertiesFor({ type: 'FRAME', resizeToFit: true })).not.toContain('CORNER_RADIUS')
   expect(propertiesFor({ type: 'ELLIPSE', parentStackMode: 'GRID' })).toEqual(
@@ -46,7 +46,7 @@ test.each<[AnnotationPropertyType, EngineNodeChange, string]>([
   expect(`${label}: ${value}`).toBe(shown)
 })
 
-test('notes survive being stored, empty ones go', () => {
+test('stores notes without losses, and drops empty ones', () => {
   const empty = { markdown: ' ', properties: [], categoryId: null }
   expect(encodeNotes([empty])).toBeNull()
   const annotations = encodeNotes([
@@ -65,7 +65,7 @@ test('notes survive being stored, empty ones go', () => {
   expect(shown[0].properties).toEqual([{ label: 'Width', value: '10px' }])
 })
 
-test('categories keep their ids, and what others stored', () => {
+test('categories keep their ids and the data of other programs', () => {
   const defaults = categoriesOf(undefined)
   const customColor = { r: 1, g: 0, b: 0, a: 1 }
   const own = categoriesOf({

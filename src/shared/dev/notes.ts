@@ -12,14 +12,14 @@ import { num, px } from './numbers.ts'
 import { cssColor, firstSolid, visibleEffects } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
-/** A designer's note on a layer, as it is edited. */
+/** A designer's note on a layer, in the form for editing. */
 export interface Note {
   markdown: string
-  /** What of the layer is shown with it. */
+  /** Properties of the layer that are shown together with the note. */
   properties: AnnotationPropertyType[]
   categoryId: GuidText | null
 }
-/** The same as developers read it. */
+/** A note in the form in which developers read it. */
 export interface ShownNote {
   text: string
   properties: { label: string; value: string }[]
@@ -41,7 +41,7 @@ export type NoteTarget = Pick<EngineNodeChange, 'type' | 'stackMode' | 'resizeTo
   parentStackMode?: string | null
 }
 
-/** What a note on this layer can show of it. */
+/** Returns the properties of a layer that can be shown together with a note. */
 export function propertiesFor(target: NoteTarget): AnnotationPropertyType[] {
   const { type, stackMode, parentStackMode } = target
   const framed = type === 'FRAME' || isFrame(target)
@@ -69,7 +69,9 @@ export function propertiesFor(target: NoteTarget): AnnotationPropertyType[] {
   return [...list, 'EFFECT', 'OPACITY']
 }
 
-/** What to store on the layer; null when nothing is left of its notes. */
+/**
+ * Converts notes to the form in which the layer stores them. Empty notes are dropped. Returns null if none are left.
+ */
 export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
   const kept = notes.filter(({ markdown, properties }) => markdown.trim() || properties.length)
   if (!kept.length) return null
@@ -91,7 +93,7 @@ export const annotationsOf = (node: EngineNodeChange): ShownNote[] =>
 
 const NONE = '—'
 const length = (value: number | null | undefined) => (value == null ? NONE : px(value))
-/** A limit of 0 is none. */
+/** Formats a minimum or maximum size. 0 means that there is no limit. */
 const limit = (value: number | undefined) => length(value || null)
 const words = (name: string) => name.toLowerCase().replaceAll('_', ' ')
 const color = (paints: readonly EnginePaint[] | undefined) => {
@@ -99,7 +101,7 @@ const color = (paints: readonly EnginePaint[] | undefined) => {
   return solid?.color ? cssColor(solid.color, solid.opacity) : NONE
 }
 
-/** Top, right, bottom, left. */
+/** Returns the padding of a layer: top, right, bottom, left. */
 export function paddingOf(node: EngineNodeChange): [number, number, number, number] {
   return [
     effective(node, 'stackVerticalPadding'),

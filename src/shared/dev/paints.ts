@@ -5,7 +5,7 @@ import { rounded } from './numbers.ts'
 export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)
 
-/** The plain colour that people see first. */
+/** Returns the first visible paint that is a solid colour. */
 export const firstSolid = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
   visiblePaints(paints).find((paint) => paint.type === 'SOLID')
 
@@ -14,7 +14,7 @@ export const visibleEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
 
 const byte = (channel: number) => Math.round(channel * 255)
 
-/** #rrggbb. Colours beyond what it can say end at its edges. */
+/** Formats a colour as "#rrggbb". Channels outside the valid range are limited to it. */
 export const hexOf = ({ r, g, b }: Color): string =>
   `#${[r, g, b]
     .map((channel) =>
@@ -24,7 +24,7 @@ export const hexOf = ({ r, g, b }: Color): string =>
     )
     .join('')}`
 
-/** As short as CSS allows; what sRGB doesn't have in Display P3. */
+/** Formats a colour for CSS, as short as possible. Colours that sRGB can't represent are written in Display P3. */
 export function cssColor(color: WideColor, opacity = 1): string {
   const alpha = color.a ?? 1
   if (color.p3 && color.isBeyond) {

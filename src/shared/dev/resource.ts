@@ -1,6 +1,6 @@
 import type { GuidText } from '../schema/index.ts'
 
-/** A link on a layer: an issue, code, a page of a catalogue. */
+/** A link that a developer added to a layer, for example to an issue, to code or to documentation. */
 export interface DevResourceRecord {
   id: string
   fileKey: string
@@ -11,6 +11,6 @@ export interface DevResourceRecord {
   createdAt: number
   updatedAt: number
 }
-/** Most links of one layer. */
+/** Maximum number of links on a layer. */
 export const DEV_RESOURCE_LIMIT = 10
 export const DEV_RESOURCE_URL_LENGTH = 2048

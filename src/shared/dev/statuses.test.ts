@@ -15,7 +15,7 @@ test.each([
   expect(statusOf({ sectionStatusInfo: info(status, at), editInfo: { lastEditedAt } })).toBe(shown)
 })
 
-test('the status of the owner goes with the time it was set, and leaves what others stored', () => {
+test("stores the owner's status with its time, and keeps the data of other plugins", () => {
   const other = { pluginID: 'other', key: 'status', value: 'x' }
   const ready = withStatus([other], 'ready-to-dev', 77)
   expect(statusIn(ready, 'COMPLETED')).toBe('ready-to-dev')

@@ -1,8 +1,8 @@
 import type { EditInfo, PluginData, SectionStatusInfo } from '../schema/index.ts'
 
 /**
- * A design has two statuses: what developers are told (the dev status), and one of the finer states that the file's
- * owner works with. Where both are there the owner's is shown.
+ * The detailed statuses that a file's owner can give to a design. Each design also has a simpler status for developers,
+ * the dev status. If a design has both, the owner's status is shown.
  */
 export const FRAME_STATUSES = [
   { id: 'in-progress', label: 'In progress', color: '#0d99ff' },
@@ -18,7 +18,7 @@ export type ShownDevStatus = 'READY_FOR_DEV' | 'COMPLETED' | 'CHANGED'
 export const frameStatusLabel = (id: string): string =>
   FRAME_STATUSES.find((status) => status.id === id)?.label ?? id
 
-/** A status as its tag shows it. */
+/** Returns how a status is shown: its name, its colour, and whether the design has changed since. */
 export const statusShown = (id: string, dev: ShownDevStatus | null) => ({
   label: frameStatusLabel(id),
   color: FRAME_STATUSES.find((status) => status.id === id)?.color ?? '#757575',
@@ -34,10 +34,10 @@ export const frameStatusForDev = (status: string | null | undefined): FrameStatu
 export const devStatusFor = (status: string | null): DevStatus =>
   status === 'ready-to-dev' ? 'BUILD' : status === 'completed' ? 'COMPLETED' : 'NONE'
 
-/** An edit after one of these was set makes the design count as changed. */
+/** Statuses after which edits count as changes of a finished design. */
 export const CHANGE_TRACKED: ReadonlySet<string> = new Set<FrameStatus>(['ready-to-dev', 'completed'])
 
-// Stored in documents: they stay as they are.
+// These texts are stored in documents, so they must not be changed.
 export const WORKFLOW_PLUGIN_ID = 'quorix.workflow'
 export const WORKFLOW_KEY = 'status'
 const WORKFLOW_SINCE_KEY = 'since'
@@ -47,7 +47,7 @@ type Entries = readonly PluginData[] | undefined
 const valueOf = (entries: Entries, key: string) =>
   entries?.find((entry) => entry.pluginID === WORKFLOW_PLUGIN_ID && entry.key === key)?.value
 
-/** Older records hold the status as its number. */
+/** Returns the dev status from its stored form. Older documents store it as a number. */
 export function devStatusOf(stored: unknown): string | null {
   if (stored === 1) return 'BUILD'
   if (stored === 2) return 'COMPLETED'
@@ -65,11 +65,11 @@ export function statusOf(node: {
   return status === 'BUILD' ? 'READY_FOR_DEV' : 'COMPLETED'
 }
 
-/** The owner's status of a design, or what its dev status stands for. */
+/** Returns the owner's status of a design. If there is none, it is derived from the dev status. */
 export const statusIn = (entries: Entries, devStatus: string | null): string | null =>
   valueOf(entries, WORKFLOW_KEY) || frameStatusForDev(devStatus)
 
-/** When the status was set, in Unix seconds. */
+/** Returns the time when the status was set, in Unix seconds. */
 export function statusSince(entries: Entries, info: SectionStatusInfo | undefined): number | null {
   const stored = valueOf(entries, WORKFLOW_SINCE_KEY)?.trim()
   const since = stored ? Number(stored) : Number.NaN
@@ -78,7 +78,7 @@ export function statusSince(entries: Entries, info: SectionStatusInfo | undefine
   return status && status !== 'NONE' ? (info?.lastUpdateUnixTimestamp ?? null) : null
 }
 
-/** The id of the version that shows the design as it was when it got its status. */
+/** Returns the id of the file's version that contains the design as it was when it got its status. */
 export const versionIn = (entries: Entries): string | null => valueOf(entries, WORKFLOW_VERSION_KEY) || null
 
 const without = (entries: Entries, keys: readonly string[]): PluginData[] =>
@@ -89,7 +89,7 @@ export const withVersion = (entries: Entries, id: string): PluginData[] => [
   { pluginID: WORKFLOW_PLUGIN_ID, key: WORKFLOW_VERSION_KEY, value: id },
 ]
 
-/** The list with the owner's status set or, with none, without it. */
+/** Returns the plugin data with the owner's new status, or without a status if it is null. */
 export function withStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
   const kept = without(entries, [WORKFLOW_KEY, WORKFLOW_SINCE_KEY, WORKFLOW_VERSION_KEY])
   if (!status) return kept

@@ -26,7 +26,7 @@ export function swiftColor(color: Color, opacity = 1): string {
   return a * opacity === 1 ? plain : `${plain}.opacity(${num(a * opacity)})`
 }
 
-/** One fill as a view; null for what SwiftUI has none for. */
+/** Returns the code for a fill as a SwiftUI view. Returns null for fills that SwiftUI has no view for. */
 export function swiftPaint(
   paint: EnginePaint,
   index: number,
@@ -54,7 +54,7 @@ export function swiftPaint(
     '.aspectRatio(contentMode: .fill)',
     frame(lies ? { x: size.y, y: size.x } : size),
     '.clipped()',
-    // it turns what is seen, and takes the room that it had
+    // `rotationEffect` only rotates the visible image. The space that it takes up stays the same.
     ...(rotation ? [`.rotationEffect(.degrees(${num(rotation)}))`] : []),
     ...(lies ? [frame(size)] : []),
   ]
@@ -113,7 +113,10 @@ function drawingLines(node: EngineNodeChange): CodeLine[] {
   ]
 }
 
-/** Modifiers stand under the view that they change, in the order in which they are put on. */
+/**
+ * Returns the SwiftUI code for a layer. Modifiers are written below the view that they change, in the order in which
+ * they are applied.
+ */
 export function swiftUISections(input: InspectInput): CodeSection[] {
   const { node } = input
   const bindings = new Bindings(input, 'iOS')
@@ -167,7 +170,7 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   const paint = fill && swiftPaint(fill, index, sizeOf(node), bindings, 1)
   const size = bindings.use('FONT_SIZE', 'CGFloat', num(type.size))
   const weight = WEIGHTS[type.weight]
-  // the system's own lines are about a fifth higher than the letters
+  // By default, the system's line height is about 1.2 times the font size.
   const spacing = type.lineHeightPx === null ? 0 : type.lineHeightPx - type.size * 1.2
   const codes = [
     `.font(.custom(${bindings.use('FONT_FAMILY', 'String', swiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
@@ -188,7 +191,7 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   ]
 }
 
-/** A call with a view of several lines as its argument. */
+/** Returns a function call whose argument can have several lines. */
 function called(name: string, argument: readonly CodeLine[]): CodeLine[] {
   const from = argument[0].indent
   if (argument.length === 1) return [line(`${name}(${argument[0].code})`)]
@@ -247,7 +250,7 @@ function paddingLines(node: InspectInput['node'], bindings: Bindings): CodeLine[
   )
 }
 
-/** Where in its frame the content lies: in a row along it by one alignment, across it by the other. */
+/** Returns the alignment of the contents within a layer's frame, such as `.topLeading`. */
 function placeOf(node: EngineNodeChange): string {
   const [x, y] = alignments(node)
   const side = (align: string, start: string, end: string) =>
@@ -279,7 +282,7 @@ function frameLines(input: InspectInput, bindings: Bindings): CodeLine[] {
     width === 'Fill' && 'maxWidth: .infinity',
     height === 'Fill' && 'maxHeight: .infinity',
   ].filter(Boolean)
-  // SwiftUI takes either fixed sides or limits, never both in one call
+  // SwiftUI accepts either a fixed size or limits in one call, but not both.
   return [fixed, filled].flatMap((sides) =>
     sides.length ? [line(`.frame(${[...sides, `alignment: ${placeOf(node)}`].join(', ')})`)] : [],
   )
@@ -300,7 +303,7 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const { node } = input
   const size = sizeOf(node)
   const lines: CodeLine[] = []
-  // each further background lies behind those before it
+  // Each background is drawn behind the previous one, so the topmost fill comes first.
   const fills = (node.fillPaints ?? []).map((paint, i) => ({ paint, i })).reverse()
   for (const { paint, i } of fills) {
     const view = paint.visible === false ? null : swiftPaint(paint, i, size, bindings, 0)
@@ -313,7 +316,7 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   return lines
 }
 
-/** How a view mixes with what lies under it. */
+/** Returns the modifier for a blend mode, or null for normal blending. */
 function blendCode(from: { blendMode?: BlendMode }): string | null {
   const mode = blendCss(from).replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
   return mode === 'normal' ? null : `.blendMode(.${mode})`

@@ -1,27 +1,27 @@
 import { styleWeight } from '../fonts/match.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
-/** A text's type settings, whatever form the document has them in. */
+/** The font settings of a text, independent of the form in which the document stores them. */
 export interface TypeInfo {
   family: string
   style: string
   weight: number
   italic: boolean
   size: number
-  /** Null: as high as the font says. */
+  /** Line height in pixels, or null if the font determines it. */
   lineHeightPx: number | null
   lineHeightPercent: number | null
-  /** The unit that the designer chose. */
+  /** The unit that the designer chose for the line height. */
   lineHeightUnit: 'PIXELS' | 'PERCENT' | null
   letterSpacingPx: number
-  /** Null unless the designer gave it in percent. */
+  /** Letter spacing in percent of the font size, or null if the designer used another unit. */
   letterSpacingPercent: number | null
   align: string
   textCase: string
   decoration: string
 }
 
-/** What a text's height is to its size where nobody chose a line height. */
+/** Line height relative to the font size for texts without a line height of their own. */
 export const NATURAL_HEIGHT = 1.21
 export const lineOf = ({ lineHeightPx, size }: TypeInfo): number => lineHeightPx || size * NATURAL_HEIGHT || 1
 

@@ -89,10 +89,10 @@ function labelCodes({ node }: Pick<InspectInput, 'node'>): string[] {
           `paragraphStyle.lineHeightMultiple = ${num(type.lineHeightPx! / (type.size * NATURAL_HEIGHT))}`,
         ]
       : []),
-    // a dictionary without entries has a colon
+    // Swift writes an empty dictionary as "[:]".
     `view.attributedText = NSMutableAttributedString(string: ${swiftString(charactersOf(node))}${CASES[type.textCase] ?? ''}, attributes: [${attributes.join(', ') || ':'}])`,
     ...(align ? [`view.textAlignment = ${align}`] : []),
-    // a label has one line unless it's told otherwise
+    // By default, a label only shows one line.
     ...(lines !== 1 ? [`view.numberOfLines = ${lines}`] : []),
   ]
 }
@@ -103,13 +103,13 @@ const CASES: Partial<Record<string, string>> = {
   TITLE: '.capitalized',
 }
 
-/** 0: as many as the text has. */
+/** Returns the maximum number of lines. 0 means that there is no limit. */
 function linesOf(node: EngineNodeChange, type: TypeInfo): number {
   if (node.textTruncation === 'ENDING' && node.maxLines) return node.maxLines
   return charactersOf(node).includes('\n') || sizeOf(node).y >= 2 * lineOf(type) ? 0 : 1
 }
 
-/** What UIKit draws no path for comes out of a file. */
+/** Returns code that shows the layer as an image from a file, because UIKit can't draw its shape. */
 const drawingLayer = (name = ''): CodeLine[] => [
   line(''),
   line('let layer0 = CALayer()'),
@@ -129,7 +129,10 @@ const CORNERS = [
   ['bl', 'layerMinXMaxYCorner'],
 ] as const
 
-/** Sublayers keep their own corners: the view's radius doesn't cut them. */
+/**
+ * Returns the code for the rounded corners of a layer. Each sublayer needs its own, because the view's corner radius
+ * doesn't clip them.
+ */
 function rounding(node: EngineNodeChange, layer: string): CodeLine[] {
   const corners = roundCorners(node)
   if (!corners) return []
@@ -146,7 +149,7 @@ function rounding(node: EngineNodeChange, layer: string): CodeLine[] {
 }
 
 const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && sizeOf(node).x !== sizeOf(node).y
-/** A circle is a box with corners as large as can be. */
+/** Returns the corner radii of a layer. A circle is treated as a square with the largest possible radii. */
 function roundCorners(node: EngineNodeChange): Corners | null {
   if (node.type !== 'ELLIPSE') return cornersOf(node)
   const r = sizeOf(node).x / 2
@@ -188,7 +191,7 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
         '',
         `let ${layer} = CALayer()`,
         `${layer}.contents = UIImage(named: ${swiftString(node.name || 'image')})?.cgImage`,
-        // it would be stretched otherwise
+        // Without this, the image would be stretched.
         `${layer}.contentsGravity = ${paint.imageScaleMode === 'FIT' ? '.resizeAspect' : '.resizeAspectFill'}`,
         `${layer}.masksToBounds = true`,
       )
@@ -238,7 +241,7 @@ function gradientLayer(layer: string, paint: EnginePaint): CodeLine[] {
   const linear = paint.type === 'GRADIENT_LINEAR'
   const angular = paint.type === 'GRADIENT_ANGULAR'
   const from = linear ? handles.start : handles.center
-  // a round one reaches from its middle to the corner of the box around it
+  // A radial gradient reaches from its centre to the corner of its bounding box.
   const to =
     linear || angular
       ? handles.end

@@ -1,17 +1,20 @@
 import type { CodeLanguage } from './inspection.ts'
 import { rounded } from './numbers.ts'
 
-/** The units in which a developer reads lengths. */
+/** The units that a developer chose for lengths in code. */
 export interface UnitSettings {
   unit: Record<CodeLanguage, string>
-  /** What lengths are divided by: pixels a rem, or the density that a design is drawn at. */
+  /**
+   * The numbers by which lengths are divided: pixels per rem for CSS, and the density of the design for the other
+   * languages.
+   */
   scale: Record<CodeLanguage, number>
-  /** Only what belongs to text is told in rem. */
+  /** Whether only properties of text are written in rem. */
   remOnText: boolean
 }
 
 const unit = (value: string) => ({ value, label: value })
-/** "px" leaves lengths as they are drawn. */
+/** The units that can be chosen for each language. "px" leaves lengths unchanged. */
 export const UNITS: Readonly<Record<CodeLanguage, readonly { value: string; label: string }[]>> = {
   css: [unit('px'), unit('rem')],
   swiftui: [unit('pt'), unit('px')],
@@ -24,7 +27,7 @@ const DEFAULT_UNIT: UnitSettings['unit'] = { css: 'px', swiftui: 'pt', uikit: 'p
 const DEFAULT_SCALE: UnitSettings['scale'] = { css: 16, swiftui: 1, uikit: 1, compose: 1, xml: 1 }
 export const DEFAULT_UNITS: UnitSettings = { unit: DEFAULT_UNIT, scale: DEFAULT_SCALE, remOnText: false }
 
-/** Settings as they were stored; what can't be read is as it was at first. */
+/** Reads the stored settings. Invalid values are replaced by their defaults. */
 export function readUnits(stored: string | null): UnitSettings {
   let found: unknown
   try {
@@ -47,7 +50,7 @@ export function readUnits(stored: string | null): UnitSettings {
     if (chosen) settings.unit[language] = chosen.value
     settings.scale[language] = scaleIn(scale?.[language]) ?? settings.scale[language]
   }
-  // an older form had a field of its own for this one
+  // Older versions stored the scale for CSS in a separate field.
   settings.scale.css = scaleIn(rootFontSize) ?? settings.scale.css
   return settings
 }
@@ -72,7 +75,10 @@ const REM = new Set([
 
 const divided = (value: string, by: number) => String(rounded(Number(value) / by, 5))
 
-/** One line of CSS. Lengths in the names of variables stay. */
+/**
+ * Converts the lengths in a line of CSS to the chosen unit. Names of variables stay unchanged, even if they contain
+ * lengths.
+ */
 export function cssInUnit(code: string, { unit, scale, remOnText }: UnitSettings): string {
   const property = /^\s*([a-z-]+):/.exec(code)?.[1] ?? ''
   if (unit.css !== 'rem' || !(remOnText ? REM_TEXT : REM).has(property)) return code
@@ -92,7 +98,10 @@ const SWIFT_LENGTH = new RegExp(
   'g',
 )
 
-/** One line of SwiftUI. The words of a text stay, whatever they say. */
+/**
+ * Converts the lengths in a line of SwiftUI code to the chosen scale. Texts in quotes stay unchanged, even if they
+ * contain numbers.
+ */
 export function swiftUIInUnit(
   code: string,
   { unit, scale }: UnitSettings,

@@ -35,7 +35,7 @@ const readerOf = (more: Partial<SideReader>): SideReader => ({
   ...more,
 })
 
-test('a design tells what was added, edited and deleted, in the order of the panel', () => {
+test('lists added, edited and deleted layers in the order of the Layers panel', () => {
   const before = [
     layer('1:1', '0:1', 'a'),
     layer('1:2', '1:1', 'a', { opacity: 1, ...at(10, 20) }),
@@ -45,12 +45,12 @@ test('a design tells what was added, edited and deleted, in the order of the pan
     layer('1:6', '1:1', 'c', at(0, 0)),
   ]
   const after = [
-    // new marks and times of developers aren't the design's
+    // Statuses for developers and times of edits aren't part of the design.
     layer('1:1', '0:1', 'z', { sectionStatusInfo: { status: 'BUILD' }, editInfo: { lastEditedAt: 5 } }),
     layer('1:2', '1:1', 'a', { opacity: 0.5, ...at(12.5, 20) }),
-    // taken out of a group before that was deleted
+    // Was moved out of a group before the group was deleted.
     layer('1:5', '1:1', 'f'),
-    // nudged by less than anybody reads, and only moved in its order
+    // Was moved by an invisible distance, and its order among the layers changed.
     layer('1:6', '1:1', 'e', at(0.0001, 0)),
     layer('1:7', '1:6', 'a'),
   ]
@@ -64,7 +64,7 @@ test('a design tells what was added, edited and deleted, in the order of the pan
   expect(told(before, before)).toEqual([])
 })
 
-test('a photo is the same whichever way its hash came', () => {
+test('images are equal if their hashes are, in any format', () => {
   const photo = (hash: unknown) =>
     ({ fillPaints: [{ type: 'IMAGE', image: { hash } }] }) as Partial<LayerRecord>
   const side = (hash: unknown) => [layer('1:1', '0:1', 'a', photo(hash))]
@@ -73,7 +73,7 @@ test('a photo is the same whichever way its hash came', () => {
   expect(told(side([1, 2, 255]), side([1, 2, 3]))).toHaveLength(1)
 })
 
-test('what changed inside an instance is told with it', () => {
+test('lists changes inside an instance together with the instance', () => {
   const instance = layer('1:2', '1:1', 'a', { type: 'INSTANCE' })
   const inner = (id: string, parent: string, characters: string) =>
     layer(`I1:2;${id}`, parent, 'a', { type: 'TEXT', name: id, textData: { characters } })
@@ -86,7 +86,7 @@ test('what changed inside an instance is told with it', () => {
   ).toEqual([['  1:2 Edited', '5:1: Text "Buy" → "Order"', '5:2: Layer — → Deleted']])
 })
 
-test('an outline is compared by its bytes where they can be had', () => {
+test('compares outlines by their contents if available', () => {
   const vector = (vectorNetworkBlob: number) => [
     layer('1:1', '0:1', 'a', { vectorData: { vectorNetworkBlob } }),
   ]
@@ -98,7 +98,7 @@ test('an outline is compared by its bytes where they can be had', () => {
   expect(diffDesign('1:1', vector(0), vector(2), sides)).toHaveLength(1)
 })
 
-test('components and their properties are called by their names, and those alone are told that changed', () => {
+test('lists only changed component properties, by their names', () => {
   const instance = (text: string, symbolID: string) => [
     layer('1:1', '0:1', 'a', {
       type: 'INSTANCE',
@@ -125,7 +125,7 @@ test('components and their properties are called by their names, and those alone
   ])
 })
 
-test('the layers of a row or column are told in reading order', () => {
+test('lists the layers of a row or column in reading order', () => {
   const before = [layer('1:1', '0:1', 'a', { stackMode: 'VERTICAL' })]
   const after = [...before, layer('1:2', '1:1', 'a'), layer('1:3', '1:1', 'b')]
   expect(told(before, after)).toEqual([['  1:2 Added'], ['  1:3 Added']])
@@ -156,7 +156,7 @@ test.each<[string, string, unknown]>([
   expect(valueText(field, value)).toBe(text)
 })
 
-test('fields have names that people know', () => {
+test('fields have readable names', () => {
   expect(['fillPaints', 'strokeWeight', 'maskType'].map(fieldLabel)).toEqual([
     'Fill',
     'Stroke weight',

@@ -1,11 +1,14 @@
-/** Two versions of a piece of code, each line marked where the other version lacks it. */
+/** Compares two versions of a piece of code line by line. */
 
 export interface ComparedLine {
   text: string
   changed: boolean
 }
 
-/** Beyond this many pairs all lines between the common beginning and end count as changed. */
+/**
+ * Maximum number of pairs of lines to compare. With more, all lines between the common beginning and the common end
+ * count as changed.
+ */
 const MOST_PAIRS = 4_000_000
 
 export function codeDiff(before: string, after: string): { before: ComparedLine[]; after: ComparedLine[] } {
@@ -25,12 +28,12 @@ export function codeDiff(before: string, after: string): { before: ComparedLine[
 
 const linesOf = (text: string) => (text ? text.split('\n') : [])
 
-/** The places of a longest series of lines that both have. */
+/** Returns the indexes of the unchanged lines in both versions. They form the longest common subsequence. */
 function commonLines(before: readonly string[], after: readonly string[]) {
   const kept = { before: new Set<number>(), after: new Set<number>() }
   const width = after.length + 1
   if (!before.length || !after.length || before.length * after.length > MOST_PAIRS) return kept
-  // how many lines the rests from here on can share
+  // For each pair of lines, the length of the longest common subsequence from there to the end.
   const shared = new Uint32Array((before.length + 1) * width)
   for (let i = before.length - 1; i >= 0; i--)
     for (let j = after.length - 1; j >= 0; j--)
@@ -48,6 +51,6 @@ function commonLines(before: readonly string[], after: readonly string[]) {
   return kept
 }
 
-/** As the two blocks show it: "- " and "+ " before what changed. */
+/** Returns one version as text, with "-" or "+" in front of the changed lines. */
 export const comparedText = (lines: readonly ComparedLine[], sign: '-' | '+'): string =>
   lines.map(({ text, changed }) => `${changed ? sign : ' '} ${text}`).join('\n')

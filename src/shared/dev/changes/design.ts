@@ -6,21 +6,21 @@ import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.
 import { fieldLabel, isDesignField } from './fields.ts'
 import { NONE, valueText } from './values.ts'
 
-/** What became of a design between two versions of it, layer by layer. */
+/** Compares two versions of a design and lists the changes layer by layer. */
 
 export type LayerRecord = EngineNodeChange & { guid: GuidText }
 type Layers = ReadonlyMap<string, LayerRecord>
 
 export interface PropertyChange {
-  /** "layer" for one that an instance has gained or lost. */
+  /** Name of the changed field, or "layer" if a layer was added to an instance or removed from it. */
   field: string
-  /** English, for `t`. */
+  /** English name of the field, to translate with `t`. */
   label: string
-  /** Of a component's property, as somebody called it. */
+  /** For a component property, the name that the user gave to it. */
   property?: string
   before: string
   after: string
-  /** Of a layer inside an instance. */
+  /** The layer inside the instance that was changed, if the change isn't on the instance itself. */
   layer?: { id: GuidText; name: string }
 }
 export interface LayerChange {
@@ -28,16 +28,19 @@ export interface LayerChange {
   name: string
   type: string
   kind: 'Added' | 'Edited' | 'Deleted'
-  /** 0 is the design itself. */
+  /** Nesting depth of the layer. The design itself has a depth of 0. */
   depth: number
   changes: PropertyChange[]
 }
 
-/** What the records of a version don't say by themselves. */
+/** Provides data about a version of the file that the layers' records don't contain. */
 export interface SideReader {
-  /** Records hold blobs by their number, which differs from version to version: so edited outlines are found too. */
+  /**
+   * Returns a blob by its index in the file. Indexes differ between versions, so outlines must be compared by the
+   * contents of their blobs.
+   */
   blob: BlobLookup
-  /** What a component's properties say on a layer, by their names. */
+  /** Returns the values of a layer's component properties by the property's name. */
   properties(layer: GuidText): ReadonlyMap<string, string>
   componentName(component: string): string | null
 }
@@ -49,7 +52,7 @@ const NO_BYTES = new Uint8Array()
 const UNREAD: SideReader = { blob: () => NO_BYTES, properties: () => new Map(), componentName: () => null }
 const UNKNOWN: SideReaders = { before: UNREAD, after: UNREAD }
 
-/** The changed layers in the order of the Layers panel. */
+/** Returns the changed layers of a design, in the order of the Layers panel. */
 export function diffDesign(
   root: GuidText,
   before: readonly LayerRecord[],
@@ -65,7 +68,7 @@ export function diffDesign(
     changes: PropertyChange[] = [],
   ) => found.push({ id: guid, name, type, kind, depth, changes })
 
-  // a layer that was in it and now lies elsewhere in the design is told there
+  // A layer that was moved to another parent in the design is listed there, not as deleted.
   const gone = (layer: LayerRecord, depth: number) => {
     if (now.layers.has(layer.guid)) return
     tell(layer, 'Deleted', depth)
@@ -94,7 +97,7 @@ export function diffDesign(
   return found
 }
 
-/** Whether a new place or size only follows from what changed around the layer, or in it. */
+/** Whether a layer's position or size only changed as a result of auto layout. */
 function isLaidOut(
   field: string,
   was: LayerRecord,
@@ -126,7 +129,7 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
     else children.set(parent, [record])
   }
   const position = (record: LayerRecord) => record.parentIndex?.position ?? ''
-  // the foremost first; a row or column reads from its start
+  // The Layers panel lists the front layer first. The layers of a row or column are listed from its start.
   for (const [parent, list] of children) {
     const first = isFlow(layers.get(parent)?.stackMode) ? -1 : 1
     list.sort((a, b) => (position(a) < position(b) ? first : position(a) > position(b) ? -first : 0))
@@ -140,7 +143,7 @@ function sideOf(root: GuidText, records: readonly LayerRecord[]) {
 
 const MOST_ANCESTORS = 256
 
-/** The layers inside instances, by the instance that holds them. */
+/** Returns the layers inside instances, grouped by instance. */
 function sublayersByInstance(
   records: readonly LayerRecord[],
 ): ReadonlyMap<string, ReadonlyMap<string, LayerRecord>> {
@@ -158,16 +161,16 @@ function sublayersByInstance(
   return found
 }
 
-/** Differences smaller than what is shown of these fields are none. */
+/** Fields whose changes are ignored if they are too small to be visible in the formatted value. */
 const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
 
-/** Numbers and switches say what they are worth when they aren't set. */
+/** Returns a field's value, or its default if it is a number or boolean that isn't set. */
 function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
   const value = effective(layer, field)
   return layer[field] != null || typeof value === 'number' || typeof value === 'boolean' ? value : undefined
 }
 
-/** What a component's properties are on a layer: told one by one, by their names. */
+/** Fields that contain component properties. Their changes are listed separately for each property. */
 const PROPERTIES = new Set(['componentPropAssignments', 'componentPropDefs', 'variantPropSpecs'])
 const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
 
@@ -221,7 +224,7 @@ function componentProperties(before: LayerRecord, after: LayerRecord, sides: Sid
   })
 }
 
-/** Files hold shorter numbers than a document that is being edited. */
+/** Rounds numbers to 32 bits, as files store them. Documents that are being edited have more precise numbers. */
 function asStored(value: unknown): unknown {
   if (typeof value === 'number') return Math.fround(value)
   if (Array.isArray(value)) return value.map(asStored)
@@ -229,7 +232,7 @@ function asStored(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, asStored(each)]))
 }
 
-/** What changed on the layers inside an instance. */
+/** Returns the changes of the layers inside an instance. */
 function sublayerChanges(
   before: Layers | undefined,
   after: Layers | undefined,

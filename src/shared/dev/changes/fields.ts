@@ -1,8 +1,8 @@
 import { DERIVED, MODEL } from '../../schema/index.ts'
 
-/** The fields of a layer that make up its design, and what people call them. */
+/** The fields that are part of a layer's design, with their names for users. */
 
-/** Identity, bookkeeping, and what developers themselves write. */
+/** Fields that aren't part of the design: ids, internal data, and data that developers write themselves. */
 const NOT_DESIGN = new Set([
   ...DERIVED,
   ...['guid', 'phase', 'clearedFields', 'guidPath', 'layerKey', 'key', 'styleID', 'autoRename'],
@@ -13,16 +13,19 @@ const NOT_DESIGN = new Set([
   ...['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'],
   ...['stackLayoutVersion', 'booleanOperationVersion', 'overrideLevel', 'instanceOverrideStash'],
   ...['detachedSymbolId', 'symbolLinks', 'propsAreBubbled', 'slotContentId', 'isSoftDeleted'],
-  // how the editor shows and links fields, not what they hold
+  // Fields that only determine how the editor shows or links other fields.
   ...['rectangleCornerRadiiIndependent', 'borderStrokeWeightsIndependent', 'proportionsConstrained'],
   ...['vertexMirroring', 'detachOpticalSizeFromFontSize', 'guides', 'exportSettings'],
 ])
 
-/** What isn't in the schema, like a list of children, is no property either. */
+/**
+ * Whether a field is part of a layer's design. Names that aren't in the schema, such as a list of children, don't
+ * count.
+ */
 export const isDesignField = (name: string): boolean =>
   !NOT_DESIGN.has(name) && !name.startsWith('placeholder') && MODEL.def('NodeChange').byName.has(name)
 
-/** English texts for `t`. */
+/** English names of fields, to translate with `t`. */
 const LABELS: Readonly<Record<string, string>> = {
   transform: 'Position',
   fillPaints: 'Fill',
@@ -104,7 +107,7 @@ const LABELS: Readonly<Record<string, string>> = {
   scrollBehavior: 'When scrolling',
 }
 
-/** "strokeWeight" reads "Stroke weight". */
+/** Returns the English name of a field. "strokeWeight" becomes "Stroke weight", unless `LABELS` has a better name. */
 export function fieldLabel(name: string): string {
   if (Object.hasOwn(LABELS, name)) return LABELS[name]!
   const words = name.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ').toLowerCase()

@@ -3,17 +3,17 @@ import type { EnginePaint } from '../../schema/index.ts'
 import { num, percent } from '../numbers.ts'
 import { hexOf } from '../paints.ts'
 
-/** A property's value as a developer reads it in a line. */
+/** Formats the value of a layer's property as a short text. */
 
 const LONGEST = 80
 export const NONE = '—'
 
 type Values = Record<string, unknown>
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)
-/** "GRADIENT_LINEAR" reads "gradient linear". */
+/** Converts a constant such as "GRADIENT_LINEAR" to "gradient linear". */
 const words = (name: unknown) => (typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : '')
 
-/** Those of whole records; what isn't of the expected form is written as it is stored. */
+/** Formats the fields that contain objects. All other objects are shown as JSON. */
 const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   size: ({ x, y }) => `${num(numberOf(x))} × ${num(numberOf(y))}`,
   transform({ m00, m02, m10, m12 }) {
@@ -25,7 +25,7 @@ const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   lineHeight: spacing,
   letterSpacing: spacing,
   parentIndex: ({ guid }) => String(guid ?? NONE),
-  // what an instance changes of its main is told layer by layer
+  // Changes that an instance makes to its main component are listed layer by layer.
   symbolData: ({ symbolID }) => String(symbolID ?? NONE),
 }
 

@@ -27,7 +27,7 @@ test.each([
   expect(generatedSnippet(card, mapping, () => 'Star')).toBe(code)
 })
 
-test('names, languages and headers', () => {
+test('converts names, detects languages and reads template headers', () => {
   expect(['Is disabled#12:3', '2xl', '2 columns', '#'].map(camel)).toEqual([
     'isDisabled',
     '_2xl',

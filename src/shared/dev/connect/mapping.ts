@@ -1,34 +1,40 @@
 import type { GuidText } from '../../schema/index.ts'
 
-/** Which code component stands for a design component, for one code base. */
+/** Assigns a component in code to a component of the design. */
 export interface CodeConnectMapping {
   fileKey: string
   nodeId: GuidText
-  /** The code base: "React", "SwiftUI". A component has one mapping for each. */
+  /** Name of the code base, such as "React" or "SwiftUI". A component can have one mapping for each. */
   label: string
   language: string
-  /** Where the code lives: a path or a link. */
+  /** Path or URL of the component's source code. */
   source: string | null
   component: string | null
   imports: string[]
-  /** Whether its snippet may stand inside that of the component around it. */
+  /** Whether the component's code may be inserted into the code of a component that contains it. */
   nestable: boolean
   instructions: string
-  /** "cli" ones were published from a code base, with a template that writes the snippet. */
+  /**
+   * "ui" for mappings that users entered. "cli" for those published from a code base, which have a template that writes
+   * the code.
+   */
   origin: 'ui' | 'cli'
   template: string | null
   updatedBy: string
   updatedAt: number
 }
 
-/** What a person says of a component's code. */
+/** The data that a user enters to create a mapping. */
 export type NewMapping = Pick<
   CodeConnectMapping,
   'nodeId' | 'label' | 'source' | 'component' | 'instructions'
 > &
   Partial<Pick<CodeConnectMapping, 'language' | 'imports' | 'nestable'>>
 
-/** Where a layer's mappings are looked up; the most specific component first. */
+/**
+ * The components whose mappings apply to a layer. The most specific one comes first, for example a variant before its
+ * component set.
+ */
 export interface CodeConnectTarget {
   fileKey: string
   nodeIds: GuidText[]
@@ -37,7 +43,10 @@ export interface CodeConnectTarget {
 export const keyOf = ({ fileKey, nodeId, label }: CodeConnectMapping): string =>
   `${fileKey}|${nodeId}|${label}`
 
-/** One for each label: that of the component itself before that of its set. */
+/**
+ * Returns the mapping that applies for each label. Mappings of the component itself take precedence over those of its
+ * component set.
+ */
 export function mappingsFor(
   mappings: readonly CodeConnectMapping[],
   { nodeIds }: Pick<CodeConnectTarget, 'nodeIds'>,
@@ -63,7 +72,7 @@ const LANGUAGES: Partial<Record<string, string>> = {
 }
 export const languageOfLabel = (label: string): string => LANGUAGES[label.trim().toLowerCase()] ?? 'raw'
 
-/** What a published template says of itself in its first line. */
+/** Returns the data in the first line of a published template, or undefined if there is none. */
 export function batchOf(template: string): unknown {
   const [first] = template.split(/\r?\n/, 1)
   const json = /^\s*var __codeConnectBatch = (.*);\s*$/.exec(first)?.[1]

@@ -31,7 +31,7 @@ export const templateError = (message: string, type?: unknown): TemplateError =>
   message,
 })
 
-/** What the runtime gets for a mapping made by hand: a template that writes its bare tag. */
+/** Returns a template for a mapping that a user entered. It writes the component's tag without attributes. */
 function plainTemplate(mapping: CodeConnectMapping): string {
   const component = mapping.component || 'Component'
   const imports = JSON.stringify(importsOf(mapping, component))
@@ -39,7 +39,7 @@ function plainTemplate(mapping: CodeConnectMapping): string {
   return `export default { example: vuzir.code\`${text}\`, imports: ${imports}, metadata: { nestable: ${mapping.nestable} } }`
 }
 
-/** Runs a mapping's template over the inspected layer; `runtime` is the script that defines `__ccRun`. */
+/** Runs a mapping's template for the inspected layer, in a sandbox. `runtime` is the script that defines `__ccRun`. */
 export async function runTemplate(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,

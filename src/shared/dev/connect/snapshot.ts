@@ -3,10 +3,10 @@ import type { GuidText } from '../../schema/index.ts'
 export interface SnapshotProperty {
   type: string
   value: boolean | string | null
-  /** The first layer that the property is bound to. */
+  /** The first layer to which the property is bound. */
   layer: GuidText | null
 }
-/** The inspected layer as a plain tree, which templates read. */
+/** The inspected layer and its children as plain data, for use in templates. */
 export interface ComponentSnapshot {
   id: GuidText
   name: string
@@ -16,7 +16,7 @@ export interface ComponentSnapshot {
   text?: string
   props?: Record<string, SnapshotProperty>
   mainName?: string
-  /** The mapping that applies to this layer in the run at hand. */
+  /** Key of the mapping that applies to this layer. */
   mapping?: string
 }
 export const MAX_SNAPSHOT_NODES = 2000
@@ -31,7 +31,7 @@ export function findNode(root: ComponentSnapshot, id: string): ComponentSnapshot
   return null
 }
 
-/** Those inside it, each before the ones in it. */
+/** Returns all instances inside a layer. Outer instances come before those that they contain. */
 export const instancesIn = (node: ComponentSnapshot): ComponentSnapshot[] =>
   node.children.flatMap((child) => [...(child.type === 'INSTANCE' ? [child] : []), ...instancesIn(child)])
 
@@ -62,14 +62,14 @@ export function propsOf({
 const runs = (name: string) => name.match(/[a-z\d]+/gi) ?? []
 const capital = (word: string) => word[0].toUpperCase() + word.slice(1)
 
-/** A property's name as code has it: "Has icon#12:3" is hasIcon. */
+/** Converts the name of a component property to an identifier: "Has icon#12:3" becomes `hasIcon`. */
 export function camel(name: string): string {
   const [first, ...rest] = runs(name.split('#', 1)[0])
   if (!first) return 'prop'
   const key = first[0].toLowerCase() + first.slice(1) + rest.map(capital).join('')
   return /^\d/.test(key) ? `_${key}` : key
 }
-/** A component's: "Buttons/primary button" is PrimaryButton. */
+/** Converts the name of a component to an identifier: "Buttons/primary button" becomes `PrimaryButton`. */
 export const pascal = (name: string): string =>
   runs(name.slice(name.lastIndexOf('/') + 1))
     .map(capital)

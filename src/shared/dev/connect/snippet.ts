@@ -7,13 +7,13 @@ export interface RenderedCode {
   code: string
   segments: SnippetSegment[]
 }
-/** What a template wrote. */
+/** A part of a template's output. */
 export type TemplateSection =
   | { type: 'CODE'; code: string }
   | { type: 'INSTANCE'; name: string; guid: string }
   | { type: 'ERROR'; message: string }
 
-/** How a language writes a component and what it is given; null leaves an attribute out. */
+/** Defines how a language writes a component and its attributes. Attributes that result in null are left out. */
 interface Form {
   attribute: (key: string, value: boolean | string) => string | null
   swapped: (key: string, name: string) => string | null
@@ -38,7 +38,8 @@ const inQuotes = (text: string) =>
 const JSX: Form = {
   attribute(key, value) {
     if (typeof value === 'boolean') return value ? key : `${key}={false}`
-    // between plain quotes JSX reads entities and no escapes
+    // In plain quotes, JSX interprets entities such as "&amp;" but no escape sequences. Texts with either are written
+    // in braces.
     const text = JSON.stringify(value)
     return /[&\\]/.test(text) ? `${key}={${text}}` : `${key}=${text}`
   },
@@ -84,7 +85,7 @@ export function importsOf(mapping: CodeConnectMapping, component: string): strin
   return [`import { ${component} } from ${JSON.stringify(mapping.source)}`]
 }
 
-/** The component with the instance's values, for mappings without a template. */
+/** Returns code for a component with the property values of an instance. Used for mappings without a template. */
 export function generatedSnippet(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,

@@ -2,11 +2,17 @@ import { isInner } from '../../document/kinds.ts'
 import { parseGuid } from '../../schema/index.ts'
 import { StoreError } from '../../store/index.ts'
 
-/** What was typed as one line; null when nothing is left. */
+/**
+ * Converts a value to a single line of at most `most` characters. Returns null if it isn't a text or if nothing is
+ * left.
+ */
 export const oneLine = (value: unknown, most: number): string | null =>
   (typeof value === 'string' && value.replace(/\s+/g, ' ').trim().slice(0, most).trim()) || null
 
-/** A layer's id; one that an instance shows has the ids of the layers on the way to it: "I1:2;3:4". */
+/**
+ * Checks the id of a layer. For a layer inside an instance, the id consists of those of all layers on the path to it,
+ * as in "I1:2;3:4".
+ */
 export function cleanNodeId(value: unknown): string {
   const id = typeof value === 'string' ? value : ''
   const parts = isInner(id) ? id.slice(1).split(';') : [id]
@@ -18,7 +24,7 @@ export function cleanNodeId(value: unknown): string {
   }
 }
 
-/** Null asks for all layers. */
+/** Checks a list of layer ids. Null stands for all layers. */
 export function cleanNodeIds(value: unknown): string[] | null {
   if (value == null) return null
   if (!Array.isArray(value)) throw new StoreError('invalid', 'nodeIds is a list of node ids')

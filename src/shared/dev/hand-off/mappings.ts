@@ -10,7 +10,7 @@ const MOST_IMPORTS = 50
 export const isMapping = (value: unknown): value is CodeConnectMapping =>
   isObject(value) && typeof value.nodeId === 'string' && typeof value.label === 'string'
 
-/** A mapping as somebody made it by hand, within its limits. */
+/** Checks a mapping that a user entered, and limits the length of its texts. */
 export function cleanMapping(value: unknown) {
   const given = isObject(value) ? value : {}
   const label = oneLine(given.label, 50)
@@ -34,7 +34,7 @@ export const listMappings = (list: Mappings): CodeConnectMapping[] =>
 const without = (list: Mappings, { nodeId, label }: Pick<CodeConnectMapping, 'nodeId' | 'label'>) =>
   list.filter((each) => each.nodeId !== nodeId || each.label !== label)
 
-/** In place of the one that the component had for that label. */
+/** Adds a mapping to the list. It replaces the component's earlier mapping with the same label. */
 export function setMapping(
   list: Mappings,
   fileKey: string,

@@ -2,7 +2,7 @@ import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
 
-/** Which statuses go with what happened to a design. */
+/** The statuses that are valid for each kind of change to a design. */
 const KIND_STATUS = {
   ready: ['READY_FOR_DEV'],
   completed: ['COMPLETED'],

@@ -4,7 +4,7 @@ import { StoreError } from '../../store/index.ts'
 import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
 
-/** Who writes, and when. */
+/** The user who makes a change, and the time of the change. */
 export interface Writer {
   userId: string
   now: number
@@ -24,7 +24,7 @@ export function cleanUrl(value: unknown): string {
   return url
 }
 
-/** The name that was given, or what the link itself tells. */
+/** Returns the name that a user entered for a link, or else the link's host and path. */
 function nameFor(name: unknown, url: string): string {
   const { hostname, pathname } = new URL(url)
   const place = pathname.replace(/\/+$/, '')

@@ -6,26 +6,26 @@ import { num, percent } from '../numbers.ts'
 import { cssInUnit, type UnitSettings } from '../units.ts'
 import { type Animated, animatedOf, isSpringMove, type ResolvedLayer, type ResolvedMotion } from './groups.ts'
 
-/** Motion that developers paste: a style sheet, components that move, or the motion's own record. */
+/** Converts an animation to code for developers: CSS, React components or JSON. */
 
 export type MotionFormat = 'css' | 'react' | 'json'
 export interface MotionSource {
   resolved: ResolvedMotion
-  /** Their fill is the colour of letters. */
+  /** Ids of the text layers. Their fill is written as the colour of the text. */
   texts: ReadonlySet<GuidText>
 }
 
 export function motionCode(format: MotionFormat, source: MotionSource, units: UnitSettings): string {
   if (format === 'json') return JSON.stringify(source.resolved, null, 2)
   const code = format === 'react' ? motionReact(source) : motionCss(source)
-  // a keyframe's declaration stands behind its time
+  // In keyframes, the declaration follows a percentage in the same line.
   return code.replace(
     /^(\s*[\d.]+% \{ )?(.*)$/gm,
     (_, time: string | undefined, line: string) => (time ?? '') + cssInUnit(line, units),
   )
 }
 
-/** A layer's name as a class: words joined by "-". */
+/** Converts a layer's name to a CSS class: words in lower case, joined by hyphens. */
 function classOf(name: string): string {
   const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
   const joined = words.join('-') || 'layer'
@@ -34,7 +34,7 @@ function classOf(name: string): string {
 
 const originOf = ({ anchor }: ResolvedLayer) => `${percent(anchor.x)} ${percent(anchor.y)}`
 
-// ---------------------------------------------------------------- style sheets
+// ---------------------------------------------------------------- CSS
 
 const ITERATION: Readonly<Record<Playback, string>> = {
   ONCE: '1',
@@ -99,7 +99,7 @@ function keyframesOf(name: string, { group, timesUs, values, easings }: Animated
   return [`@keyframes ${name}-${group.key} {`, ...lines, '}'].join('\n')
 }
 
-// ---------------------------------------------------------------- components
+// ---------------------------------------------------------------- React components
 
 const REPEAT: Readonly<Record<Playback, string>> = {
   ONCE: '',
@@ -113,7 +113,7 @@ export function motionReact({ resolved, texts }: MotionSource): string {
     const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
     if (!animated.length) continue
     const props = animated.flatMap((each) => propsOf(each, resolved))
-    // a name may hold line breaks, which would end the comment
+    // Line breaks in the layer's name would end the comment.
     const name = layer.name.replace(/\s+/g, ' ')
     const missing = skipped.length ? ` — not animated here: ${skipped.join(', ')}` : ''
     blocks.push(
@@ -156,7 +156,7 @@ function propsOf(animated: Animated, { durationUs, playback }: ResolvedMotion) {
   const shown = values.map((each) => group.propValues(each))
   return group.props.map((prop, k) => {
     const literals = shown.map((each) => JSON.stringify(each[k]))
-    // a spring goes from one value to the other and knows no times
+    // A spring only has a start and an end value, so no times are added.
     const list = spring ? literals : padded(literals, literals[0]!, literals.at(-1)!)
     return { animate: `${prop}: [${list.join(', ')}]`, transition: `${prop}: ${transition}` }
   })
@@ -176,12 +176,15 @@ export function reactEase(easing: Easing): string {
   return spring ? springEase(spring) : '"linear"'
 }
 
-/** A spring among other keyframes: its curve as a function, since the library plays springs only alone. */
+/**
+ * Returns a spring as an easing function. The animation library only supports springs between two values, not among
+ * other keyframes.
+ */
 function springEase(spring: Spring): string {
   const { mass, stiffness, damping } = spring
   const frequency = Math.sqrt(stiffness / mass) * springSettle(spring)
   const ratio = damping / (2 * Math.sqrt(stiffness * mass))
-  // at exactly 1 neither formula holds
+  // The formulas aren't defined for a damping ratio of exactly 1.
   const zeta = Math.abs(ratio - 1) < 0.001 ? 0.999 : Math.max(0.03, ratio)
   const pull = zeta * frequency
   const swing = frequency * Math.sqrt(Math.abs(1 - zeta ** 2))

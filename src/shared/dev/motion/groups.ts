@@ -5,25 +5,25 @@ import type { GuidText } from '../../schema/index.ts'
 import { num } from '../numbers.ts'
 import { cssColor } from '../paints.ts'
 
-/** A design's motion as code takes it: tracks that one property of a style sheet holds are put together. */
+/** Prepares the animation of a design for code. Tracks that belong to the same CSS property are combined. */
 
 export interface ResolvedKeyframe {
   timeUs: number
   value: KeyframeValue
-  /** Of the way here from the keyframe before; none is linear. */
+  /** Easing of the change from the previous keyframe to this one. Linear if absent. */
   easing?: Easing
 }
 export interface ResolvedProperty {
   field: KeyframeField
-  /** By time. */
+  /** The keyframes in ascending order of their times. */
   keyframes: readonly ResolvedKeyframe[]
-  /** Of a text that moves part by part. */
+  /** Set for texts whose parts are animated one after another. */
   stagger?: { grouping: 'CHARACTER' | 'WORD' | 'LINE' }
 }
 export interface ResolvedLayer {
   node: GuidText
   name: string
-  /** The point that turns and scales leave where it is, in percent of the layer's box. */
+  /** The point around which the layer is rotated and scaled, in percent of its size. */
   anchor: { x: number; y: number }
   properties: readonly ResolvedProperty[]
 }
@@ -36,7 +36,7 @@ export interface ResolvedMotion {
 
 const MOST_ANCESTORS = 400
 
-/** The motion of a layer and all in it; null when nothing there moves. */
+/** Returns the animation of a layer and of everything inside it. Returns null if nothing there is animated. */
 export function motionWithin(
   motion: ResolvedMotion,
   layer: GuidText,
@@ -53,13 +53,13 @@ export function motionWithin(
 
 type Values = readonly (KeyframeValue | null)[]
 
-/** What is animated together; `values` are those of the members at one time. */
+/** Tracks that are combined in one CSS property. Its functions get the values of all `members` at one time. */
 export interface MotionGroup {
   key: string
-  /** Of a style sheet. */
+  /** Name of the CSS property. */
   property: string
   css: (values: Values) => string
-  /** Props of a component that moves. */
+  /** Names of the corresponding properties of an animated React component. */
   props: readonly string[]
   propValues: (values: Values) => (number | string)[]
   members: readonly string[]
@@ -70,7 +70,7 @@ const floatOf = (value: KeyframeValue | null | undefined, absent = 0) =>
 const round = (value: number) => Number(num(value))
 const camel = (property: string) => property.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase())
 
-/** Properties that are one number, with their unit. */
+/** CSS properties that consist of a single number, with their unit. */
 const SIMPLE: Readonly<Record<string, readonly [property: string, unit: string]>> = {
   OPACITY: ['opacity', ''],
   WIDTH: ['width', 'px'],
@@ -106,7 +106,7 @@ function colorGroup(key: string, property: string): MotionGroup {
   }
 }
 
-/** A property with a track for both directions, or one for each. */
+/** Returns the group for a property that has either one track for both directions, or a separate one for each. */
 function pairGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
   const moves = name === 'TRANSLATION'
   const absent = moves ? 0 : 1
@@ -129,7 +129,10 @@ function pairGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
 const TRANSLATE = pairGroup('TRANSLATION')
 const SCALE = pairGroup('SCALE')
 
-/** Null for what neither a style sheet nor a component can animate. */
+/**
+ * Returns the group to which an animated field belongs. Returns null for fields that neither CSS nor React components
+ * can animate.
+ */
 function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null {
   const name = fieldKey(field)
   if (field.type === 'INDEXED_ITEM') {
@@ -137,7 +140,7 @@ function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null 
     return name === 'strokes[0]' ? colorGroup('strokes', 'border-color') : null
   }
   for (const group of [TRANSLATE, SCALE]) if (group.members.includes(name)) return group
-  // layers turn the other way round than pages do
+  // Documents measure rotation counter-clockwise, CSS clockwise.
   const [property, unit, sign] = name === 'ROTATION' ? ['rotate', 'deg', -1] : [...(SIMPLE[name] ?? []), 1]
   if (typeof property !== 'string') return null
   const valueOf = ([value]: Values) => round(floatOf(value) * Number(sign))
@@ -153,16 +156,16 @@ function motionGroupOf(field: KeyframeField, text: boolean): MotionGroup | null 
 
 export interface Animated {
   group: MotionGroup
-  /** Ascending, each once. */
+  /** Times of all keyframes in ascending order, without duplicates. */
   timesUs: number[]
-  /** For each time. */
+  /** The values of the group's tracks at each of the times. */
   values: Values[]
   easings: Easing[]
 }
 
 const LINEAR: Easing = { type: 'LINEAR' }
 
-/** What of a layer's motion code can say, and the names of what it can't. */
+/** Returns the parts of a layer's animation that can be written as code, and the names of those that can't. */
 export function animatedOf(
   layer: Pick<ResolvedLayer, 'properties'>,
   text: boolean,
@@ -190,7 +193,7 @@ function merged(group: MotionGroup, properties: readonly ResolvedProperty[]): An
   )
   const keys = tracks.flat()
   const timesUs = [...new Set(keys.map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
-  // between its own keyframes a track is read off a straight line
+  // Between its own keyframes, a track is interpolated linearly.
   const plain = tracks.map((track) => track.map(({ timeUs, value }) => ({ timeUs, value })))
   return {
     group,
@@ -200,6 +203,9 @@ function merged(group: MotionGroup, properties: readonly ResolvedProperty[]): An
   }
 }
 
-/** Two keyframes and a spring between them, which a component can play as a spring. */
+/**
+ * Whether an animation consists of two keyframes with a spring between them. React components can play these as a real
+ * spring.
+ */
 export const isSpringMove = ({ easings }: Animated): boolean =>
   easings.length === 2 && isSpringEasing(easings[1]!.type)

@@ -37,7 +37,7 @@ const motion = (layers: ResolvedLayer[], playback: ResolvedMotion['playback'] = 
   texts: new Set<string>(),
 })
 
-test('a style sheet holds before the first keyframe and after the last', () => {
+test('CSS keeps the value before the first keyframe and after the last', () => {
   const css = motionCss(
     motion(
       [
@@ -65,7 +65,7 @@ test('a style sheet holds before the first keyframe and after the last', () => {
 }`)
 })
 
-test('tracks of both directions make one property', () => {
+test('combines the tracks of both directions in one property', () => {
   const { animated, skipped } = animatedOf(
     layer(
       'a',
@@ -87,7 +87,7 @@ test('tracks of both directions make one property', () => {
   expect(skipped).toEqual(['OPACITY (per word)'])
 })
 
-test('names stay apart, and a motion told before is only named', () => {
+test('uses unique class names, and refers to identical animations by name', () => {
   const turned = () =>
     property('ROTATION', [
       [0, 0],
@@ -107,7 +107,7 @@ test('names stay apart, and a motion told before is only named', () => {
   expect(motionReact(source).match(/className="star"/g)).toHaveLength(2)
 })
 
-test('components move by times, or as a spring between two values', () => {
+test('React components use times, or a spring between two values', () => {
   const code = motionReact(
     motion(
       [
@@ -144,7 +144,7 @@ test.each<Easing>([
   for (const p of [0, 0.1, 0.35, 0.8, 1]) expect(run(p)).toBeCloseTo(easingAt(easing, p), 2)
 })
 
-test('a layer shows its own motion and that of what lies in it', () => {
+test('returns the animation of a layer and everything inside it', () => {
   const { resolved } = motion([layer('page'), layer('card'), layer('icon')])
   const parents: Record<string, string> = { icon: 'card', card: 'page' }
   const parentOf = (id: string) => parents[id] ?? null
@@ -152,7 +152,7 @@ test('a layer shows its own motion and that of what lies in it', () => {
   expect(motionWithin(resolved, 'other', parentOf)).toBeNull()
 })
 
-test('rows tell times, easing and values', () => {
+test('rows contain times, easing and values', () => {
   const { resolved } = motion([
     layer(
       'Card',

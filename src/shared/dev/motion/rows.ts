@@ -4,7 +4,7 @@ import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from '../../
 import { num, rounded } from '../numbers.ts'
 import type { ResolvedMotion } from './groups.ts'
 
-/** The keyframed properties of a motion as a list of lines. */
+/** Lists the animated properties of a design, with their times, easing and values. */
 
 export interface TimingRow {
   label: string
@@ -30,7 +30,10 @@ export const timingRows = ({ layers }: ResolvedMotion): TimingRow[] =>
 
 const ITEMS = { fills: 'Fill {n}', strokes: 'Stroke {n}', effects: 'Effect {n}' } as const
 
-/** A part of a paint or an effect has no name of its own and keeps its key. */
+/**
+ * Returns the translated name of an animated property. Parts of a paint or an effect have no name, so their key is
+ * shown.
+ */
 function propertyLabel(field: KeyframeField): string {
   const spec = specOf(field)
   if (spec) return t(spec.label)

@@ -2,7 +2,10 @@ import { type CodePart, variableParts } from '../code-variables.ts'
 import type { CodeLanguage, CodeLine, CodeSection } from '../inspection.ts'
 import { UNITS, type UnitSettings } from '../units.ts'
 
-/** Code as the panel shows it, and the menu in which a developer chooses its language. Labels are English, for `t`. */
+/**
+ * Prepares code for the code panel, and builds the menu for choosing its language. Labels are English texts to
+ * translate with `t`.
+ */
 
 export const LANGUAGE_NAME: Readonly<Record<CodeLanguage, string>> = {
   css: 'CSS',
@@ -13,7 +16,7 @@ export const LANGUAGE_NAME: Readonly<Record<CodeLanguage, string>> = {
 }
 const PLATFORM = { css: 'web', swiftui: 'ios', uikit: 'ios', compose: 'android', xml: 'android' } as const
 
-/** Sections are also called after words of the design: those keep their names. */
+/** Names of sections that are translated. Other sections are named after texts in the design, which stay unchanged. */
 export const SECTION_NAMES: ReadonlySet<string> = new Set([
   ...['Layout', 'Position', 'Other', 'Typography', 'Style', 'Text', 'View', 'Variables'],
   ...['Picture', 'Border'],
@@ -35,11 +38,11 @@ const HINTS: Readonly<Record<string, string>> = {
 }
 export const hintText = (id: string): string | null => (Object.hasOwn(HINTS, id) ? HINTS[id]! : null)
 
-/** Code that somebody else laid out. */
+/** Converts code that is already formatted to lines. */
 export const writtenLines = (code: string): CodeLine[] =>
   code.split('\n').map((line) => ({ code: line, indent: 0 }))
 
-/** The lines that show, and how many more there are. */
+/** Returns the visible lines of a section, and the number of hidden ones. */
 export function shownLines(
   { lines, collapseAfterIndex = Number.POSITIVE_INFINITY }: CodeSection,
   unfolded: boolean,
@@ -49,7 +52,7 @@ export function shownLines(
 }
 
 export interface ShownCode {
-  /** With its colon; empty where a line isn't a declaration. */
+  /** Name of the CSS property, including its colon. Empty if the line isn't a declaration. */
   property: string
   value: CodePart[]
   end: string
@@ -63,7 +66,7 @@ export function shownCode(code: string, language: CodeSection['language']): Show
   return { property: code.slice(0, colon + 2), value: variableParts(value, language), end }
 }
 
-/** A language that a plugin writes. */
+/** A language for which a plugin writes the code. */
 export interface PluginLanguage {
   pluginId: string
   pluginName: string
@@ -85,7 +88,7 @@ export interface CodeChoice {
   language: CodeLanguage
   units: UnitSettings
   plugins: readonly PluginLanguage[]
-  /** Takes the place of the language while it is chosen. */
+  /** The chosen language of a plugin, which replaces `language`. */
   plugin: PluginLanguage | null
 }
 
@@ -127,13 +130,13 @@ export function codeMenu({ language, units, plugins, plugin }: CodeChoice): Code
 export type CodeMenuChoice =
   { language: CodeLanguage } | { plugin: PluginLanguage | null } | { units: UnitSettings } | 'scale'
 
-/** What choosing an entry means; null for those that only open. */
+/** Returns what a click on a menu entry changes. Returns null for entries that only open a submenu. */
 export function codeMenuChoice(id: string, { language, units, plugins }: CodeChoice): CodeMenuChoice | null {
   if (id === 'scale') return 'scale'
   const [kind, value] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)]
   if (kind === 'lang' && Object.hasOwn(LANGUAGE_NAME, value)) return { language: value as CodeLanguage }
   if (kind === 'unit') return { units: { ...units, unit: { ...units.unit, [language]: value } } }
-  // it may have gone while the menu was open
+  // The plugin may have been removed while the menu was open.
   if (kind === 'plugin') return { plugin: plugins.find((each) => pluginLanguageId(each) === value) ?? null }
   return null
 }
@@ -148,8 +151,8 @@ const SCALE_DESCRIPTIONS = {
 } as const
 export const scaleDescription = (language: CodeLanguage): string => SCALE_DESCRIPTIONS[PLATFORM[language]]
 
-/** The entry that a stored scale shows as. */
+/** Returns the entry of `NATIVE_SCALES` that matches a stored scale, or 1 if there is none. */
 export const nativeScaleOf = (scale: number): number =>
   NATIVE_SCALES.find(({ value }) => Math.abs(value - scale) < 1e-6)?.value ?? 1
-/** A typed number as the scale of CSS. */
+/** Rounds a scale that the user entered for CSS. It is at least 0.1. */
 export const cssScaleOf = (entered: number): number => Math.max(0.1, Math.round(entered * 100) / 100)

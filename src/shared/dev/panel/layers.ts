@@ -1,9 +1,11 @@
 import type { GuidText } from '../../schema/index.ts'
 import { searchKey } from '../../store/browse.ts'
 
-/** The lists of layers and pages beside a design that developers look at. */
+/** Functions for the lists of layers and pages in Dev Mode. */
 
-/** The selection after a press on a row; `adding` with Shift, Command or Ctrl held. */
+/**
+ * Returns the selection after a click on a layer in the list. `adding` means that Shift, Command or Ctrl is pressed.
+ */
 export function pressedSelection(selection: readonly GuidText[], id: GuidText, adding: boolean): GuidText[] {
   if (!adding) return [id]
   return selection.includes(id) ? selection.filter((each) => each !== id) : [...selection, id]

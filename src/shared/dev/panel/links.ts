@@ -1,6 +1,6 @@
 import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
 
-/** Links that developers put on layers: which ones are taken, and how they look. */
+/** Checks links that developers add to layers, and determines their name and icon. */
 
 export type LinkSite = 'github' | 'jira' | 'storybook' | 'linear' | 'vuzir' | 'link'
 
@@ -14,7 +14,7 @@ const SITES: readonly (readonly [site: LinkSite, is: (host: string) => boolean])
   ['vuzir', (host) => isAt(host, 'vuzir.com')],
 ]
 
-/** Marks of the sites that have no icon. */
+/** Abbreviations for websites that have no icon. */
 export const SITE_GLYPHS: Readonly<Partial<Record<LinkSite, string>>> = {
   github: 'GH',
   jira: 'JI',
@@ -28,7 +28,10 @@ export function siteOf(url: string): LinkSite {
   return SITES.find(([, is]) => is(host))?.[0] ?? 'link'
 }
 
-/** The address in a typed text; null for what no browser should open. Ask before opening too: others store links. */
+/**
+ * Returns the URL that a user entered, or null if it isn't a valid web address. Links must also be checked before
+ * opening them, because other users may have stored them.
+ */
 export function linkOf(text: string): string | null {
   const link = text.trim()
   if (!/^https?:\/\//i.test(link) || /\s/.test(link) || !URL.canParse(link)) return null
@@ -36,7 +39,7 @@ export function linkOf(text: string): string | null {
   return href.length <= DEV_RESOURCE_URL_LENGTH ? href : null
 }
 
-/** What a link is called when its page tells no title: the end of its path, else its site. */
+/** Returns a name for a link whose page has no title: the end of its path and the website, or only the website. */
 export function fallbackName(url: string): string {
   const { hostname, pathname } = new URL(url)
   const last = pathname.split('/').filter(Boolean).at(-1)
@@ -49,7 +52,7 @@ export function fallbackName(url: string): string {
   }
 }
 
-/** A text as a new link of a layer, or why it can't be one. The typed text stays in its field then. */
+/** Checks a new link for a layer. Returns either its URL, or a message that explains why it can't be added. */
 export function newLink(
   text: string,
   own: readonly Pick<DevResourceRecord, 'url'>[],
@@ -61,7 +64,7 @@ export function newLink(
   return { url }
 }
 
-/** What an edit changes; null where nothing does. */
+/** Returns the fields that the user changed in a link, or null as `patch` if there are none. */
 export function editedLink(
   record: Pick<DevResourceRecord, 'name' | 'url'>,
   fields: { name: string; link: string },

@@ -12,7 +12,7 @@ import {
 import { pagesNamed, pressedSelection } from './layers.ts'
 import { editedLink, fallbackName, newLink, siteOf } from './links.ts'
 
-test('a long section shows its first lines until it is unfolded', () => {
+test('shows the first lines of a long section until it is expanded', () => {
   const section = (count: number) => ({
     name: 'Layout',
     language: 'css' as const,
@@ -24,7 +24,7 @@ test('a long section shows its first lines until it is unfolded', () => {
   expect(shownLines(section(20), false).hidden).toBe(0)
 })
 
-test('a declaration is told apart from its value, and variables from both', () => {
+test('separates properties, values and variables', () => {
   expect(shownCode('color: var(--brand, #000);', 'css')).toEqual({
     property: 'color: ',
     value: [{ text: 'var(' }, { text: '--brand', variable: true }, { text: ', #000)' }],
@@ -35,7 +35,7 @@ test('a declaration is told apart from its value, and variables from both', () =
   expect(shownCode('frame(width: 10)', 'swift').property).toBe('')
 })
 
-test('the menu offers languages, those of plugins, and the units of the language', () => {
+test('the menu lists languages, those of plugins, and the units of the chosen language', () => {
   const react = (pluginId: string, pluginName: string) => ({
     pluginId,
     pluginName,
@@ -60,13 +60,13 @@ test('the menu offers languages, those of plugins, and the units of the language
   expect([2.0000001, 7].map(nativeScaleOf)).toEqual([2, 1])
 })
 
-test('rows are pressed one by one, and pages found by a part of their name', () => {
+test('selects layers by clicks, and finds pages by a part of their name', () => {
   expect(pressedSelection(['a', 'b'], 'a', true)).toEqual(['b'])
   expect(pressedSelection(['a'], 'c', true)).toEqual(['a', 'c'])
   expect(pagesNamed([{ name: 'Homepage' }, { name: 'Icons' }], ' HOME ')).toHaveLength(1)
 })
 
-test('only web addresses become links', () => {
+test('accepts only web addresses as links', () => {
   const own = [{ url: 'https://example.com/a' }]
   for (const text of [
     'javascript:alert(1)',
@@ -95,7 +95,7 @@ test.each([
   expect(siteOf(url)).toBe(site)
 })
 
-test('a link without a title is called after its address', () => {
+test('names a link without a title after its URL', () => {
   expect(fallbackName('https://www.example.com/docs/Big%20button?x=1')).toBe('Big button · example.com')
   expect(fallbackName('https://example.com/%E0')).toBe('%E0 · example.com')
   expect(fallbackName('https://example.com/')).toBe('example.com')

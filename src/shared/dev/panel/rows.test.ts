@@ -14,7 +14,7 @@ const input = (node: Partial<EngineNodeChange>, more: Partial<InspectInput> = {}
 })
 const red = { r: 1, g: 0, b: 0, a: 1 }
 
-test('a box tells its distances, border and padding', () => {
+test('returns the distances, border and padding of a layer', () => {
   const node: EngineNodeChange = {
     guid: '1:1',
     type: 'FRAME',
@@ -34,7 +34,7 @@ test('a box tells its distances, border and padding', () => {
     distances: [20, 90, 30, 10],
     border: 0,
     radii: [8, 8, 8, 8],
-    // without auto layout a padding is only remembered
+    // Without auto layout, padding has no effect.
     padding: [0, 0, 0, 0],
   })
   expect(sizeCopy(model)).toBe('width: 100px;\nheight: 50px;')
@@ -50,7 +50,7 @@ test('a box tells its distances, border and padding', () => {
   expect(boxModel(shown, null, null)).toMatchObject({ distances: null, border: 1, padding: [4, 0, 4, 0] })
 })
 
-test('colours are called by their variables, and tell what those stand for', () => {
+test('shows colours by the name of their variable, with its value', () => {
   const variable = { name: 'Brand/Red', codeSyntax: {}, collection: 'Colors', mode: 'Light' }
   const [fill, stroke] = colorRows(
     input(
@@ -88,7 +88,7 @@ test('colours are called by their variables, and tell what those stand for', () 
   expect(colorRows(input({}))).toEqual([])
 })
 
-test('type settings copy what a style sheet takes', () => {
+test('font settings can be copied as CSS values', () => {
   const rows = typographyRows(input({ type: 'TEXT', fontSize: 20, textAlignHorizontal: 'CENTER' }))
   expect(rows.map(({ label, value, copy }) => [label, value, copy])).toEqual([
     ['Font', 'Inter', 'Inter'],
@@ -100,7 +100,7 @@ test('type settings copy what a style sheet takes', () => {
   ])
 })
 
-test('type settings and colours name all that are seen of a text whose letters differ, in their order', () => {
+test('lists all visible font settings and colours of a mixed text in order', () => {
   const node: Partial<EngineNodeChange> = {
     type: 'TEXT',
     fontSize: 16,
@@ -116,7 +116,7 @@ test('type settings and colours name all that are seen of a text whose letters d
           fillPaints: [{ type: 'SOLID', color: red }],
           fontName: { family: 'Inter', style: 'Bold', postscript: '' },
         },
-        // nobody sees how large a space is
+        // The font size of a space isn't visible.
         { styleID: 2, fontSize: 30 },
       ],
     },
@@ -133,7 +133,7 @@ test('type settings and colours name all that are seen of a text whose letters d
   expect(colorRows(input(node))[0]!.rows.map(({ value }) => value)).toEqual(['#000000', '#ff0000'])
 })
 
-test('a shadow without a colour is a light black one', () => {
+test('a shadow without a colour is a transparent black', () => {
   expect(effectRows({ guid: '1:1', effects: [{ type: 'DROP_SHADOW', radius: 4 }] })[0]!.copy).toBe(
     '0px 0px 4px 0px rgba(0, 0, 0, 0.25)',
   )

@@ -12,27 +12,27 @@ import { num, percent, px } from '../numbers.ts'
 import { cssColor, hexOf, visibleEffects, visiblePaints } from '../paints.ts'
 import { typographyOf } from '../type-info.ts'
 
-/** A layer's box and its styling as rows that copy what they say. */
+/** Lists a layer's size, colours, font settings and effects, each with a value to copy. */
 
 export interface ValueRow {
   label?: string
   value: string
   detail?: string
   copy: string
-  /** In front of it: a colour, its opacity from 0 to 1; or an icon's kind. */
+  /** Shown in front of the value: a colour with its opacity from 0 to 1, or an icon. */
   swatch?: { color: string; opacity: number } | 'image' | 'gradient'
 }
 
-/** Clockwise from the top. */
+/** Values for the four sides, clockwise from the top. */
 type Sides = readonly [top: number, right: number, bottom: number, left: number]
 
 export interface BoxModel {
   width: number
   height: number
-  /** To the parent's edges; null where either box is unknown. */
+  /** Distances to the parent's edges. Null if the bounds of the layer or its parent are unknown. */
   distances: Sides | null
   border: number
-  /** Clockwise from the top left. */
+  /** Corner radii, clockwise from the top left. */
   radii: readonly [number, number, number, number]
   padding: Sides
 }
@@ -56,7 +56,7 @@ export function boxModel(node: EngineNodeChange, box: Box | null, parent: Box | 
   }
 }
 
-/** A figure in the box's rings; there is nothing to copy of none. */
+/** Formats a number for the diagram of the layer's box. 0 is shown as a dash that can't be copied. */
 export const figure = (value: number): { value: string; copy: string | null } =>
   value ? { value: num(value), copy: px(value) } : { value: '-', copy: null }
 export const sizeCopy = ({ width, height }: BoxModel): string =>
@@ -103,12 +103,12 @@ function paintRow(
 
 export interface ColorGroup {
   title: string
-  /** Of strokes: how wide they are, and where. */
+  /** For strokes, their weight and position. */
   about?: string
   rows: ValueRow[]
 }
 
-/** Fills and strokes, of a text the colours of all its words; none for layers without paints. */
+/** Returns the fills and strokes of a layer. For a text, this includes the colours of all its characters. */
 export function colorRows({ node, variables, styles }: InspectInput): ColorGroup[] {
   const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) => {
     const keyOf = (look: EngineNodeChange) => JSON.stringify(look[list] ?? [])
@@ -132,7 +132,7 @@ const capital = (word: string) => word.charAt(0) + word.slice(1).toLowerCase()
 
 interface TypeRow extends ValueRow {
   label: string
-  /** What a variable of the layer is bound to */
+  /** The key of this property in `variables`, which contains the variables bound to the layer. */
   target?: string
 }
 
@@ -164,7 +164,10 @@ function typeRows(node: EngineNodeChange): TypeRow[] {
 
 const listed = (values: readonly (string | undefined)[]) => [...new Set(values)].filter(Boolean).join(', ')
 
-/** Where letters differ, a row names all their values in the order of the text. */
+/**
+ * Returns the font settings of a text. If the characters have different settings, a row lists all values in the order
+ * of the text.
+ */
 export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
   const looks = looksOf(node).map(typeRows)
   return typeRows(node).map(({ label, target, value: own }, i) => {

@@ -11,7 +11,7 @@ import {
 } from '../statuses.ts'
 import type { Translate } from './ready.ts'
 
-/** Marking designs: what is written to each, and what is told about it afterwards. */
+/** Sets the status of designs: determines what to store in each of them, and what to report to other people. */
 
 export interface MarkTarget {
   id: GuidText
@@ -20,7 +20,10 @@ export interface MarkTarget {
   sectionStatusInfo?: SectionStatusInfo
   editInfo?: EditInfo
 }
-/** Designs on a page or in a section on it; `above` are the types around the layer, from its parent to the page. */
+/**
+ * Whether a layer can have a status. It must be a frame or component directly on the page or in a section on the page.
+ * `above` contains the types of the layer's ancestors, from its parent to the page.
+ */
 export const canBeMarked = (layer: Kind, above: readonly (string | undefined)[]): boolean =>
   isDesign(layer) &&
   above.at(-1) === 'CANVAS' &&
@@ -33,37 +36,40 @@ const statusOfOne = ({ sectionStatusInfo }: Pick<MarkTarget, 'sectionStatusInfo'
   return status === 'BUILD' || status === 'COMPLETED' ? status : null
 }
 
-/** The status that all of them have. */
+/** Returns the status that all designs have, or "mixed" if they differ. */
 export function commonStatus(targets: readonly Pick<MarkTarget, 'sectionStatusInfo'>[]) {
   const statuses = new Set(targets.map(statusOfOne))
   return statuses.size > 1 ? 'mixed' : ([...statuses][0] ?? null)
 }
 
 export interface MarkOptions {
-  /** The owner's status, null for none; follows the dev status when absent. */
+  /**
+   * The more detailed status that the file's owner chose, or null for none. If absent, it is derived from the status
+   * for developers.
+   */
   workflow?: string | null
   description?: string
-  /** The step's name for undo. */
+  /** Name of the undo step. */
   label?: string
-  /** Changes made since were looked through: the design counts as unchanged again. */
+  /** Whether the user has reviewed all changes so far. The design then counts as unchanged again. */
   changesDone?: boolean
 }
 export interface StatusFields {
   pluginData: PluginData[]
-  /** Null clears it; absent leaves it. */
+  /** Null removes the stored status. If absent, it isn't changed. */
   sectionStatusInfo?: SectionStatusInfo | null
 }
 
 const LABELS = { BUILD: 'Mark as ready for dev', COMPLETED: 'Mark as completed' } as const
 
-/** What one step writes; `now` in milliseconds. */
+/** Returns the fields to write for all designs, in a single undo step. `now` is the time in milliseconds. */
 export function markWrites(
   targets: readonly MarkTarget[],
   status: Marked | null,
   options: MarkOptions,
   now: number,
 ): { label: string; workflow: string | null; writes: { id: GuidText; fields: StatusFields }[] } {
-  // whatever was edited so far is older, also by the clock of whoever edited it
+  // The time of the status must not be before the last edit, even if that was made on a device whose clock is ahead.
   const seconds = Math.max(
     Math.floor(now / 1000),
     most(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
@@ -90,7 +96,10 @@ export function markWrites(
   }
 }
 
-/** The name of the version to compare with later; null where later edits aren't followed. */
+/**
+ * Returns the name for a version of the file, with which later changes are compared. Returns null if edits after this
+ * status don't count as changes.
+ */
 export function versionTitle(
   marked: readonly Pick<MarkTarget, 'name'>[],
   workflow: string | null,
@@ -112,7 +121,10 @@ export interface DevStatusReport {
   changeMessage?: string
 }
 
-/** What followers of the file hear. `marked` are the designs as they were, without those whose write was refused. */
+/**
+ * Returns the notifications for people who follow the file. `marked` contains the designs with their previous status,
+ * without those that couldn't be changed.
+ */
 export function statusReports(
   marked: readonly MarkTarget[],
   status: Marked | null,

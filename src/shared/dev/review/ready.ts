@@ -1,30 +1,31 @@
 import type { GuidText } from '../../schema/index.ts'
 import { FRAME_STATUSES, frameStatusLabel, type ShownDevStatus } from '../statuses.ts'
 
-/** The designs of a file that carry a status, as the "Ready for dev" view lists them. */
+/** Lists the designs of a file that have a status, for the "Ready for dev" view. */
 
 export interface MarkedDesign {
   id: GuidText
   name: string
-  /** What developers are told. */
+  /** The status that developers see. */
   status: ShownDevStatus | null
-  /** The owner's own word for it. */
+  /** The more detailed status that the file's owner chose. */
   workflow: string
 }
 export interface ReadyItem extends MarkedDesign {
   page: GuidText
   pageName: string
-  /** Its place in the whole file. */
+  /** Position of the design among all those of the file. */
   order: number
-  /** In Unix seconds; 0 when never. */
+  /** Time of the last edit in Unix seconds, or 0 if unknown. */
   editedAt: number
+  /** Time when the status was set in Unix seconds, or 0 if unknown. */
   statusAt: number
 }
 export interface ReadySource {
   pages: () => readonly { guid: GuidText; name: string }[]
-  /** In the order of the Layers panel. */
+  /** Returns the designs of a page in the order of the Layers panel. */
   statuses: (page: GuidText) => readonly MarkedDesign[]
-  /** In the order of the ids. */
+  /** Returns the times of designs in the same order as their ids. */
   times: (ids: readonly GuidText[]) => readonly ({ editedAt: number; statusAt: number } | null)[]
 }
 
@@ -41,7 +42,7 @@ export function readyItems(source: ReadySource): ReadyItem[] {
   return items
 }
 
-/** English labels, for `t`. */
+/** The statuses by which the view can be filtered. Labels are English texts to translate with `t`. */
 export const READY_FILTERS: readonly { value: string; label: string }[] = [
   { value: 'all', label: 'All' },
   ...FRAME_STATUSES.map(({ id, label }) => ({ value: id, label })),
@@ -55,7 +56,7 @@ export const READY_SORTS = [
 const NAMES = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
 const latest = ({ editedAt, statusAt }: ReadyItem) => Math.max(editedAt, statusAt)
 
-/** The cards of the view; an unknown order counts as "recent". */
+/** Returns the designs to show in the view. An unknown sort order is treated as "recent". */
 export function shownReady(items: readonly ReadyItem[], filter: string, sort: string): ReadyItem[] {
   const compare = (a: ReadyItem, b: ReadyItem) => {
     if (sort === 'pages') return 0
@@ -66,7 +67,7 @@ export function shownReady(items: readonly ReadyItem[], filter: string, sort: st
     .sort((a, b) => compare(a, b) || a.order - b.order)
 }
 
-/** What stands in place of the cards when there are none. */
+/** Returns the text that the view shows if no design matches the filter. */
 export const emptyReadyText = (filter: string, t: Translate): string =>
   filter === 'all'
     ? t('No designs have a status.')
@@ -74,14 +75,14 @@ export const emptyReadyText = (filter: string, t: Translate): string =>
 
 export type Translate = (text: string, values?: Record<string, unknown>) => string
 
-/** The left panel's section "Ready for development": what of it shows. */
+/** Returns what the section "Ready for development" in the left panel contains, or null if the section is hidden. */
 export function readySection(given: {
   marked: readonly MarkedDesign[]
-  /** Of all pages. */
+  /** Number of designs with a status on all pages. */
   total: number
-  /** Whether they are such that can be marked: `canBeMarked`. */
+  /** The selected layers, and whether each one can have a status according to `canBeMarked`. */
   selected: readonly { id: GuidText; markable: boolean }[]
-  /** The person may mark designs here. */
+  /** Whether the user may set the status of designs. */
   marks: boolean
 }): { markable: GuidText | null; total: number | null; rows: readonly MarkedDesign[] } | null {
   const { marked, total, selected, marks } = given
@@ -91,7 +92,9 @@ export function readySection(given: {
   return { markable: marks && free ? only.id : null, total: total || null, rows: marked }
 }
 
-/** The bar above a design in focus. */
+/**
+ * Returns whether the bar above a design shows its status, and whether it has a button to mark the design as completed.
+ */
 export function focusBar(
   { workflow, status }: { workflow: string | null; status: ShownDevStatus | null },
   maySet: boolean,
@@ -107,10 +110,10 @@ export interface StatusEntry {
 }
 const ROW = 'status:'
 
-/** A design's status menu. */
+/** Returns the entries of the menu for a design's status. */
 export function statusMenu(given: {
   devMode: boolean
-  /** Undefined for designs that don't share one. */
+  /** Undefined if several designs with different statuses are selected. */
   workflow: string | null | undefined
   status: ShownDevStatus | null
   maySet: boolean
@@ -139,11 +142,11 @@ export function statusMenu(given: {
   return [...entries, ...rows.map(row)]
 }
 
-/** The status that a row of the menu stands for, null for none; undefined for other entries. */
+/** Returns the status that a menu entry sets, or null for "No status". Returns undefined for all other entries. */
 export const statusOfRow = (id: string): string | null | undefined =>
   id.startsWith(ROW) ? id.slice(ROW.length) || null : undefined
 
-/** The line above a comparison; null for designs without a status. */
+/** Returns the explanation above the comparison of two versions, or null for designs without a status. */
 export const changedHint = (workflow: string | null, t: Translate): string | null =>
   workflow
     ? t('Edited after it was marked {status}. Its changes are listed below.', {

@@ -29,7 +29,7 @@ const design = (id: string, status?: SectionStatusInfo['status'], name = id): Ma
   ...(status && { sectionStatusInfo: { status, lastUpdateUnixTimestamp: 1 } }),
 })
 
-test('designs are marked in one step, and remember what they all were', () => {
+test('marks several designs in one step and stores their previous status', () => {
   const done = [design('1:1', 'COMPLETED'), design('1:2', 'COMPLETED')]
   const { label, writes } = markWrites(done, 'BUILD', {}, 5999)
   expect(label).toBe('Mark as ready for dev')
@@ -49,7 +49,7 @@ test('designs are marked in one step, and remember what they all were', () => {
   expect(statusReports(mixed, 'BUILD', {}).map(({ kind }) => kind)).toEqual(['ready', 'ready', 'ready'])
 })
 
-test('taking a status away tells only of designs that had one', () => {
+test('removing a status is only reported for designs that had one', () => {
   const targets = [design('1:1', 'BUILD'), design('1:2')]
   const { label, writes } = markWrites(targets, null, {}, 0)
   expect(label).toBe('Remove status')
@@ -59,7 +59,7 @@ test('taking a status away tells only of designs that had one', () => {
   ])
 })
 
-test('looked-through changes are told with their reason, whatever the step is called', () => {
+test('reports reviewed changes with their description', () => {
   const options = { workflow: 'completed', description: 'Spacing only', changesDone: true, label: 'Erledigt' }
   expect(statusReports([design('1:1', 'COMPLETED')], 'COMPLETED', options)).toMatchObject([
     { status: 'COMPLETED', kind: 'changed_done', changeMessage: 'Spacing only' },
@@ -93,7 +93,7 @@ const item = (name: string, order: number, editedAt: number, statusAt = 0): Read
   status: null,
 })
 
-test('cards are sorted as people read, and alike ones as they stand in the file', () => {
+test('sorts designs by name or activity, and equal ones by their order in the file', () => {
   const items = [item('card 10', 0, 5), item('Card 2', 1, 5), item('Card 10', 2, 0, 9)]
   const names = (filter: string, sort: string) => shownReady(items, filter, sort).map(({ name }) => name)
   expect(names('all', 'name')).toEqual(['Card 2', 'card 10', 'Card 10'])
@@ -135,7 +135,7 @@ test('the section offers to mark the one selected design that has no status', ()
   expect(readySection({ marked: [], total: 0, selected: [], marks: false })).toBeNull()
 })
 
-test('menus offer what fits the mode and the status', () => {
+test('the menu depends on the mode and the status', () => {
   const ids = (given: Parameters<typeof statusMenu>[0]) =>
     statusMenu(given).map((entry) => (entry === '-' ? '-' : entry.id))
   const base = { workflow: 'ready-to-dev', status: 'READY_FOR_DEV', maySet: false } as const
