@@ -63,6 +63,41 @@ test.each<[string, EngineNodeChange]>([
   expect(shown([...around, inner])).not.toEqual(shown([...around, plain]))
 })
 
+const GUIDED = { sessionID: 1, localID: 9 }
+
+test.each<[string, EngineNodeChange, EngineNodeChange[]]>([
+  ['its own', frame('1:9', '1:2', 10, 10), []],
+  [
+    'those of its style',
+    frame('1:3', '1:2', 10, 10, { styleIdForGrid: { guid: GUIDED } }),
+    [layer('1:9', '0:2', '!', { styleType: 'GRID', layoutGrids: [] })],
+  ],
+  [
+    'those of its component',
+    layer('1:3', '1:2', '!', { type: 'INSTANCE', symbolData: { symbolID: GUIDED } }),
+    [frame('1:9', '0:2', 0, 0, { type: 'SYMBOL' })],
+  ],
+])('a frame in others shows guides that come later: %s', (_, inner, more) => {
+  const stage = new Stage()
+  const around = [frame('1:1', '0:1', 20, 40), frame('1:2', '1:1', 0, 0)]
+  stage.call('load', documentOf(...around, inner, ...more))
+  const before = stage.rested()
+  stage.call(
+    'applyChanges',
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 0,
+      nodeChanges: [{ guid: '1:9', ...columns }],
+    },
+    'user',
+  )
+  const after = stage.rested()
+  expect(after).not.toEqual(before)
+  expect(after).toEqual(stage.fresh().rested())
+  expect(stage.failures).toEqual([])
+  stage.end()
+})
+
 test('all layers that a panel points out are outlined, not the first alone', () => {
   const layers = [frame('1:1', '0:1', 20, 40), frame('1:2', '0:1', 20, 140)]
   const [none, one, both] = [[], ['1:1'], ['1:1', '1:2']].map((refs) => shown(layers, 0, refs))
