@@ -30,6 +30,31 @@ export interface Outer {
   source: DocNode
 }
 
+const NO_ROOT_FIELDS = Object.fromEntries(SWAP_ROOT_FIELDS.map((field) => [field, undefined]))
+
+/** Copies the fields that a component's root gives its instances; a field without a value is there as undefined. */
+function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
+  // adding fields one by one takes several times as long as filling those of a copy
+  const fields: Record<string, unknown> = { ...NO_ROOT_FIELDS }
+  for (const field of SWAP_ROOT_FIELDS) {
+    const value = rec[field]
+    if (value !== undefined) fields[field] = value
+  }
+  return fields
+}
+
+/** By a component's record, what all contents of the component begin with. */
+const rootRecords = new WeakMap<Rec, Rec>()
+
+function rootRecord(node: DocNode): Rec {
+  const { name } = familyOf(node).rec
+  const known = rootRecords.get(node.rec)
+  if (known && known.name === name) return known
+  const rec = { ...rootFields(node.rec), type: 'SYMBOL', name } as const
+  rootRecords.set(node.rec, rec)
+  return rec
+}
+
 /** What an instance shows: its component with all changes and values that reach into it, whatever its size. */
 export class Content implements PropertyOwner {
   /** The component's own layer as this instance shows it. */
@@ -62,10 +87,7 @@ export class Content implements PropertyOwner {
   ) {
     const { node } = main
     this.place = new Place(place.scope, this)
-    const rec: Record<string, unknown> = { type: 'SYMBOL' }
-    for (const field of SWAP_ROOT_FIELDS) rec[field] = node.rec[field]
-    rec.name = familyOf(node).rec.name
-    let root: Merged = { rec: rec as NodeChange, fixed: null }
+    let root: Merged = { rec: rootRecord(node), fixed: null }
     for (const level of levels) for (const entry of this.#arrange(level)) root = layOver(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
     if (bindings?.some(isOwnBinding)) {
@@ -74,9 +96,7 @@ export class Content implements PropertyOwner {
     }
     this.root = root
     this.shown = this.values(root)
-    const over: Record<string, unknown> = {}
-    for (const field of SWAP_ROOT_FIELDS) over[field] = this.shown[field]
-    this.over = over as Partial<Fields>
+    this.over = rootFields(this.shown) as Partial<Fields>
   }
 
   property(id: string, given: boolean, place: Place): unknown {
