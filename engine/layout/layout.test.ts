@@ -486,6 +486,37 @@ test.each<[string, Fields | null, Fields, Fields]>([
   }
 })
 
+test('a photo beside text in a row with a max width keeps its size when a later change needs a layout', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        stackMode: 'HORIZONTAL',
+        ...hug,
+        ...size(130, 20),
+        maxSize: limit(150),
+      }),
+      layer('1:2', '1:1', '!', {
+        type: 'TEXT',
+        textAutoResize: 'WIDTH_AND_HEIGHT',
+        fontSize: 16,
+        textData: { characters: 'one' },
+        stackChildPrimaryGrow: 1,
+        ...size(30, 20),
+      }),
+      layer('1:3', '1:1', '"', {
+        ...size(100, 20),
+        proportionsConstrained: true,
+        stackChildAlignSelf: 'STRETCH',
+      }),
+    ),
+  )
+  engine.setProps(['1:2'], { textData: { characters: 'one two three four five six' } })
+  const before = boxes(engine)
+  engine.setProps(['1:2'], { name: 'Caption' })
+  expect(boxes(engine)).toEqual(before)
+})
+
 test('a column is as wide as the group that fills it in proportion when something in that gets narrower', () => {
   const engine = testEngine(
     documentOf(

@@ -228,7 +228,7 @@ export class Solver {
     const heightAt = (tall: number) => {
       const same = new Cell(cell.layer, cell.depth, true)
       same.tall = tall
-      this.setWidth(same, width ?? this.contentWidth(same))
+      this.setWidth(same, width ?? this.ownWidth(same))
       return cell.limit('y', this.contentHeight(same))
     }
     const natural = heightAt(-1)
