@@ -193,7 +193,7 @@ class SvgWriter implements Sink {
     if (lines.length === 0) return
     const id = this.id('motif')
     this.repeated += moves.length
-    this.defs.push([`<g id="${id}">`, ...lines, '</g>'].join('\n'))
+    this.defs.push([`<g id="${id}" data-vuzir-motif="true">`, ...lines, '</g>'].join('\n'))
     for (const { x, y } of moves)
       this.out.add(`<use ${this.refer(`#${id}`)}${x ? ` x="${num(x)}"` : ''}${y ? ` y="${num(y)}"` : ''}/>`)
   }

@@ -1,9 +1,18 @@
-import { fromUnitBox, IDENTITY, type Matrix, multiply, scaling, translation } from '../geometry/matrix.ts'
+import {
+  fromUnitBox,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  type Point,
+  scaling,
+  translation,
+} from '../geometry/matrix.ts'
 import type { Subpath } from '../look/network-blob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
 import { bounds, clockwise, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
+import { motifOf, repeated } from './repeats.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
 import {
@@ -52,8 +61,7 @@ export class Importer {
   }
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
-    if (parent.name !== 'switch')
-      return parent.children.flatMap((child) => this.#element(child, matrix, style))
+    if (parent.name !== 'switch') return this.#all(parent.children, matrix, style)
     // Drawing programs put what only they can read first: the first child that can be drawn counts.
     const leftOut = () => this.skipped.text + this.skipped.images
     const before = leftOut()
@@ -62,6 +70,40 @@ export class Importer {
       if (items.length > 0 || leftOut() > before) return items
     }
     return []
+  }
+
+  #all(elements: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
+    const items: SvgItem[] = []
+    for (let i = 0; i < elements.length; ) {
+      const motif = motifOf(this.document, elements[i]!)
+      let end = i + 1
+      while (motif && end < elements.length && motifOf(this.document, elements[end]!) === motif) end++
+      items.push(...this.#repeated(elements.slice(i, end), matrix, style))
+      i = end
+    }
+    return items
+  }
+
+  /** Reads an element, or all references to the motif of a pattern. */
+  #repeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
+    const items = this.#element(first!, matrix, style)
+    if (others.length === 0) return items
+    const pattern = repeated(items, this.#movesOf([first!, ...others], matrix), this.document.budget)
+    return pattern ?? [...items, ...others.flatMap((each) => this.#element(each, matrix, style))]
+  }
+
+  /** How far the motifs of a pattern are from the first one. */
+  #movesOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
+    const { document } = this
+    const [first] = motifs as [XmlElement]
+    const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.declared(first)))
+    const start = this.#placement(first)
+    return motifs.map((motif) => {
+      document.budget.spend('work', 20)
+      const { m02, m12 } = this.#placement(motif)
+      const [x, y] = [m02 - start.m02, m12 - start.m12]
+      return { x: m00 * x + m01 * y, y: m10 * x + m11 * y }
+    })
   }
 
   #element(element: XmlElement, parentMatrix: Matrix, parentStyle: Style): SvgItem[] {

@@ -97,6 +97,26 @@ it.each([
     expect(layers(body, root, { asShown })[0]?.size).toEqual({ x: 20, y: 10 })
 })
 
+it.each([
+  ['as one layer', `<rect ${BOX} fill="red"/>`, 'a(Rectangle)', { x: 60, y: 10 }],
+  // the second copy of the circle covers the first one's rectangle
+  [
+    'apart where motifs overlap in two colours',
+    `${RECT}<circle cx="30" r="9" fill="red"/>`,
+    'Group(a(Rectangle, Ellipse), a(Rectangle, Ellipse), a(Rectangle, Ellipse))',
+  ],
+  [
+    'apart where each has a gradient',
+    `<rect ${BOX} fill="url(#g)"/>`,
+    'Group(a(Rectangle), a(Rectangle), a(Rectangle))',
+  ],
+])('takes the motifs of an exported pattern %s', (_, motif, expected, size?: object) => {
+  const uses = ['', 'x="20"', 'x="40"'].map((at) => `<use href="#a" ${at}/>`).join('')
+  const found = layers(`<defs>${RAMP('')}<g id="a" data-vuzir-motif="true">${motif}</g></defs>${uses}`)
+  expect(tree(found)).toBe(expected)
+  if (size) expect(found[1]!.size).toEqual(size)
+})
+
 it('leaves room for layers behind thousands in a group', () => {
   const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
   expect(positions).toHaveLength(7001)

@@ -1,0 +1,96 @@
+import { type Box, type Point, translation, unionBoxes } from '../geometry/matrix.ts'
+import type { Budget } from './budget.ts'
+import type { SvgDocument } from './document.ts'
+import { bounds, transformed } from './geometry.ts'
+import type { ShapeItem, SvgItem } from './items.ts'
+import type { SvgPaint } from './paints.ts'
+import type { XmlElement } from './xml.ts'
+
+/** What a reference to a motif may say. Files that were edited elsewhere may have further attributes. */
+const PLACING = new Set(['href', 'xlink:href', 'x', 'y'])
+
+/** Returns the motif that a reference repeats when it is part of a pattern fill that this application exported. */
+export function motifOf(document: SvgDocument, element: XmlElement): XmlElement | undefined {
+  if (element.name !== 'use') return
+  const target = document.linked(element)
+  const isMotif =
+    target?.attrs.has('data-vuzir-motif') && [...element.attrs.keys()].every((key) => PLACING.has(key))
+  return isMotif ? target : undefined
+}
+
+/**
+ * Repeats layers at other positions by adding the copies to their paths, so that a pattern has as few layers as its motif.
+ * Returns null where that would look different.
+ */
+export function repeated(
+  items: readonly SvgItem[],
+  moves: readonly Point[],
+  budget: Budget,
+): SvgItem[] | null {
+  const shapes = items.flatMap(shapesIn)
+  const isPlain = shapes.every(
+    ({ fills, strokes, dash, backgroundBlur }) =>
+      // a gradient begins again in each copy, and one path with thousands of dashes takes minutes to cut
+      [...fills, ...strokes].every(({ kind }) => kind === 'solid') && !dash.length && !backgroundBlur,
+  )
+  if (!isPlain || !(hasOneColor(items, shapes) || areApart(items, shapes, moves))) return null
+  const repeat = (item: SvgItem): SvgItem => {
+    if (item.kind === 'group') {
+      const children = item.children.map(repeat)
+      return { ...item, children, box: unionBoxes(children.map(({ box }) => box)) ?? item.box }
+    }
+    for (const { segs } of item.paths) budget.spend('segments', (segs.length + 1) * moves.length)
+    const paths = moves.flatMap(({ x, y }) => transformed(item.paths, translation(x, y)))
+    return { ...item, type: 'VECTOR', cornerRadius: undefined, paths, box: bounds(paths) ?? item.box }
+  }
+  return items.map(repeat)
+}
+
+const shapesIn = (item: SvgItem): ShapeItem[] =>
+  item.kind === 'shape' ? [item] : item.children.flatMap(shapesIn)
+
+/** Whether copies can overlap in any order: all is painted in one opaque colour, and nothing is cut out. */
+function hasOneColor(items: readonly SvgItem[], shapes: readonly ShapeItem[]): boolean {
+  const isOpaque = (item: SvgItem): boolean =>
+    item.opacity === 1 && (item.kind === 'shape' || item.children.every(isOpaque))
+  const colors = new Set(shapes.flatMap(({ fills, strokes }) => [...fills, ...strokes].map(colorText)))
+  return (
+    colors.size === 1 && !colors.has('') && items.every(isOpaque) && !shapes.some((s) => s.mask || s.evenOdd)
+  )
+}
+
+/** The colour of an opaque paint as text; empty for others. */
+const colorText = (paint: SvgPaint): string =>
+  paint.kind === 'solid' && paint.opacity === 1 ? Object.values(paint.color).join() : ''
+
+/** Whether no copy touches another one. */
+function areApart(items: readonly SvgItem[], shapes: readonly ShapeItem[], moves: readonly Point[]): boolean {
+  const box = unionBoxes(items.map((item) => item.box))
+  if (!box) return true
+  const [width, height] = sidesWithStrokes(box, shapes)
+  const copies = new Map<string, Point>()
+  for (const move of moves) {
+    const [column, row] = [Math.floor(move.x / width), Math.floor(move.y / height)]
+    for (let i = column - 1; i <= column + 1; i++)
+      for (let j = row - 1; j <= row + 1; j++) {
+        const near = copies.get(`${i},${j}`)
+        if (near && Math.abs(near.x - move.x) < width && Math.abs(near.y - move.y) < height) return false
+      }
+    copies.set(`${column},${row}`, move)
+  }
+  return true
+}
+
+function sidesWithStrokes(
+  { width, height }: Box,
+  shapes: readonly ShapeItem[],
+): [width: number, height: number] {
+  const reach = shapes.map(({ strokes, strokeWidth, join, miter }) =>
+    strokes.length ? strokeWidth * (join === 'MITER' ? miter : Math.SQRT2) : 0,
+  )
+  // copies that only touch may lie a rounding error nearer
+  return [width, height].map((side) => Math.max(1e-3, side + Math.max(0, ...reach) - 1e-2)) as [
+    number,
+    number,
+  ]
+}
