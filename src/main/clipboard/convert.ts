@@ -1,11 +1,16 @@
 import { Worker } from 'node:worker_threads'
 import type { PdfDrawing } from './pdf/page.ts'
 
-/** A page that takes longer is no clipboard artwork, or was made to hang us. */
+/**
+ * Time limit for converting a PDF. One that takes longer isn't copied artwork, or was made to block the application.
+ */
 const MOST_MS = 10_000
 const MEMORY = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 32 }
 
-/** Draws a PDF on a thread of its own, whose program is `entry`: what it costs, no window feels. */
+/**
+ * Converts the first page of a PDF to SVG in a worker thread, so that a slow or malicious file can't block the windows.
+ * `entry` is the path of the thread's script.
+ */
 export function convertPdf(entry: string, pdf: Uint8Array, mostMs = MOST_MS): Promise<PdfDrawing | null> {
   return new Promise<PdfDrawing | null>((resolve, reject) => {
     const worker = new Worker(entry, { workerData: pdf, resourceLimits: MEMORY })

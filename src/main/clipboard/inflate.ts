@@ -2,14 +2,19 @@ import { constants, inflateSync } from 'node:zlib'
 import { TooLarge } from '../../shared/svg/budget.ts'
 import type { Inflate } from './pdf/file.ts'
 
+/** Maximum size of all decompressed streams of a PDF, in bytes. */
 const MOST = 128 * 2 ** 20
 
-/** For one file, whose streams share the limit: a few kilobytes can hold gigabytes. */
+/**
+ * Creates the decompression function for one PDF. All streams of the file share the limit of `most` bytes, because a
+ * few kilobytes of compressed data can expand to gigabytes.
+ */
 export function boundedInflate(most = MOST): Inflate {
   let left = most
   return (bytes) => {
     try {
-      // where a stream's length isn't told, its last byte may pass for a line end and be missing here
+      // Z_SYNC_FLUSH accepts data that lacks its last byte. Where a stream's length is missing in the PDF, that byte
+      // may have been mistaken for a line end and cut off.
       const out = inflateSync(bytes, { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH })
       left = Math.max(1, left - out.length)
       return out

@@ -1,4 +1,4 @@
-/** The program of the thread that `convert.ts` starts for one PDF. */
+/** The script of the worker thread that `convertPdf` starts for each PDF. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { boundedInflate } from './inflate.ts'
 import { pdfToSvg } from './pdf/page.ts'

@@ -26,7 +26,7 @@ const read = (flavours: Record<string, string | Uint8Array | null>) =>
 
 const shape = pageOf('0 0 9 9 re f BT (Hi) Tj ET')
 
-it('takes an SVG before a PDF, and passes over what only calls itself one', async () => {
+it('prefers an SVG to a PDF, and ignores data that only claims to be an SVG', async () => {
   const svg = '\ufeff<?xml version="1.0"?><!-- a > b --><!DOCTYPE svg>\n<SVG >'
   const none = { text: 0, images: 0 }
   expect(await read({ 'application/pdf': shape, 'image/svg+xml': svg })).toEqual({
@@ -41,14 +41,14 @@ it('takes an SVG before a PDF, and passes over what only calls itself one', asyn
     })
 })
 
-it('leaves alone a PDF of words, and the system’s own unless a drawing program put it there', async () => {
+it('ignores a PDF of text, and the system’s PDF types unless a drawing program copied them', async () => {
   expect(await read({ 'application/pdf': pageOf('BT (Hi) Tj ET') })).toBeNull()
   expect(await read({ 'com.adobe.pdf': shape })).toBeNull()
   const mark = 'application/x;format="com.adobe.illustrator.aicb"'
   expect(await read({ 'com.adobe.pdf': shape, [mark]: 'x' })).toMatchObject({ source: 'PDF' })
 })
 
-it('tells of a PDF that would grow without end, and pastes nothing', async () => {
+it('returns null and logs a warning for a PDF that expands beyond the limit', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const bomb = deflateSync(Buffer.alloc(140 * 2 ** 20)).toString('latin1')
   const pdf = pageOf(
@@ -60,7 +60,7 @@ it('tells of a PDF that would grow without end, and pastes nothing', async () =>
   expect(warn.mock.calls).toMatchObject([['[clipboard] PDF could not be read:', expect.any(Error)]])
 })
 
-it('reads a stream that lacks its last byte', () => {
+it('decompresses a stream that lacks its last byte', () => {
   const whole = deflateSync('0 0 9 9 re f')
   expect(Buffer.from(boundedInflate()(whole.subarray(0, -1))).toString()).toBe('0 0 9 9 re f')
 })
@@ -78,7 +78,7 @@ beforeAll(async () => {
 })
 afterAll(() => rmSync(folder, { recursive: true }))
 
-it('draws on a thread that ends when its time is over', async () => {
+it('converts in a worker thread with a time limit', async () => {
   expect(await convertPdf(entry, shape)).toMatchObject({ paths: 1 })
   await expect(convertPdf(entry, shape, 0)).rejects.toThrow('too long')
 })

@@ -1,4 +1,4 @@
-/** Vector artwork that another program left on the system's clipboard. */
+/** Reads vector artwork that another program has copied to the system's clipboard. */
 import type { VectorClipboardResult } from '../../shared/bridge.ts'
 import { isSvgText } from '../../shared/svg/sniff.ts'
 import type { SystemClipboard } from '../platform/types.ts'
@@ -6,7 +6,10 @@ import type { PdfDrawing } from './pdf/page.ts'
 
 const SVG_TYPES = ['image/svg+xml', 'image/x-inkscape-svg', 'public.svg-image']
 const PDF_TYPES = ['application/pdf']
-/** Many programs offer these beside text or a table, where a drawing of it is not what was copied. */
+/**
+ * PDF types that many programs offer when text or a table is copied. A drawing of the text isn't what the user wants,
+ * so they are read only if a drawing program has copied the artwork.
+ */
 const SYSTEM_PDF_TYPES = ['com.adobe.pdf', 'Apple PDF pasteboard type']
 const ILLUSTRATOR = 'format="com.adobe.illustrator.'
 
@@ -14,7 +17,10 @@ const MAX_BYTES = 64 * 2 ** 20
 
 const formatOf = (type: string) => (SVG_TYPES.includes(type) ? 'SVG' : 'PDF')
 
-/** An SVG as it is, else the first PDF that holds shapes. Never rejected. */
+/**
+ * Returns the SVG on the clipboard, or else the first PDF that contains shapes, converted to SVG. Data that can't be
+ * read is skipped.
+ */
 export async function readVectorClipboard(
   clipboard: SystemClipboard,
   convert: (pdf: Uint8Array) => Promise<PdfDrawing | null>,

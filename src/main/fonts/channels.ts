@@ -17,7 +17,7 @@ function text(value: unknown, most: number, what: string): string {
 const texts = (values: readonly string[], count: number, most: number): string[] =>
   values.filter((each) => each !== '' && each.length <= most).slice(0, count)
 
-/** A page's word for whose fonts it means. */
+/** Validates a scope sent by a page: the organisation or team whose fonts the request is about. */
 function checkScope(value: FontScope): FontScope {
   const { type, orgId, teamId }: Record<string, unknown> = { ...value }
   const id = (raw: unknown) => text(raw, 100, 'scope')
@@ -26,7 +26,7 @@ function checkScope(value: FontScope): FontScope {
   throw new Error('fonts: scope')
 }
 
-/** Answers the pages' font calls and tells the editors when the fonts changed. */
+/** Handles requests about fonts from pages, and notifies the editors when fonts have changed. */
 export function serveFonts(
   fonts: FontService,
   {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { access, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
-/** Writes a file whole or not at all. */
+/** Writes a file completely or not at all. After a crash the file has either its old or its new content. */
 export async function writeWhole(path: string, content: Uint8Array | string): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const temporary = `${path}.${randomUUID()}.tmp`
@@ -27,7 +27,10 @@ export const exists = (path: string): Promise<boolean> =>
     () => false,
   )
 
-/** Runs a piece of work once for everybody who asks for it meanwhile; a failure is forgotten. */
+/**
+ * Creates a function that runs `work` once per key: callers with the same key share the promise while it is pending.
+ * With `keep`, later callers get the result too. Failures are never kept.
+ */
 export function shared<T>(): (key: string, work: () => Promise<T>, keep?: boolean) => Promise<T> {
   const running = new Map<string, Promise<T>>()
   return (key, work, keep = false) => {

@@ -21,7 +21,7 @@ const listed = async (...fonts: FontFacts[]) => {
 
 const CASES: [what: string, font: FontFacts, faces: string[]][] = [
   [
-    'the typographic names win',
+    'prefers the typographic names',
     {
       names: [
         [3, 1, 1033, 1, 'Foo Light'],
@@ -39,18 +39,18 @@ const CASES: [what: string, font: FontFacts, faces: string[]][] = [
     ['Foo/Regular/400'],
   ],
   [
-    'the oblique bit slants',
+    'a font with the oblique bit is italic',
     { names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, selection: 1 << 9 } },
     ['Foo/Regular/400i'],
   ],
   [
-    'a short table has no such bit',
+    'a short OS/2 table has no oblique bit',
     { names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 62 } },
     ['Foo/Regular/400'],
   ],
-  ['hidden families', { names: [[3, 1, 1033, 1, '.Hidden']] }, []],
+  ['ignores hidden families', { names: [[3, 1, 1033, 1, '.Hidden']] }, []],
   [
-    'English before Unicode before other languages',
+    'prefers English names, then Unicode names, then other languages',
     {
       names: [
         [1, 0, 0, 1, 'Mac'],
@@ -62,9 +62,9 @@ const CASES: [what: string, font: FontFacts, faces: string[]][] = [
     ['English/Regular/400'],
   ],
   ['old Macintosh names', { names: [[1, 0, 0, 1, 'Caf\u00e9']] }, ['Caf\u00e9/Regular/400']],
-  ['symbol names', { names: [[3, 0, 1033, 1, 'Dings']] }, []],
+  ['ignores names in a symbol encoding', { names: [[3, 0, 1033, 1, 'Dings']] }, []],
   [
-    'named instances',
+    'lists the named instances of a variable font',
     {
       names: [
         [3, 1, 1033, 1, 'Var'],
@@ -97,7 +97,7 @@ describe('a collection', () => {
     (name): FontFacts => ({ names: [[3, 1, 1033, 1, name]], os2: { weight: 500 } }),
   )
 
-  test('lists each face, and a cut-out face is found at its place', async () => {
+  test('lists each font, and an extracted font keeps its index', async () => {
     const path = save(fontFile(...fonts))
     const faces = await parseFile(path, 'system')
     expect(faces.map((face) => [face.family, face.collectionIndex])).toEqual([
@@ -112,30 +112,30 @@ describe('a collection', () => {
     await expect(readFace(path, 5)).rejects.toThrow('fonts: face 5 is not in the collection')
   })
 
-  test('a face whose tables are cut off comes with the whole file', async () => {
+  test("returns the whole file if the font's tables are truncated", async () => {
     const bytes = fontFile(...fonts)
     const short = bytes.slice(0, bytes.length - 8)
     expect(await readFace(save(short), 2)).toEqual(short)
   })
 })
 
-test('a table that claims gigabytes costs no more than the file has', async () => {
+test("reads no more than the file's size for a table that claims gigabytes", async () => {
   const bytes = plainFont('Foo')
   new DataView(bytes.buffer).setUint32(12 + 12, 0xfffffff0)
   expect((await parseFile(save(bytes), 'user')).map((face) => face.family)).toEqual(['Foo'])
 })
 
-test('files that are no fonts', async () => {
+test('finds no fonts in other files', async () => {
   expect(await parseFile(save(new Uint8Array(5)), 'user')).toEqual([])
   expect(await parseFile(save(new TextEncoder().encode('<!doctype html><p>hello')), 'user')).toEqual([])
 })
 
 test.each([
   ['by its family class', { 30: 12 }, true],
-  ['by its PANOSE kind', { 32: 5 }, true],
+  ['by its PANOSE family type', { 32: 5 }, true],
   ['by its only code page', { 78: 0x80 }, true],
-  ['not by one code page among others', { 78: 0x80, 81: 1 }, undefined],
-])('a font of symbols is known %s', async (_, bytes, symbols) => {
+  ['but not by one of several code pages', { 78: 0x80, 81: 1 }, undefined],
+])('recognises a symbol font %s', async (_, bytes, symbols) => {
   const font = fontFile({ names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 86, bytes } })
   expect((await parseFile(save(font), 'user'))[0]?.symbols).toBe(symbols)
 })

@@ -4,16 +4,22 @@ import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { type FontBytes, facesOfFont, isCollection, tablesAt } from '../../shared/fonts/font-file.ts'
 import { type Signs, signsOf } from '../../shared/fonts/signs.ts'
 
-/** Reads font files of this computer, and cuts single faces out of collections. */
+/** Reads font files on this device, and extracts single fonts from collections. */
 
-/** Tables may overlap in a file, so that a small one can claim a huge face. */
+/**
+ * Maximum size of an extracted font, in bytes. Tables may overlap in a file, so a small file could claim to contain a
+ * huge font.
+ */
 const LARGEST_FACE = 512 << 20
 
 interface OpenFont extends FontBytes {
   size: number
 }
 
-/** Stable for a path and a place in the file; safe in quoted CSS text. */
+/**
+ * Returns an ID for a font in a file, which stays the same as long as path and index do. It needs no escaping in CSS
+ * strings.
+ */
 const faceId = (path: string, index: number): string =>
   `f${createHash('sha1').update(path).digest('hex').slice(0, 24)}-${index}`
 
@@ -35,15 +41,18 @@ async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): P
   }
 }
 
-/** The faces a file holds, each named instance of a variable font as one. */
+/** Lists the fonts in a file. Each named instance of a variable font counts as a font. */
 export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
   withFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
 
-/** The signs that a face of a file can draw. */
+/** Reads which characters a font can draw. */
 export const readSigns = (path: string, index: number): Promise<Signs> =>
   withFont(path, (font) => signsOf(font, index))
 
-/** The bytes of one face: the file itself, or a collection that holds this face alone. */
+/**
+ * Returns the data of one font in a file. For a collection of fonts, the result is a smaller collection that contains
+ * only this font; if it can't be extracted, the whole file is returned.
+ */
 export function readFace(path: string, index: number): Promise<Uint8Array> {
   return withFont(path, async (font) => {
     const header = await font.read(0, 12)
@@ -61,12 +70,12 @@ const bytesOf = (view: DataView) =>
 const align = (n: number) => (n + 3) & ~3
 
 /**
- * A collection of one face whose every entry points at it: whoever gets the bytes also gets the face's place in
- * its file, and finds it there.
+ * Extracts one font from a collection. The result is a collection too, in which every index up to `index` refers to
+ * that font. Callers can therefore use the index from the original file.
  */
 async function sliceFace(font: OpenFont, offset: number, index: number): Promise<Uint8Array | null> {
   const directory = await tablesAt(font, offset)
-  // each entry of the new directory costs four bytes, whatever the file says its place is
+  // The new collection needs four bytes for each index, so a false index could make it huge.
   if (!directory || index >= 1 << 16) return null
   const { head, tables } = directory
   const start = 12 + 4 * (index + 1)

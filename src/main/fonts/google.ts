@@ -24,7 +24,7 @@ const RETRY_MS = 60_000
 const TIMEOUT_MS = 30_000
 
 export interface GoogleOptions {
-  /** Everything fetched is kept here. */
+  /** The folder for everything that is downloaded */
   folder: string
   addresses: GoogleAddresses
   fetch?: typeof fetch
@@ -36,7 +36,10 @@ interface FamilyFiles {
   fonts: FamilyFile[]
 }
 
-/** The Google Fonts families and the files and previews of them, each fetched once. */
+/**
+ * The catalogue of Google Fonts, with the files and previews of its fonts. Each file is downloaded once and kept on
+ * disk.
+ */
 export class GoogleFonts {
   #catalog: Promise<GoogleFamily[]> | undefined
   #refreshing = false
@@ -45,12 +48,15 @@ export class GoogleFonts {
   readonly #metadata = shared<FamilyFiles | null>()
   readonly #downloads = shared<string>()
   readonly #previews = shared<Uint8Array>()
-  /** Hears when a refresh brought another catalogue. */
+  /** Called when a refresh has changed the catalogue */
   onChanged: () => void = () => {}
 
   constructor(private readonly options: GoogleOptions) {}
 
-  /** Never fails: without a network and a kept catalogue there are no families. */
+  /**
+   * Returns the font families in the catalogue. Never fails: without a network and a stored catalogue the list is
+   * empty.
+   */
   catalog(): Promise<GoogleFamily[]> {
     this.#catalog ??= this.#load()
     return this.#catalog
@@ -97,7 +103,7 @@ export class GoogleFonts {
     }
   }
 
-  /** The fetched families, or nothing when they are the ones that were known. */
+  /** Downloads the catalogue. Returns its families, or undefined if they are the same as `previous`. */
   async #refresh(previous?: GoogleFamily[]): Promise<GoogleFamily[] | undefined> {
     const answer = await this.#get(this.options.addresses.catalog)
     if (!answer.ok) throw new Error(`google fonts: catalog ${answer.status}`)
@@ -119,7 +125,8 @@ export class GoogleFonts {
       this.#catalog = Promise.resolve(families)
       this.onChanged()
     } catch {
-      // without any catalogue there are no families: a computer that was offline gets them once it isn't
+      // Without a stored catalogue there are no Google fonts at all. Keep trying, because the device may only be
+      // offline for now.
       if (!previous) this.#retryLater()
     } finally {
       this.#refreshing = false
@@ -130,7 +137,7 @@ export class GoogleFonts {
     return (this.options.fetch ?? fetch)(address, { signal: AbortSignal.timeout(timeoutMs) })
   }
 
-  /** Where the face's file lies, downloaded the first time. */
+  /** Returns the path of a font's file, which is downloaded the first time. */
   path(id: string): Promise<string> {
     const face = parseGoogleFaceId(id)
     const dir = face && familyDir(face.family)
@@ -170,7 +177,7 @@ export class GoogleFonts {
       try {
         return JSON.parse(await readFile(path, 'utf8')) as FamilyFiles
       } catch {
-        // not fetched yet
+        // The list isn't stored yet; download it below.
       }
       for (const license of LICENCES) {
         const address = `${this.options.addresses.repository}/${license}/${dir}/METADATA.pb`
@@ -185,7 +192,10 @@ export class GoogleFonts {
     })
   }
 
-  /** The second road: the list of a family's download, with a file a style. */
+  /**
+   * Downloads a font that the repository doesn't have. Its URL comes from the list of files in the family's download,
+   * which contains a file for each style.
+   */
   async #fromDownloads({ family, variable, weight, italic }: GoogleFace) {
     const answer = await this.#get(this.options.addresses.downloads + encodeURIComponent(family))
     if (!answer.ok) return null
@@ -213,7 +223,7 @@ export class GoogleFonts {
     return name && bytes ? { name, bytes } : null
   }
 
-  /** A small font with the letters of a text alone, for the family's name in the pickers. */
+  /** Returns a small font that contains only the characters of `text`. Font menus show the family's name in it. */
   preview(family: string, text: string): Promise<Uint8Array> {
     const key = createHash('sha1').update(`${family}\n${text}`).digest('hex').slice(0, 20)
     return this.#previews(

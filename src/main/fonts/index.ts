@@ -7,8 +7,9 @@ import { serveFonts } from './channels.ts'
 import { FontService } from './service.ts'
 import type { SharedFonts } from './shared.ts'
 
-/** Reading the system's fonts waits until the window stands, following them a little longer. */
+/** How long after the start the installed fonts are read. Reading them earlier would delay the first window. */
 const INDEX_AFTER_MS = 1500
+/** How long after the start the application begins to watch the font folders for changes. */
 const WATCH_AFTER_MS = 3000
 
 interface FontNeeds {
@@ -19,10 +20,7 @@ interface FontNeeds {
   files: Pick<Dialogs, 'open'>
 }
 
-/**
- * Starts the application's fonts; `stop` ends them at shutdown. `mirror` is the address of another Google Fonts service
- * than its own.
- */
+/** Starts the font service; `stop` ends it at shutdown. `mirror` is the URL of a server that replaces Google Fonts. */
 export function startFonts(needs: FontNeeds, mirror?: string): { service: FontService; stop(): void } {
   const { platform, account } = needs
   const service = new FontService({
@@ -52,7 +50,10 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
   }
 }
 
-/** Other people share fonts, and whoever joins a team gets its fonts with it. */
+/**
+ * Refreshes the list of shared fonts when the account changes, when fonts, teams or organisations change at the cloud
+ * service, and when a window gets the focus. Returns a function that ends this.
+ */
 function followShared({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
   const refresh = () => void shared.changedThere()
   const followed = [

@@ -12,7 +12,7 @@ export interface FontFolder {
   source: 'system' | 'user'
 }
 
-/** Of one face: where its bytes are. */
+/** The location of a font: its file, and its index if that file is a collection. */
 export interface FacePlace {
   path: string
   index: number
@@ -24,7 +24,7 @@ const DEEPEST = 8
 const CACHE_VERSION = 2
 const QUIET_MS = 600
 
-/** Where the operating system keeps fonts. */
+/** Returns the folders in which the operating system stores fonts. */
 export function platformFontDirs(
   platform = process.platform,
   env = process.env,
@@ -50,7 +50,10 @@ export function platformFontDirs(
   ]
 }
 
-/** The font files of a folder, in it and up to eight folders below it. `folders` gains those that were looked into. */
+/**
+ * Lists the font files in a folder and in up to eight levels of subfolders. All folders that were read are added to
+ * `folders`.
+ */
 export async function walk(
   folder: string,
   files: string[] = [],
@@ -60,7 +63,7 @@ export async function walk(
   if (depth > DEEPEST) return files
   folders.push(folder)
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  // this one holds every kind of downloaded asset, most of them no fonts
+  // macOS stores all kinds of downloaded assets in this folder; only some of its subfolders contain fonts.
   const assets = depth === 0 && folder.endsWith('AssetsV2')
   for (const entry of entries) {
     const path = join(folder, entry.name)
@@ -78,12 +81,12 @@ interface CachedFile {
   faces: FontFaceEntry[]
 }
 
-/** The faces of the font folders. A file is parsed again only when its size or time changed. */
+/** The fonts in a set of folders. A font file is parsed again only if its size or modification time has changed. */
 export class InstalledFonts {
   readonly #places = new Map<string, FacePlace>()
-  /** As the last scan left it; null before the first. */
+  /** The files found by the last scan, by path; null before the first scan */
   #known: Record<string, CachedFile> | null = null
-  /** Every folder that the last scan looked into. */
+  /** All folders that the last scan has read, including subfolders */
   #below: readonly string[] = []
 
   constructor(
@@ -99,7 +102,10 @@ export class InstalledFonts {
     for (const { id, collectionIndex } of faces) this.#places.set(id, { path, index: collectionIndex })
   }
 
-  /** The folders to watch: Linux tells of a folder's own entries alone, the other systems of all that lies below. */
+  /**
+   * The folders to watch for changes. On Linux they include all subfolders, because the system reports only changes
+   * directly in a watched folder there.
+   */
   get watched(): string[] {
     const own = this.folders.map(({ path }) => path)
     return process.platform === 'linux' ? [...new Set([...own, ...this.#below])] : own
@@ -124,7 +130,7 @@ export class InstalledFonts {
           this.register(path, file.faces)
           for (const face of file.faces) faces.push({ ...face, written: mtimeMs })
         } catch {
-          // unreadable files are left out
+          // Skip files that can't be read.
         }
       }
     }
@@ -153,19 +159,22 @@ const byText = new Intl.Collator()
 export const sortFaces = (faces: FontFaceEntry[]): FontFaceEntry[] =>
   faces.sort((a, b) => byText.compare(a.family, b.family) || byWeight(a, b) || byAge(a, b))
 
-/** The first of a name is drawn: of somebody's own fonts that is the version they added last. */
+/**
+ * Sorts fonts of the same name, of which the first is used for drawing. System fonts come first, then the user's own
+ * fonts from the newest to the oldest.
+ */
 const byAge = (a: FontFaceEntry, b: FontFaceEntry) =>
   Number(a.source === 'user') - Number(b.source === 'user') ||
   (a.source === 'user' ? (b.written ?? 0) - (a.written ?? 0) : 0)
 
-/** Any text that differs when a face comes, goes, changes its name or look, or has its file replaced. */
+/** Returns a text that changes whenever a font is added, removed, renamed or replaced. */
 export const signatureOf = (faces: readonly FontFaceEntry[]): string =>
   faces
     .map((face) => [face.id, face.family, face.style, face.weight, face.italic, face.written].join('|'))
     .sort()
     .join('\n')
 
-/** Calls back when the folders' files have been quiet for a while after a change. */
+/** Watches folders for changed fonts. Calls `onChange` after a change, once nothing else has changed for `quietMs`. */
 export class FolderWatch {
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #watchers = new Map<string, FSWatcher>()
@@ -181,7 +190,10 @@ export class FolderWatch {
     this.#timer.unref()
   }
 
-  /** Watches these folders and no others; answers whether some are new. One that isn't there yet is waited for. */
+  /**
+   * Watches exactly these folders and stops watching others. For a folder that doesn't exist yet, watches the nearest
+   * existing parent. Returns whether new folders are watched.
+   */
   follow(folders: readonly string[]): boolean {
     const gone = new Set(this.#watchers.keys())
     let added = false
@@ -205,7 +217,7 @@ export class FolderWatch {
 
   #watch(folder: string, awaited: string): FSWatcher | null {
     const recursive = !awaited && process.platform !== 'linux'
-    // a name without a dot is a folder's
+    // A name without a dot is assumed to be a subfolder.
     const matters = (name: string) =>
       awaited ? name === awaited : FONT_FILE.test(name) || !name.includes('.')
     try {
@@ -215,7 +227,7 @@ export class FolderWatch {
       watcher.on('error', () => watcher.close())
       return watcher
     } catch {
-      // not readable, or more than the system watches
+      // The folder isn't readable, or the system's limit for watched folders is reached.
       return null
     }
   }

@@ -9,7 +9,10 @@ const inter = join(import.meta.dirname, '../../../engine/text/faces/InterVariabl
 const u16 = (...values: number[]) => values.flatMap((v) => [(v >> 8) & 255, v & 255])
 const u32 = (...values: number[]) => values.flatMap((v) => u16(v >>> 16, v & 0xffff))
 
-/** A font of nothing but a map of signs. */
+/**
+ * Returns the ranges of characters that are read from a font. The font contains only the given character map ("cmap"
+ * table).
+ */
 const signsIn = async (...map: number[]) => {
   const bytes = Uint8Array.from([
     ...u32(0x10000),
@@ -23,16 +26,18 @@ const signsIn = async (...map: number[]) => {
   return [...(await signsOf({ read }, 0))]
 }
 
-test('reads from a font’s file which signs it has', async () => {
+test('reads from a font file which characters the font has', async () => {
   const signs = await readSigns(inter, 0)
   expect([...'Aşğ₺Жé'].every((sign) => hasSign(signs, sign.codePointAt(0)!))).toBe(true)
   expect([...'𝑥漢ꦗᏣ'].some((sign) => hasSign(signs, sign.codePointAt(0)!))).toBe(false)
 
-  // stretches that touch are one; the box for what is lacking counts as lacking
+  // Adjacent ranges are joined. Character 0x43 is mapped to glyph 0, the box for missing characters, so it counts as
+  // missing.
   const groups = [0x41, 0x42, 7, 0x43, 0x45, 0, 0x1d400, 0x1d4ff, 20]
   const long = [...u16(0, 1, 3, 10), ...u32(12), ...u16(12, 0), ...u32(52, 0, 3, ...groups)]
   expect(await signsIn(...long)).toEqual([0x41, 0x42, 0x44, 0x45, 0x1d400, 0x1d4ff])
-  // two segments: one by a shift, one by a list that has nothing for its second sign
+  // an older format of the table: one range is mapped by an offset, the other by a list in which the second character
+  // is missing
   const short = u16(
     4,
     0,
@@ -61,11 +66,11 @@ test('reads from a font’s file which signs it has', async () => {
   expect(await signsIn(...u16(0, 1, 3, 1), ...u32(12), ...short)).toEqual([
     0x41, 0x42, 0x50, 0x50, 0x52, 0x52,
   ])
-  // claims more than it has
+  // The table claims to be longer than the file.
   expect(await signsIn(...long.slice(0, 40))).toEqual([])
 })
 
-test('finds the most ordinary face that has a sign', async () => {
+test('finds the most ordinary font that has a character', async () => {
   const face = (id: string, more: Partial<FontFaceEntry> = {}): FontFaceEntry => ({
     id,
     family: id,

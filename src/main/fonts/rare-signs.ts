@@ -3,17 +3,23 @@ import { hasSign, type Signs } from '../../shared/fonts/signs.ts'
 import { readSigns } from './font-file.ts'
 import type { FacePlace } from './installed.ts'
 
-/** Fonts that have a box or nothing for every sign there is. */
+/** Fonts that claim to have every character, but draw only boxes or nothing. */
 const NO_HELP = /last ?resort|adobe blank|adobe notdef|fallback sil/i
 
-/** Finds an installed font for a sign that a text's own font and all usual stand-ins lack. */
+/** Finds an installed font for a character that is missing in the text's own font and in the usual fallback fonts. */
 export class RareSigns {
-  /** By file and face, for as long as the application runs: a few kilobytes each. */
+  /**
+   * The characters that each font has, by index and path of the font. They are kept until the application ends, and
+   * take a few kilobytes per font.
+   */
   readonly #signs = new Map<string, Promise<Signs>>()
 
   constructor(private readonly placeOf: (id: string) => FacePlace | undefined) {}
 
-  /** The most ordinary face that has it: upright, of usual weight, made for text. */
+  /**
+   * Returns the most ordinary font that has the character, preferably a text font that is upright and of regular
+   * weight.
+   */
   async faceWith(codePoint: number, faces: readonly FontFaceEntry[]): Promise<FontFaceEntry | null> {
     const oddity = ({ italic, weight, symbols }: FontFaceEntry) =>
       (symbols ? 4000 : 0) + (italic ? 2000 : 0) + Math.abs(weight - 400)
@@ -21,7 +27,7 @@ export class RareSigns {
     const looked = new Set<string>()
     for (const face of ordered) {
       const place = this.placeOf(face.id)
-      // the styles of a variable font share their signs
+      // The styles of a variable font have the same ID and the same characters, so one check is enough.
       if (!place || looked.has(face.id)) continue
       looked.add(face.id)
       if (hasSign(await this.#signsAt(place), codePoint)) return face
@@ -33,7 +39,7 @@ export class RareSigns {
     const key = `${index} ${path}`
     let signs = this.#signs.get(key)
     if (!signs) {
-      // a file that can't be read now may come back; until then it has nothing
+      // A file that can't be read counts as having no characters. The next search tries it again.
       signs = readSigns(path, index).catch(() => {
         this.#signs.delete(key)
         return new Uint32Array()

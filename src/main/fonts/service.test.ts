@@ -22,7 +22,7 @@ import type { FontSession } from './shared.ts'
 let base: string
 let server: Server
 let address: string
-/** Answers by path; a path without one is 404. */
+/** Functions that create the responses of the test server, by path. Other paths get status 404. */
 let answers: Map<string, (request: IncomingMessage, body: Buffer) => string | Uint8Array | number>
 let asked: string[]
 const services: FontService[] = []
@@ -102,7 +102,7 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   await service.rescan()
   expect(heard).toHaveBeenCalledTimes(2)
 
-  // a new version under the same name
+  // replace a font by a new version with the same name
   const before = (await service.index()).faces.find((face) => face.family === 'Gamma')
   install('c.ttf', plainFont('Gamma'))
   await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))
@@ -110,7 +110,7 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   expect(after).toEqual({ ...before, written: expect.any(Number) })
   expect(after).not.toEqual(before)
 
-  // in a folder of the folder, and in one that wasn't there
+  // add a font in a subfolder, and one in a folder that didn't exist when watching began
   install('d.ttf', plainFont('Delta'), 'below')
   mkdirSync(later, { recursive: true })
   writeFileSync(join(later, 'e.ttf'), plainFont('Epsilon'))
@@ -124,20 +124,20 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   )
 })
 
-test('a second start parses only what changed', async () => {
+test('a second start parses only changed files', async () => {
   install('a.ttf', plainFont('Alpha'))
   install('b.ttf', plainFont('Beta'))
   const path = join(folder(), 'a.ttf')
   utimesSync(path, 1000, 1000)
   await start().index()
-  // same size and time, other content: only a parse would notice
+  // The content changes, but size and time stay the same. The new name would appear only if the file were parsed again.
   writeFileSync(path, plainFont('Alphb'))
   utimesSync(path, 1000, 1000)
   install('b.ttf', plainFont('Better'))
   expect(await families(start())).toEqual(['Alpha', 'Better'])
 })
 
-test('Google families: from the repository, else from the download list; what is no font is never kept', async () => {
+test('Google fonts come from the repository or else the download list, and invalid files are never kept', async () => {
   answers.set('/catalog', () =>
     google(
       { family: 'Open Face', category: 'Serif', popularity: 2, fonts: { 400: {}, '700i': {}, 450: {} } },
@@ -197,14 +197,14 @@ test('Google families: from the repository, else from the download list; what is
 })
 
 test.each([
-  ['slow line', (asked: number) => new Promise<void>((resolve) => setTimeout(resolve, asked * 1200))],
+  ['slow connection', (asked: number) => new Promise<void>((resolve) => setTimeout(resolve, asked * 1200))],
   [
-    'computer that was offline',
+    'device that was offline',
     async (asked: number) => {
       if (asked < 3) throw new Error('offline')
     },
   ],
-])('the catalogue of a %s is announced when it comes', async (_, line) => {
+])('announces the Google catalogue when it arrives late on a %s', async (_, line) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   let asked = 0
@@ -226,7 +226,7 @@ test.each([
   expect((await service.index()).google.map((each) => each.family)).toEqual(['Late'])
 })
 
-test('shared fonts belong to the account that is signed in, and their files are checked', async () => {
+test('lists the shared fonts of the signed-in account only, and verifies their files', async () => {
   const bytes = plainFont('House')
   const sha1 = createHash('sha1').update(bytes).digest('hex')
   const face = { id: 'h1', family: 'House', style: 'Regular', sha1, format: 'ttf', orgId: 'o1', teamId: null }
@@ -241,7 +241,7 @@ test('shared fonts belong to the account that is signed in, and their files are 
   expect((await service.shared.list()).map((each) => each.family)).toEqual(['House'])
   expect(await service.read('s:h1')).toEqual(bytes)
 
-  // a file that nobody lists any more goes, the list and everything else in the folder stays
+  // A font file that isn't listed any more is deleted. The list and other files in the folder stay.
   const kept = join(base, 'data/fonts/shared')
   copyFileSync(join(kept, `${sha1}.ttf`), join(kept, `${'0'.repeat(40)}.ttf`))
   writeFileSync(join(kept, 'notes'), '')
@@ -255,7 +255,7 @@ test('shared fonts belong to the account that is signed in, and their files are 
   expect(await start({ session: () => session }).shared.list()).toEqual([])
 })
 
-test('uploading shared fonts: each file answers for itself, a picked file only once', async () => {
+test('uploads each picked font once, and reports failures for each file', async () => {
   const session = { server: address, token: 'one', userId: 'u1' }
   const scope = { type: 'team', orgId: 'o1', teamId: 't1' } as const
   answers.set('/me/fonts', () => '{"faces":[]}')

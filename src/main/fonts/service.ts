@@ -10,11 +10,11 @@ import { type FontSession, SharedFonts } from './shared.ts'
 import { UploadedFonts } from './uploaded.ts'
 
 export interface FontServiceOptions {
-  /** Everything fonts keep lies in a folder of it. */
+  /** The application's data folder. Fonts and their lists are stored in its subfolder "fonts". */
   userData: string
   google: GoogleAddresses
   session?: () => FontSession | null
-  /** The system's font folders, unless told otherwise. */
+  /** The system's font folders; defaults to those of the operating system */
   folders?: readonly FontFolder[]
   fetch?: typeof fetch
   quietMs?: number
@@ -22,19 +22,22 @@ export interface FontServiceOptions {
 
 const CATALOG_PATIENCE_MS = 1000
 
-/** Every font the application can draw with: the answers of the `fonts:*` channels. */
+/**
+ * All fonts that the application can draw with: installed, uploaded, shared and Google fonts. Pages use it through the
+ * requests in `channels.ts`.
+ */
 export class FontService {
   readonly installed: InstalledFonts
   readonly uploaded: UploadedFonts
   readonly google: GoogleFonts
   readonly shared: SharedFonts
-  /** Hears the version after every change of the index. */
+  /** Called with the new version number after each change of the index */
   onChanged: (version: number) => void = () => {}
 
   readonly #signs = new RareSigns((id) => this.installed.place(id))
   #version = 1
   #index: Promise<FontIndex> | undefined
-  /** Of the installed faces the index holds. */
+  /** Signature of the installed fonts in the current index. A rescan compares it to detect changes. */
   #signature: string | undefined
   #watch: FolderWatch | undefined
   #rescans: Promise<void> = Promise.resolve()
@@ -64,7 +67,7 @@ export class FontService {
     }
   }
 
-  /** The index, built once and kept until something changes. */
+  /** Returns the index of all available fonts. It is built once and kept until fonts change. */
   index(): Promise<FontIndex> {
     return this.#index ?? this.#hold(this.installed.scan().then((faces) => this.#indexOf(faces)))
   }
@@ -75,7 +78,10 @@ export class FontService {
     return { version: this.#version, faces, google, shared }
   }
 
-  /** The catalogue, or nothing yet: texts don't wait for a slow network to be drawn in installed fonts. */
+  /**
+   * Returns the Google catalogue, or an empty list if it takes longer than a second: drawing text in installed fonts
+   * must not wait for a slow network. When the catalogue arrives later, the index is rebuilt.
+   */
   #googleSoon(): Promise<GoogleFamily[]> {
     const catalog = this.google.catalog()
     return new Promise((resolve) => {
@@ -90,7 +96,7 @@ export class FontService {
     })
   }
 
-  /** The bytes of a face by its id. */
+  /** Returns the data of the font with this ID. Google fonts and shared fonts are downloaded if necessary. */
   async read(id: string): Promise<Uint8Array> {
     if (id.startsWith('g:')) return new Uint8Array(await readFile(await this.google.path(id)))
     if (id.startsWith('s:')) return new Uint8Array(await readFile(await this.shared.path(id.slice(2))))
@@ -100,13 +106,13 @@ export class FontService {
     return readFace(place.path, place.index)
   }
 
-  /** An installed face that has a sign, for texts whose own fonts lack it. */
+  /** Returns an installed font that has a character, for text whose own fonts lack it. */
   async withSign(codePoint: number): Promise<FontFaceEntry | null> {
     const { faces } = await this.index()
     return this.#signs.faceWith(codePoint, faces)
   }
 
-  /** Follows the font folders and the shared fonts. Returns what ends it. */
+  /** Watches the font folders and refreshes the shared fonts. Returns a function that stops watching. */
   watch(): () => void {
     const watch = new FolderWatch(() => void this.rescan().catch(() => {}), this.options.quietMs)
     this.#watch = watch
@@ -126,9 +132,9 @@ export class FontService {
     this.shared.onChanged = () => {}
   }
 
-  /** Looks through the folders again; views hear of it when a face came or went. */
+  /** Scans the font folders again, and notifies the editors if fonts have been added, changed or removed. */
   rescan(): Promise<void> {
-    // one after the other: an older look at the folders never replaces a newer one
+    // Scans run one after another, so that an older result never replaces a newer one.
     const done = this.#rescans.then(() => this.#rescan())
     this.#rescans = done.catch(() => {})
     return done
@@ -137,13 +143,13 @@ export class FontService {
   async #rescan(): Promise<void> {
     await this.#index?.catch(() => {})
     const faces = await this.installed.scan()
-    // what came into a new folder before it was watched is found by another look
+    // Fonts may have been added to a new folder before it was watched. Another scan finds them.
     if (this.#watch?.follow(this.installed.watched)) this.#watch.poke()
     if (signatureOf(faces) === this.#signature) return
     this.#changed(this.#indexOf(faces))
   }
 
-  /** Keeps an index until it fails: whoever asks next has it built anew. */
+  /** Keeps an index for later calls. If building it fails, the next call builds it again. */
   #hold(index: Promise<FontIndex>): Promise<FontIndex> {
     this.#index = index
     index.catch(() => {

@@ -14,20 +14,20 @@ import { t } from '../../shared/i18n/index.ts'
 import { exists, shared, writeWhole } from './disk.ts'
 import { parseFile } from './font-file.ts'
 
-/** The signed-in account, as far as fonts need it. */
+/** The signed-in account, with the fields that requests for fonts need. */
 export interface FontSession {
-  /** Of the cloud service. */
+  /** URL of the cloud service */
   server: string
   token: string
   userId: string
 }
 
-/** Its message is the sentence the user reads. */
+/** A failed request. Its message is shown to the user. */
 class SharedFontsError extends Error {
   override readonly name = 'SharedFontsError'
   constructor(
     message: string,
-    /** 0 offline, 401 signed out, else the answer's. */
+    /** HTTP status of the response; 0 if the device is offline, 401 if nobody is signed in */
     readonly status: number,
     readonly body: unknown = null,
   ) {
@@ -66,7 +66,7 @@ const LIST_VERSION = 1
 const TIMEOUT_MS = 30_000
 const LARGEST_UPLOAD = 50_000_000
 const LONGEST_HEADER = 4096
-/** How long a picked file waits for the licence to be confirmed. */
+/** How long after picking font files the user can confirm their licence and upload them. */
 const PICKED_MS = 30 * 60_000
 const FOCUS_INTERVAL_MS = 5 * 60_000
 const FONT_NAME = /^([0-9a-f]{40})\.(?:ttf|otf)$/
@@ -81,7 +81,7 @@ const fontsPath = (scope: FontScope) =>
     : `${org(scope)}/fonts`
 const fileName = (face: SharedFontFace) => `${face.sha1}.${face.format}`
 
-/** The fonts that the account's organisations and teams share, and the management of them. */
+/** The fonts that the account's organisations and teams share. Lists, downloads, uploads and removes them. */
 export class SharedFonts {
   #faces: SharedFontFace[] = []
   #loadedFor: string | undefined
@@ -93,7 +93,7 @@ export class SharedFonts {
     string,
     { path: string; candidate: UploadCandidate; scope: string; until: number }
   >()
-  /** Hears after a refresh that changed the list. */
+  /** Called after a refresh that has changed the list of fonts */
   onChanged: () => void = () => {}
 
   constructor(
@@ -107,7 +107,7 @@ export class SharedFonts {
     return session ? `${session.server}\n${session.userId}` : ''
   }
 
-  /** The account's faces: the kept list until the first refresh. */
+  /** Returns the account's shared fonts. Until the first refresh, this is the list stored on disk. */
   async list(): Promise<SharedFontFace[]> {
     await this.#loadKept()
     return this.#faces
@@ -116,7 +116,7 @@ export class SharedFonts {
   async #loadKept(): Promise<void> {
     const account = this.#account
     if (this.#loadedFor === account) return
-    // emptied before anything is awaited: another account's faces are never handed out
+    // Clear the list before the first `await`, so that another account's fonts are never returned.
     this.#loadedFor = account
     this.#faces = []
     this.#refreshedAt = 0
@@ -127,7 +127,7 @@ export class SharedFonts {
       if (own && this.#loadedFor === account && this.#faces.length === 0)
         this.#faces = sharedFacesOf(kept.faces)
     } catch {
-      // nothing kept
+      // no list is stored
     }
   }
 
@@ -135,13 +135,19 @@ export class SharedFonts {
     return join(this.folder, 'list.json')
   }
 
-  /** Asks the service for the list; whether it changed. Never fails. */
+  /**
+   * Loads the list of fonts from the service and returns whether it has changed. Never fails: without a connection the
+   * list stays as it is.
+   */
   refresh(): Promise<boolean> {
     this.#latest = this.#refreshes(this.#account, () => this.#refresh())
     return this.#latest
   }
 
-  /** Something changed at the service: an answer that is on its way may not know of it. */
+  /**
+   * Refreshes the list after the service has reported a change. A request that is already running may have been
+   * answered before that change, so another one follows it.
+   */
   async changedThere(): Promise<void> {
     await this.#latest
     await this.refreshAndTell()
@@ -160,7 +166,7 @@ export class SharedFonts {
       this.#faces = []
       return before.length > 0
     }
-    // an answer for an account that has left belongs to nobody here
+    // Ignore a response for an account that has signed out meanwhile.
     if (this.#account !== account) return false
     this.#refreshedAt = Date.now()
     this.#faces = sharedFacesOf(answer?.faces)
@@ -174,7 +180,7 @@ export class SharedFonts {
     return !sameFaceIds(before, this.#faces)
   }
 
-  /** Removes font files that no face names any more; nothing else in the folder is touched. */
+  /** Deletes downloaded fonts that aren't in the list any more. Other files in the folder are kept. */
   async #evict() {
     const listed = new Set(this.#faces.map(fileName))
     for (const name of await readdir(this.folder).catch(() => [])) {
@@ -187,11 +193,11 @@ export class SharedFonts {
     if (await this.refresh()) this.onChanged()
   }
 
-  /** Another account, or none: its faces replace the old ones at once. */
+  /** Switches to the fonts of the account that is signed in now, if any. */
   async sessionChanged(): Promise<void> {
     const before = this.#faces
     await this.#loadKept()
-    // the kept ones count at once: a server that is out of reach may take long to fail
+    // Show the stored list at once, because a request to an unreachable server may take long to fail.
     if (!sameFaceIds(before, this.#faces)) this.onChanged()
     await this.refreshAndTell()
   }
@@ -200,7 +206,7 @@ export class SharedFonts {
     if (this.#account && Date.now() - this.#refreshedAt > FOCUS_INTERVAL_MS) await this.refreshAndTell()
   }
 
-  /** Where a face's file lies, downloaded and checked the first time. */
+  /** Returns the path of a font's file, which is downloaded and verified the first time. */
   async path(id: string): Promise<string> {
     await this.#loadKept()
     const face = this.#faces.find((each) => each.id === id)
@@ -227,7 +233,7 @@ export class SharedFonts {
 
   // ---------------------------------------------------------------- requests
 
-  /** Null when nobody is signed in. */
+  /** Sends a request to the cloud service. Returns null if nobody is signed in. */
   async #request(
     method: string,
     path: string,
@@ -262,7 +268,7 @@ export class SharedFonts {
     return facesIn(await this.#json('GET', fontsPath(scope)))
   }
 
-  /** Checks picked files and asks which of their families are there already. */
+  /** Checks the picked font files, and asks the service which of their font families it already has. */
   async prepareUpload(scope: FontScope, paths: readonly string[]) {
     this.#dropExpired()
     const candidates: UploadCandidate[] = []
@@ -345,7 +351,8 @@ export class SharedFonts {
     const answer = await this.#json('PUT', `${fontsPath(scope)}${replace ? '?onConflict=replace' : ''}`, {
       headers: {
         'content-type': `font/${candidate.format}`,
-        // the service reads the file itself, and refuses a call with too long a head
+        // The list of fonts is optional, because the service also reads the file itself. It is omitted if it is too
+        // long for a header.
         ...(faces.length <= LONGEST_HEADER && { 'x-font-faces': faces }),
         'x-font-file-name': encodeURIComponent(candidate.fileName),
         'x-font-licence': 'confirmed',
@@ -360,7 +367,7 @@ export class SharedFonts {
     let answer: unknown
     if (family)
       answer = await this.#json('DELETE', `${fontsPath(scope)}?family=${encodeURIComponent(family)}`)
-    // the styles of a variable font are one file with one id
+    // The styles of a variable font are one file with one ID, which can be deleted only once.
     for (const id of new Set(ids.filter(isSharedFaceId))) {
       answer = await this.#json('DELETE', `${org(scope)}/fonts/${encodeURIComponent(id)}`)
     }
@@ -371,7 +378,7 @@ export class SharedFonts {
 
 const facesIn = (answer: unknown) => ({ faces: sharedFacesOf((answer as { faces?: unknown } | null)?.faces) })
 
-/** What can be uploaded of a picked file, or why it can't. */
+/** Reads a picked file and returns the details for its upload, or the reason why it can't be uploaded. */
 async function readCandidate(path: string): Promise<UploadCandidate | Failure> {
   const fileName = basename(path)
   const refuse = (reason: string): Failure => ({ fileName, reason })

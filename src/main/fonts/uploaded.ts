@@ -9,14 +9,17 @@ import { FONT_FILE, sortFaces } from './installed.ts'
 
 const LARGEST_FILE = 100_000_000
 
-/** Fonts the user added without installing them in the system: files in one folder. */
+/**
+ * Fonts that the user has added to the application without installing them in the system. Their files are in one
+ * folder.
+ */
 export class UploadedFonts {
   constructor(
     readonly folder: string,
     private readonly index: {
-      /** Makes the faces' bytes readable before the next scan. */
+      /** Allows reading these fonts by their ID before the next scan */
       register(path: string, faces: FontFaceEntry[]): void
-      /** Hears that files came or went. */
+      /** Called when font files have been added or removed */
       changed(): void
     },
   ) {}
@@ -33,7 +36,7 @@ export class UploadedFonts {
     return sortFaces(rows) as UploadedFace[]
   }
 
-  /** Copies font files into the folder. A file that is no font, or too large, is named in `failed`. */
+  /** Copies font files into the folder. `failed` lists the names of files that aren't fonts or are too large. */
   async add(paths: readonly string[]): Promise<{ added: number; failed: string[] }> {
     const failed: string[] = []
     for (const path of paths) {
@@ -53,7 +56,7 @@ export class UploadedFonts {
     return { added, failed }
   }
 
-  /** Removes the file that holds the face, with all its faces. */
+  /** Deletes the file that contains this font, and thereby all fonts in it. Returns the remaining fonts. */
   async remove(id: string): Promise<UploadedFace[]> {
     const face = (await this.list()).find((row) => row.id === id)
     if (face) {
@@ -64,7 +67,7 @@ export class UploadedFonts {
   }
 }
 
-/** One name for one content: uploading a file again replaces its copy. */
+/** Returns a file name that includes a hash of the content, so that uploading a file again replaces its first copy. */
 function fileNameFor(path: string, family: string, bytes: Uint8Array): string {
   const name =
     family

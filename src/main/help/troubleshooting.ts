@@ -1,4 +1,4 @@
-/** What Help › Troubleshooting offers. */
+/** The commands in Help › Troubleshooting. */
 import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { arch, release } from 'node:os'
 import { join } from 'node:path'
@@ -30,7 +30,7 @@ interface TroubleshootingNeeds {
 }
 
 export class Troubleshooting {
-  /** What the menu shows of it has changed. */
+  /** Emitted when the menu must be updated, because a recording has started or ended or a setting has changed */
   readonly changes = new Emitter<void>()
   tracing = false
   #logging = false
@@ -40,7 +40,7 @@ export class Troubleshooting {
     this.#needs = needs
   }
 
-  /** Answers whether the user chose a place. */
+  /** Asks the user where to save a file, and writes it. Returns false if the user cancels. */
   async #saveAs(window: AppWindow, title: string, name: string, write: (path: string) => Promise<unknown>) {
     const { files, platform } = this.#needs
     const saved = await files.save(window, { title, name, folder: platform.app.paths.downloads }, write)
@@ -148,14 +148,17 @@ export class Troubleshooting {
     const before = settings.read().disableHardwareAcceleration
     if (await questions.restartRequired(window)) {
       settings.change({ disableHardwareAcceleration: before ? undefined : true })
-      // a quit that was called off leaves everything as it was
+      // If the user cancels the restart, restore the setting.
       if (!(await lifecycle.quit({ relaunch: true })))
         settings.change({ disableHardwareAcceleration: before })
     }
     this.changes.emit()
   }
 
-  /** Editors read the choice from their address: they load again with it. */
+  /**
+   * Changes how the canvas is drawn, for example with WebGL. Editors and presentations read the setting from their URL,
+   * so they are reloaded with a new one.
+   */
   async setGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
     const { settings, windows } = this.#needs
     settings.change({ graphicsBackend: backend === 'default' ? undefined : backend })

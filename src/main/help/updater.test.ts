@@ -17,7 +17,7 @@ beforeEach(() => {
   vi.clearAllMocks()
 })
 
-test('a scheduled failure is silent, a manual one is told', () => {
+test('reports a failed check only if the user started it', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const updater = new Updater(component, host, '1.0')
   updater.check(false)
@@ -32,7 +32,7 @@ test('a scheduled failure is silent, a manual one is told', () => {
   ])
 })
 
-test('a manual check while loading only shows the progress', () => {
+test('a manual check during a download only shows the progress', () => {
   const updater = new Updater(component, host, '1.0')
   updater.check(false)
   send({ type: 'available', version: '2.0' })
@@ -42,7 +42,7 @@ test('a manual check while loading only shows the progress', () => {
   expect(updater.status()).toMatchObject({ manual: true, state: { percent: 42, version: '2.0' } })
 })
 
-test('a restart whose quit was called off does not reopen the application later', async () => {
+test('a cancelled restart does not reopen the application after a later quit', async () => {
   const updater = new Updater(component, host, '1.0')
   updater.check(false)
   send({ type: 'downloaded', version: '2.0' })
@@ -57,7 +57,7 @@ test('a restart whose quit was called off does not reopen the application later'
   expect(component.install).toHaveBeenCalledOnce()
 })
 
-test('stays off where somebody else updates the application', () => {
+test('is disabled in development, by policy, and where an administrator installs updates', () => {
   const gate = { packaged: true, platform: 'linux', disableUpdater: false, msi: false, nsis: false }
   expect(updaterBlocked(gate)).toBeNull()
   for (const blocked of [

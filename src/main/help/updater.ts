@@ -1,4 +1,4 @@
-/** Looks for a newer version once a day, loads it, and installs it when the user restarts or quits. */
+/** Checks for a new version once a day, downloads it, and installs it when the user chooses to restart. */
 
 import type { UpdaterState, UpdaterStatus } from '../../shared/bridge.ts'
 import { updateCalls } from '../../shared/calls/updates.ts'
@@ -8,14 +8,17 @@ import type { Platform } from '../platform/types.ts'
 const FIRST_CHECK_MS = 30_000
 const TICK_MS = 60 * 60 * 1000
 const CHECK_EVERY_MS = 24 * TICK_MS
-/** A quit that comes later is the user's own, not the restart's. */
+/**
+ * A quit within this time after the user chose to restart is part of that restart. After a later quit the application
+ * isn't opened again.
+ */
 const RESTART_MS = 2000
 
-/** What checks a feed, loads an update and verifies its signature. */
+/** Checks for updates, downloads them and verifies their signatures. */
 export interface UpdateComponent {
   on(listener: (event: UpdateEvent) => void): void
   check(): Promise<void>
-  /** Ends the application, installs and opens it again. */
+  /** Ends the application, installs the update, and opens the application again */
   install(): Promise<void>
 }
 export type UpdateEvent =
@@ -35,9 +38,12 @@ export interface UpdaterGate {
   packaged: boolean
   platform: string
   disableUpdater: boolean
-  /** Installed by an administrator's package, which updates it. */
+  /** Whether an administrator has installed the application from an MSI package, which also provides its updates */
   msi: boolean
-  /** The installer that updates itself has left its uninstaller. */
+  /**
+   * Whether the application was installed by the installer that supports updates, which is recognised by its
+   * uninstaller
+   */
   nsis: boolean
 }
 
@@ -60,7 +66,7 @@ export class Updater {
   #timers: NodeJS.Timeout[] = []
   #listeners = new Set<(status: UpdaterStatus) => void>()
 
-  /** Without a component the updater is off. */
+  /** `component` is null if updates are disabled. */
   constructor(component: UpdateComponent | null, host: UpdaterHost, current: string) {
     this.#component = component
     this.#host = host
@@ -164,7 +170,10 @@ export class Updater {
     if (this.#host.now() - this.#restartAskedAt > RESTART_MS) this.#restartRequested = false
   }
 
-  /** The quit's last step: true when the updater ends the application itself. */
+  /**
+   * Installs the downloaded update as the last step of quitting, if the user chose to restart for it. Returns whether
+   * this ends the application.
+   */
   async exitForUpdate(): Promise<boolean> {
     if (!this.#component || !this.#restartRequested || this.#state.kind !== 'ready') return false
     this.#restartRequested = false

@@ -4,7 +4,7 @@ import { type WelcomeNeeds, WelcomeWindow } from '../windows/welcome.ts'
 import type { Windows } from '../windows/windows.ts'
 
 const MOST_KEPT = 20
-/** ms that the kept accounts get before a window says that somebody has to log in. */
+/** How long the saved accounts may take to load before the welcome window asks the user to sign in, in ms. */
 const WELCOME_AFTER = 1500
 
 interface GateNeeds extends WelcomeNeeds {
@@ -13,13 +13,13 @@ interface GateNeeds extends WelcomeNeeds {
 }
 
 /**
- * Decides whether windows with files are open. Without a server nobody signs in, and they always are; with one the
- * welcome window stands in their place until somebody did. What is to be opened meanwhile waits.
+ * Decides whether windows with files may open. Without an account server they always may. With one, the welcome window
+ * is shown until the user has signed in. Files and links that are opened meanwhile wait in a queue.
  */
 export class Gate {
-  /** No window is left, and none comes in its place. */
+  /** Emitted when the last window has closed and no other will open */
   readonly ended = new Emitter<void>()
-  /** There is a window in which somebody can be asked. */
+  /** Resolves when there is a window that can show questions to the user */
   started: Promise<void> = new Promise(() => {})
   #needs: GateNeeds
   #welcome: WelcomeWindow | null = null
@@ -35,7 +35,7 @@ export class Gate {
     })
   }
 
-  /** No session is needed. */
+  /** Whether files can be opened without signing in, because no account server is configured */
   get bypassed(): boolean {
     return this.#needs.account.server === null
   }
@@ -44,12 +44,15 @@ export class Gate {
     return this.bypassed || this.#needs.account.session !== null
   }
 
-  /** The application has a window although no file can open. */
+  /** Whether the welcome window is shown, since no file can open before the user signs in */
   get isWelcoming(): boolean {
     return this.#welcome !== null
   }
 
-  /** Runs at once when files may open; a later action of the same key replaces the earlier one. */
+  /**
+   * Runs an action that opens something: at once if a window with files is open, otherwise as soon as there is one. It
+   * replaces a waiting action with the same key.
+   */
   whenOpen(key: string, run: () => void): 'ran' | 'queued' {
     if (this.#hasStarted && this.#mayOpen && this.#needs.windows.controllers.size > 0) {
       run()
@@ -57,12 +60,12 @@ export class Gate {
     }
     this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(-MOST_KEPT)
     this.#welcome?.focus()
-    // an application may run on without any window
+    // The application may be running without any window. Open one, which then runs the waiting actions.
     if (this.#hasStarted && this.#mayOpen && !this.#needs.windows.keepSession) void this.#open()
     return 'queued'
   }
 
-  /** Opens the first window. */
+  /** Opens the first window: one with files, or the welcome window if the user has to sign in. */
   start(): Promise<void> {
     this.started = this.#start()
     return this.started
@@ -87,13 +90,13 @@ export class Gate {
     })
   }
 
-  /** All windows died with the browser. */
+  /** Opens a window again after the browser has crashed and all windows are gone. */
   async reopen(): Promise<void> {
     if (this.#mayOpen) await this.#open()
     else this.#welcome ??= this.#newWelcome()
   }
 
-  /** After each change of who is signed in. */
+  /** Opens or closes windows after an account has signed in or out. */
   async #follow(): Promise<void> {
     const { account, windows } = this.#needs
     if (!this.#hasStarted || account.state.loading) return
@@ -104,11 +107,11 @@ export class Gate {
     }
     const open = [...windows.controllers.values()]
     if (open.length === 0) return
-    // the next person starts without the tabs of this one
+    // Close all tabs without saving them for the next start: another user may sign in next.
     for (const { tabs } of open) tabs.forgetAll()
     windows.flushSession()
     this.#welcome ??= this.#newWelcome(open[0]!.bounds)
-    // a window that is going can't open another
+    // Wait until the welcome window is visible, because a window that is closing can't open another one.
     await this.#welcome.whenShown()
     if (this.#mayOpen) return void (await this.#welcome?.close())
     await Promise.all(open.map(({ win }) => win.destroy()))

@@ -1,4 +1,7 @@
-/** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
+/**
+ * Quits the application. No window closes before all work is saved or given up, and if the user cancels one of the
+ * questions, all windows stay open.
+ */
 
 import type { Questions } from '../ask.ts'
 import { drainGovernanceReportsWithin } from '../governance-reports.ts'
@@ -10,11 +13,17 @@ import { within } from '../within.ts'
 import type { Gate } from './gate.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
-/** A browser that has stuck must not hold the end back. */
+/** How long quitting waits for the positions of the windows. A browser that hangs must not delay it further. */
 const BOUNDS_TIMEOUT_MS = 1000
-/** A browser that dies this often in a minute won't come back. */
+/**
+ * How often the browser may stop within a minute. After that, the application ends instead of opening its windows
+ * again.
+ */
 const MOST_BROWSER_ENDS = 3
-/** Time for what is left of the old browser to let go of its profile. */
+/**
+ * Delay before the windows open again after the browser has stopped. Its remaining processes need this time to release
+ * the browser profile.
+ */
 const AGAIN_MS = 300
 
 interface LifecycleNeeds {
@@ -24,7 +33,7 @@ interface LifecycleNeeds {
   gate: Gate
   questions: Questions
   updater: Updater
-  /** What else has to stop before the application ends. */
+  /** Functions that stop other services before the application ends */
   stopping: readonly (() => void)[]
 }
 
@@ -45,7 +54,7 @@ export class Lifecycle {
     return this.#quitting !== null
   }
 
-  /** False when the user stayed. */
+  /** Quits the application. Resolves to false if the user cancels. */
   quit(options: { relaunch?: boolean } = {}): Promise<boolean> {
     if (options.relaunch) this.#relaunch = true
     if (this.#quitting) return this.#quitting
@@ -59,10 +68,10 @@ export class Lifecycle {
   async #quit(): Promise<boolean> {
     const { windows, updater } = this.#needs
     updater.beforeQuit()
-    // asked before any window closes: afterwards a "no" would come too late
+    // Ask before any window closes: afterwards the user could no longer cancel.
     const settled = (await this.#uploadsMayStop()) && (await this.#settleWindows())
     if (!settled) {
-      // a later quit must not open the application again
+      // Forget a requested restart, or the next quit would open the application again.
       this.#relaunch = false
       return false
     }
@@ -92,14 +101,17 @@ export class Lifecycle {
     return questions.uploadsInFlight(inFlight)
   }
 
-  /** The store keeps stopping. Who wants to quit, but stays for what isn't saved, needs it more than anybody. */
+  /**
+   * Asks the user what to do when the store process keeps crashing. If the user quits but then cancels because of
+   * unsaved work, the store is started again, since it is needed to save that work.
+   */
   async storeGone(reason: string | null) {
     const { questions, store } = this.#needs
     if ((await questions.storeGone(reason)) === 'quit' && (await this.quit())) return
     store.retry()
   }
 
-  /** Outside macOS an application without windows has ended. */
+  /** Ends the application after its last window has closed. */
   #lastWindowClosed() {
     if (!this.#finishing) this.#needs.platform.app.leaving(this.#finish().then(() => true))
   }
@@ -115,7 +127,7 @@ export class Lifecycle {
     await platform.app.exit(0)
   }
 
-  /** The windows died with the browser, nobody closed them: they come back as they were. */
+  /** Opens the windows again, with their tabs, after the browser that shows them has stopped. */
   #browserGone() {
     if (this.#finishing) return
     const { windows, platform, gate } = this.#needs

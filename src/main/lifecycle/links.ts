@@ -22,7 +22,10 @@ export interface LinkNeeds {
   gate: Gate
 }
 
-/** Opens what a link of the application names. What ends a sign-in belongs to the sign-in. */
+/**
+ * Opens the file or folder of a link to this application, or signs in to the organisation that it names. Links that
+ * complete a sign-in are handled elsewhere.
+ */
 export function openLink(needs: LinkNeeds, url: string) {
   const { windows, gate } = needs
   if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
@@ -46,7 +49,10 @@ export function openLink(needs: LinkNeeds, url: string) {
   })
 }
 
-/** Any page can have such a link, also one into an account of its maker's, where the next files would go. */
+/**
+ * Signs in to the organisation that a link names, after asking the user. Any web page can contain such a link, also one
+ * to an account of its author, in which the user's next files would be stored.
+ */
 async function signInByLink({ platform, questions, account, windows, gate }: LinkNeeds, tenant: string) {
   await gate.started
   if (gate.bypassed) return
@@ -57,7 +63,7 @@ async function signInByLink({ platform, questions, account, windows, gate }: Lin
 async function openLocalFile(windows: Windows, fileKey: string, place: LinkedPlace) {
   const tabs = windows.front?.tabs
   const state = await tabs?.files.state(fileKey)
-  // Home shows it in Trash, or says that it is gone
+  // Home shows a deleted file in the trash, or says that it no longer exists.
   if (state === 'gone') tabs?.goHome(fileKey)
   else if (tabs) openFile(tabs, { fileKey, title: typeof state === 'object' ? state.name : undefined, place })
 }

@@ -15,12 +15,12 @@ test.each([
   expect(titleOf(html)).toBe(title)
 })
 
-test('a page made to be slow is read as quickly', () => {
+test('quickly rejects a page that is designed to slow down the search', () => {
   expect(titleOf('<title '.repeat(70_000))).toBeNull()
   expect(titleOf('<title>'.repeat(70_000))).toBeNull()
 })
 
-test('a page in its own character set, read up to its title', async () => {
+test('decodes a page’s own character set, and reads only up to the end of its title', async () => {
   const turkish = Buffer.from('<meta charset="iso-8859-9"><title>\xde</title>', 'latin1')
   expect(decode(turkish, 'text/html; charset=nonsense')).toContain('Ş')
   const stream = new ReadableStream({
@@ -36,7 +36,7 @@ const page = (title: string, init: ResponseInit = {}) =>
   new Response(`<title>${title}</title>`, { headers: { 'content-type': 'text/html' }, ...init })
 const moved = (location: string) => new Response(null, { status: 302, headers: { location } })
 
-test('nothing is asked of private places, whatever leads there', async () => {
+test('sends no requests to private addresses, not even after a redirect', async () => {
   const fetcher = vi.fn(async (url: URL) =>
     url.pathname === '/in' ? moved('https://10.0.0.1/') : page('Docs'),
   )
@@ -57,7 +57,7 @@ test('nothing is asked of private places, whatever leads there', async () => {
   expect(await ask('https://a.test/', { fetcher: async () => page('Lost', { status: 404 }) })).toBeNull()
 })
 
-test('the request goes to the address that was tested', async () => {
+test('connects to the IP address that was checked', async () => {
   const hosts: unknown[] = []
   const server = createServer((request, answer) => {
     hosts.push(request.headers.host)
@@ -74,7 +74,7 @@ test('the request goes to the address that was tested', async () => {
   expect(await linkTitle(url, options)).toEqual({ title: 'Here' })
   expect(await linkTitle(url, { ...options, allowLocal: false })).toEqual({ title: null })
   expect(hosts).toEqual([`docs.test:${port}`])
-  // a status that no response may have must not end the program
+  // a status code for which no `Response` can be created must not end the process
   for (const status of [205, 999])
     expect(await linkTitle(`${url}${status}`, options)).toEqual({ title: null })
   server.close()

@@ -21,16 +21,19 @@ const ACCEPT = 'text/html,application/xhtml+xml;q=0.9,*/*;q=0.1'
 export interface LinkTitleOptions {
   schemes?: readonly string[]
   resolver?: Resolver
-  /** Only for tests against a server of their own. */
+  /** Allows requests to this device, for tests with their own server */
   allowLocal?: boolean
   timeoutMs?: number
-  /** The proxy that leads to an address. */
+  /** Returns the proxy for requests to a URL, or null if there is none */
   proxy?: (url: URL) => URL | null
-  /** In place of the request to the address that passed. */
+  /** Replaces the function that sends the request */
   fetcher?: (url: URL, request: Request) => Promise<Response>
 }
 
-/** What a page calls itself, for a link to it. Nothing is asked of this machine or its own network. */
+/**
+ * Returns the title of a web page, which can then be shown instead of its URL. Never sends requests to this device or
+ * its local network.
+ */
 export async function linkTitle(
   url: unknown,
   options: LinkTitleOptions = {},

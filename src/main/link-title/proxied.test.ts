@@ -5,7 +5,7 @@ import type { Resolver } from '../guarded-request.ts'
 import { pluginFetch } from '../plugins/fetch.ts'
 import { linkTitle } from './link-title.ts'
 
-/** A computer from which nothing gets out but by a proxy: it can't even look a name up. */
+/** Simulates a device that reaches the internet only through a proxy, and therefore can't resolve any host name. */
 const unknown: Resolver = async () => {
   throw new Error('ENOTFOUND')
 }
@@ -21,7 +21,7 @@ beforeAll(async () => {
     answer.writeHead(200, { 'content-type': 'text/html' })
     answer.end(`<title>${request.headers.host}</title>`)
   })
-  // whatever it is asked for, it leads to the one site
+  // This proxy connects every request to the same test site.
   proxy = createServer((request, answer) => {
     asked.push(request.url)
     answer.writeHead(200, { 'content-type': 'text/html' })
@@ -37,7 +37,7 @@ beforeAll(async () => {
   })
   for (const server of [site, proxy]) await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   for (const name of ['http_proxy', 'https_proxy']) process.env[name] = `http://127.0.0.1:${portOf(proxy)}`
-  // what the process loads at its start where there is a proxy
+  // the module with which a process sends its requests through the system's proxy
   await import('../../store/proxy.ts')
 })
 afterAll(() => {
@@ -51,7 +51,7 @@ const request = (url: string, resolver: Resolver, domains = ['http://api.test', 
     (error: Error) => error.message,
   )
 
-test('a plugin’s request and a link’s title come by the proxy, which is asked for nothing inside', async () => {
+test('requests of plugins and for link titles use the proxy, except to private addresses, which are rejected', async () => {
   const title = { schemes: ['http:'], resolver: unknown }
   expect(await linkTitle('http://docs.test/', title)).toEqual({ title: 'docs.test' })
   expect(await request('http://api.test/', unknown)).toBe('<title>api.test</title>')
@@ -61,7 +61,7 @@ test('a plugin’s request and a link’s title come by the proxy, which is aske
   expect(await linkTitle('http://10.0.0.7/', title)).toEqual({ title: null })
   expect(await request('http://wiki.test/', inside)).toMatch(/^Failed to fetch/)
   expect(asked).toHaveLength(before)
-  // a server on this computer that the plugin names is asked without it
+  // Requests to a local server that the plugin's manifest names don't use the proxy.
   const here = `http://127.0.0.1:${portOf(site)}`
   expect(await request(here, unknown, [here])).toContain('127.0.0.1')
   expect(asked).toHaveLength(before)

@@ -49,9 +49,10 @@ function named(all: string, name: string): string {
   return Object.hasOwn(NAMED, key) ? NAMED[key] : all
 }
 
-/** The title of a page; null when it has none. */
+/** Returns the title of an HTML page, or null if it has none. */
 export function titleOf(html: string): string | null {
-  // a search at a time: one pattern for both tags would take minutes over a page made to be slow
+  // The opening and the closing tag are searched separately. One pattern for both could take minutes on a page designed
+  // for that.
   const open = html.search(/<title[\s>]/i)
   const start = open < 0 ? -1 : html.indexOf('>', open) + 1
   const inside = start > 0 ? html.slice(start) : ''
@@ -72,7 +73,7 @@ const latin1 = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1')
 const charsetIn = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
 
-/** A page's text in the character set that its server, or else the page itself, names. */
+/** Decodes a page with the character set that its server names, or else the page itself. The default is UTF-8. */
 export function decode(bytes: Uint8Array, contentType: string): string {
   const metas = latin1(bytes.subarray(0, 4096)).match(/<meta\b[^>]*>/gi) ?? []
   for (const label of [charsetIn(contentType), metas.map(charsetIn).find(Boolean)]) {
@@ -80,13 +81,13 @@ export function decode(bytes: Uint8Array, contentType: string): string {
     try {
       return new TextDecoder(label).decode(bytes)
     } catch {
-      // a set that nobody knows: the next one may do
+      // An unknown character set: try the next one.
     }
   }
   return new TextDecoder().decode(bytes)
 }
 
-/** A page up to the end of its title, and never more than `max` bytes. */
+/** Reads a page up to the end of its title, but at most `max` bytes. */
 export async function readHead(response: Response, max: number): Promise<Uint8Array> {
   const reader = response.body?.getReader()
   const bytes = new Uint8Array(max)
@@ -94,7 +95,7 @@ export async function readHead(response: Response, max: number): Promise<Uint8Ar
   while (reader && length < max) {
     const { done, value } = await reader.read()
     if (done) break
-    // the closing tag may lie across two chunks
+    // The closing tag may be split between two chunks.
     const from = Math.max(0, length - 64)
     bytes.set(value.subarray(0, max - length), length)
     length = Math.min(max, length + value.length)

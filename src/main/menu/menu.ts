@@ -1,4 +1,7 @@
-/** The application's menu bar: built whole, then marked in place for the view in front. */
+/**
+ * The application's menu bar. It is built as a whole. When another page comes to the front, only the enabled and
+ * checked states of the items are updated.
+ */
 import type { KeyCombo } from '../../shared/bridge.ts'
 import {
   command,
@@ -25,7 +28,7 @@ import { type CommandNeeds, runCommand } from './run-command.ts'
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
-/** The keys that the editor has for a command unless somebody changed them. */
+/** Returns the editor's default shortcuts for a command. */
 const defaultKeys = (id: string, layout: string) =>
   vuzirKeys(id, {
     mac: MAC,
@@ -36,17 +39,26 @@ const defaultKeys = (id: string, layout: string) =>
     oldOutlineShortcuts: false,
   }) ?? []
 
-/** The key that the editor names for the command, too. */
+/**
+ * Returns the text of a command's shortcut, with the characters that are printed on the keys of the given keyboard
+ * layout.
+ */
 function keysOn(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
   const [first] = own ?? defaultKeys(id, layout)
   return first && comboLabel(first, MAC, layoutMap(layout).label)
 }
 
-/** Without Cmd or Ctrl a key is shown only: text fields must get it. */
+/**
+ * Whether the menu handles a shortcut itself. Shortcuts without Cmd or Ctrl are only shown, because text fields must
+ * receive these keys.
+ */
 const registersAccelerator = (accelerator: string) =>
   /(^|\+)(CmdOrCtrl|CommandOrControl|Cmd|Command|Ctrl|Control)\+/.test(accelerator)
 
-/** The user's keys win; an empty list means that the command has none. */
+/**
+ * Returns a command's shortcut. The user's own choice has priority; an empty list means that the user has removed the
+ * shortcut.
+ */
 function acceleratorFor(id: string, byDefault: string | undefined, own: KeyCombo[] | undefined) {
   if (own) return own.map(comboToAccelerator).find(Boolean)
   const [first] = defaultKeys(id, 'generic')
@@ -67,17 +79,17 @@ interface MenuNeeds extends CommandNeeds {
   updater: Updater
 }
 
-/** What brings another file to the front at once, or as soon as there is one. */
+/** Commands that bring another page to the front. The user's input after such a shortcut is meant for that page. */
 const LEAVES = /^(file\.(new|new-social|reopen-closed-tab)|window\..+)$/
 
-/** Stands below what the layout lists. */
+/** The command that opens the settings. It isn't in `MENU_LAYOUT`; `#build` adds it to the File menu. */
 const SETTINGS = 'prefs.settings'
 
 export class AppMenu {
   #needs: MenuNeeds
   #closedKey = ''
   #updateKey = ''
-  /** The system's, where its keys print other signs than a US one's. */
+  /** The system's keyboard layout, or undefined if its keys show the same characters as a US keyboard. */
   #keyboard: string | undefined
 
   constructor(needs: MenuNeeds) {
@@ -120,7 +132,7 @@ export class AppMenu {
 
   run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
     const { windows, views, platform, updater, lifecycle } = this.#needs
-    // a key is for the window in which it was pressed, whatever is known of the focus
+    // A shortcut applies to the window in which it was pressed, even if another window has come to the front since.
     const own = focused && windows.controllers.get(views.of(focused)?.windowId ?? '')
     const { tabs, win } = own ?? windows.front ?? {}
     if (id === 'role.quit') return void lifecycle.quit()
@@ -133,7 +145,7 @@ export class AppMenu {
     if (tabs && entry) return void reopenClosed(tabs, entry)
     if (!tabs || !command(id)) return
     runCommand(this.#needs, tabs, id, source, focused)
-    // a checkbox shows what its view says, not that it was clicked
+    // The click has toggled the checkbox. Set it to the state that the page reports.
     if (command(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
   }
 
@@ -187,7 +199,7 @@ export class AppMenu {
 
   #role(role: string): MenuItem {
     const { label, accelerator } = ROLES[role]!
-    // the focused page's own editing has these keys; the menu only shows them
+    // The focused page handles the keys for cut, copy and paste itself. The menu only shows them.
     const registered = role === 'quit' || role === 'fullscreen'
     return { id: `role.${role}`, label: t(label), accelerator, registered }
   }
@@ -200,7 +212,7 @@ export class AppMenu {
     return { label, type: 'submenu', enabled: items.length > 0, submenu }
   }
 
-  /** Another window came to the front, or its history changed. */
+  /** Rebuilds the menu if its list of recently closed tabs has changed. */
   #closedTabsChanged() {
     const closed = recentlyClosed(this.#needs.windows.front?.tabs)
     if (JSON.stringify(closed) !== this.#closedKey) this.refresh()
@@ -256,7 +268,7 @@ export class AppMenu {
     return tabs.menuStates.get(tabs.front?.id ?? HOME)?.checked[id] === true
   }
 
-  /** Marks the menu for the window's front view. */
+  /** Updates the enabled and checked states of all items for the page in front. */
   #apply(tabs: TabManager) {
     for (const id of [...layoutCommands(), SETTINGS]) {
       const kind = command(id)?.kind
@@ -267,7 +279,10 @@ export class AppMenu {
     }
   }
 
-  /** The whole menu at a point of the window, for systems without a menu bar of their own. */
+  /**
+   * Shows the whole menu at a position in the window, for systems without a menu bar. Runs the command that the user
+   * chooses.
+   */
   async popup(tabs: TabManager, x: number, y: number) {
     const { menus } = this.#needs.platform
     const focused = tabs.frontView

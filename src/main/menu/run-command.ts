@@ -15,23 +15,23 @@ import type { Windows } from '../windows/windows.ts'
 
 type Source = 'menu' | 'accelerator'
 
-/** What a page without its own handling gets from the platform's editing. */
+/** Editing commands that the browser carries out in pages that don't handle them. */
 const NATIVE_EDIT = {
   'edit.undo': 'undo',
   'edit.redo': 'redo',
   'edit.select-all': 'selectAll',
   'edit.delete': 'delete',
 } as const
-/** Of these, what Home's file browser runs itself when it was chosen from the menu. */
+/** The editing commands that Home applies to its files when they are chosen from the menu. */
 const HOME_EDIT = ['edit.select-all', 'edit.delete']
 
-/** Home counts among the neighbours, and the ends meet. */
+/** Returns the ID of the next or previous tab. Home is the first tab, and follows again after the last one. */
 function neighbourTab(tabs: TabManager, by: 1 | -1): string {
   const ids = [HOME, ...tabs.state.tabs.map((tab) => tab.id)]
   return ids[(ids.indexOf(tabs.state.active) + by + ids.length) % ids.length]!
 }
 
-/** The digits name the tabs after Home; 9 is always the last one. */
+/** Returns the ID of the tab for a shortcut with a digit: 1 is the first tab after Home, 9 always the last one. */
 const tabAtShortcut = (tabs: TabManager, digit: number) =>
   (digit === 9 ? tabs.state.tabs.at(-1) : tabs.state.tabs[digit - 1])?.id
 
@@ -108,14 +108,14 @@ const FAILURES: Record<string, string> = {
 }
 
 async function saveAndTell(needs: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
-  // a box tells why one couldn't be written
+  // `saveLocalCopy` shows an error itself if the copy can't be written.
   const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
   if (!saved || !('missing' in saved) || saved.missing === 0) return
   const lacking = lackingText({ images: saved.missing, texts: 0 })
   await needs.questions.tellFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
 }
 
-/** Runs a command of the menu bar in a window. `focused` is the page with the keyboard, when known. */
+/** Runs a command of the menu bar in a window. `focused` is the page that has the keyboard focus, if known. */
 export function runCommand(
   needs: CommandNeeds,
   tabs: TabManager,
@@ -131,7 +131,7 @@ export function runCommand(
   const digit = /^window\.tab-(\d)$/.exec(id)
   if (digit) return void activate(tabs, tabAtShortcut(tabs, Number(digit[1])))
   const isOffered = front && tabs.menuStates.get(front.id)?.enabled[id] === true
-  // the editor says what the copy lacks; where none can, it is saved all the same
+  // Normally the editor saves the copy itself. If the page in front doesn't offer the command, save the copy here.
   if (id === 'file.save-local-copy' && front && !isOffered) {
     return front.fileKey ? void saveAndTell(needs, tabs, front.fileKey) : undefined
   }

@@ -11,7 +11,7 @@ interface ShortcutNeeds {
   menu: AppMenu
 }
 
-/** The user's own keys, the same in every window. */
+/** Handles requests to read and change the user's keyboard shortcuts, and notifies all pages of changes. */
 export function serveShortcuts({ platform, settings, menu }: ShortcutNeeds): void {
   serve(platform.channels, shortcutCalls, {
     get: () => settings.shortcuts(),

@@ -4,14 +4,14 @@ import type { Picture, PictureWork } from './work.ts'
 
 export type { Picture, PictureWork } from './work.ts'
 
-/** A picture that takes longer was made to hang us. */
+/** Time limit for processing an image. One that takes longer was probably made to block the application. */
 const MOST_MS = 20_000
-/** Its thread holds about 100 MB, and the next picture often follows soon. */
+/** How long the worker thread is kept without work. It takes about 100 MB, but the next image often follows soon. */
 const IDLE_MS = 20_000
 
 type Done = (picture: Picture | null) => void
 
-/** Fits, cuts and encodes pictures on a thread of its own, where no window feels it. */
+/** Resizes, crops and encodes images in a worker thread, so that the windows stay responsive. */
 export class Pictures {
   readonly #entry: string
   readonly #waiting = new Map<number, Done>()
@@ -23,7 +23,7 @@ export class Pictures {
     this.#entry = join(resources, 'pictures.js')
   }
 
-  /** Null for what is no picture: PNG, JPEG, WebP, GIF and TIFF are. */
+  /** Processes one image. Returns null if the data isn't a PNG, JPEG, WebP, GIF or TIFF image. */
   make(work: PictureWork): Promise<Picture | null> {
     clearTimeout(this.#idle)
     const worker = (this.#worker ??= this.#start())

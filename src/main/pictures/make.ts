@@ -2,7 +2,7 @@ import type { CanvasKit, Image } from 'canvaskit-wasm'
 import { readTiff } from './tiff.ts'
 import type { Picture, PictureWork } from './work.ts'
 
-/** More would take gigabytes: a small file can claim any size. */
+/** Maximum number of pixels. A small file can claim to contain a huge image, which would take gigabytes of memory. */
 const MOST_PIXELS = 200_000_000
 
 export function makePicture(kit: CanvasKit, work: PictureWork): Picture | null {
@@ -58,7 +58,7 @@ function draw(
     return bytes && { bytes, width, height }
   } finally {
     mipmaps.delete()
-    // its pixels, too
+    // `dispose` frees the surface's pixels as well.
     surface.dispose()
   }
 }

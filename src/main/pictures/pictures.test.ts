@@ -4,7 +4,10 @@ import { beforeAll, expect, test } from 'vitest'
 import { makePicture } from './make.ts'
 import { readTiff } from './tiff.ts'
 
-/** 6 × 2 pixels as a clipboard has them: LZW, differences, colours multiplied by their alpha. */
+/**
+ * A TIFF image of 6 × 2 pixels in the form that clipboards contain: compressed with LZW, stored as differences between
+ * pixels, and with colours multiplied by their alpha.
+ */
 const TIFF = Buffer.from(
   'SUkqACgAAACAMgUAB/gCDQeDEKDvt2ABAwiBFqCwiDwqDQxpw+DwEBEAAAEDAAEAAAAGAAAAAQEDAAEAAAACAAAAAgEDAAQAAAD6AAAAAwEDAAEAAAAFAAAABgEDAAEAAAACAAAACgEDAAEAAAABAAAAEQEEAAEAAAAIAAAAEgEDAAEAAAABAAAAFQEDAAEAAAAEAAAAFgEDAAEAAAACAAAAFwEEAAEAAAAgAAAAHAEDAAEAAAABAAAAKQEDAAIAAAAAAAEAPQEDAAEAAAACAAAAPgEFAAIAAAAyAQAAPwEFAAYAAAACAQAAUgEDAAEAAAABAAAAAAAAAAgACAAIAAgAhetRAAAAgADD9agAAAAAAs3MTAAAAAABzcxMAAAAgADNzEwAAAAAAo/C9QAAAAAQNxqgAAAAAAIrhwoAAAAgAA==',
   'base64',
@@ -15,7 +18,7 @@ beforeAll(async () => {
   kit = await createRequire(import.meta.url)('canvaskit-wasm/bin/full/canvaskit.js')()
 })
 
-test('reads the pictures of other clipboards', () => {
+test('reads TIFF images from the clipboard', () => {
   const { width, height, pixels } = readTiff(TIFF)!
   expect([width, height]).toEqual([6, 2])
   const at = (x: number, y: number) => [...pixels.subarray((y * 6 + x) * 4, (y * 6 + x) * 4 + 4)]
@@ -28,7 +31,7 @@ test('reads the pictures of other clipboards', () => {
   expect(readTiff(Buffer.from('II, a text'))).toBeNull()
 })
 
-test('fits, cuts and encodes', () => {
+test('resizes, crops and encodes images', () => {
   const png = makePicture(kit, { bytes: TIFF })!
   expect(png).toMatchObject({ width: 6, height: 2 })
   const sizes = (work: object) => {

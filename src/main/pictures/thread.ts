@@ -1,4 +1,4 @@
-/** The program of the thread that `index.ts` starts. */
+/** The script of the worker thread in which `Pictures` processes images. */
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { parentPort } from 'node:worker_threads'

@@ -1,8 +1,11 @@
-/** The pictures that macOS puts on its clipboard: eight bits a channel, plain, packed or LZW. */
+/**
+ * A decoded TIFF image. Only the variants that macOS puts on its clipboard are supported: eight bits per channel,
+ * uncompressed or compressed with PackBits or LZW.
+ */
 export interface TiffPicture {
   width: number
   height: number
-  /** Straight RGBA, rows from the top. */
+  /** RGBA values, not multiplied by alpha, in rows from the top */
   pixels: Uint8Array
 }
 
@@ -20,18 +23,18 @@ const TAG = {
   predictor: 317,
   extra: 338,
 }
-/** Bytes of a value, by its type. */
+/** Size of a value in bytes, by the number of its type. Values of other types aren't needed. */
 const SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }
 const MOST_PIXELS = 100_000_000
 
-/** Null for other files, and for kinds of TIFF that no clipboard has. */
+/** Decodes a TIFF image. Returns null for other files and for unsupported variants of TIFF. */
 export function readTiff(bytes: Uint8Array): TiffPicture | null {
   const order = String.fromCharCode(bytes[0] ?? 0, bytes[1] ?? 0)
   if (order !== 'II' && order !== 'MM') return null
   try {
     return read(bytes, order === 'II')
   } catch (error) {
-    // a number that leads out of the file
+    // An offset in the file points beyond its end.
     if (error instanceof RangeError) return null
     throw error
   }
@@ -83,7 +86,7 @@ function read(bytes: Uint8Array, little: boolean): TiffPicture | null {
   return { width, height, pixels: toRgba(samples, channels, kind === 0, one(TAG.extra, 2) === 1) }
 }
 
-/** Each row holds how much a sample differs from the one before. */
+/** Restores the samples of an image in which each pixel is stored as the difference from the pixel before it. */
 function addUp(samples: Uint8Array, row: number, channels: number) {
   for (let start = 0; start < samples.length; start += row)
     for (let at = start + channels; at < start + row; at++)
@@ -120,7 +123,7 @@ const UNPACK: ReadonlyMap<number, Unpack> = new Map<number, Unpack>([
   [32773, unpackBits],
 ])
 
-/** Runs of equal bytes, and others as they are. */
+/** Decompresses PackBits data, which consists of repeated bytes and of sequences that are copied unchanged. */
 function unpackBits(packed: Uint8Array, into: Uint8Array) {
   for (let from = 0, to = 0; from < packed.length && to < into.length; ) {
     const count = packed[from++]!
@@ -139,8 +142,9 @@ const CLEAR = 256
 const END = 257
 
 function unpackLzw(packed: Uint8Array, into: Uint8Array) {
-  /** Where each code's bytes were written last, and how many there are: a known text is copied from there. */
+  /** For each code, the position in the output where its bytes were last written. They are copied from there. */
   const starts = new Uint32Array(4097)
+  /** For each code, the number of its bytes */
   const lengths = new Uint16Array(4097)
   let next = 258
   let width = 9
@@ -175,7 +179,7 @@ function unpackLzw(packed: Uint8Array, into: Uint8Array) {
         into[to++] = into[at++]!
     last = code
     lastTo = start
-    // codes grow one early
+    // In TIFF files the codes become longer one code earlier than in other LZW formats.
     width = next >= 2047 ? 12 : next >= 1023 ? 11 : next >= 511 ? 10 : 9
   }
 }

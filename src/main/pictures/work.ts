@@ -1,14 +1,14 @@
-/** What the thread is asked for: a part of a picture, or all of it, in another size and format. */
+/** An image to process, and how to crop, resize and encode it. */
 export interface PictureWork {
   bytes: Uint8Array
-  /** In pixels of the picture; without it the whole. */
+  /** The part to keep, in pixels of the image; the whole image if missing */
   cut?: { x: number; y: number; width: number; height: number }
-  /** The longer side of the result in pixels; without it the size stays. */
+  /** Length of the result's longer side in pixels; the size stays the same if missing */
   side?: number
-  /** Whether a smaller picture grows to that size. */
+  /** Whether an image that is smaller than `side` is enlarged */
   enlarge?: boolean
   format?: 'png' | 'jpeg' | 'webp'
-  /** 0 to 100, for JPEG and WebP. */
+  /** Quality from 0 to 100, for JPEG and WebP */
   quality?: number
 }
 export interface Picture {

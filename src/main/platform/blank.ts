@@ -1,15 +1,17 @@
 /**
- * What the next editor page would wait for longest: a process of its own, held by an empty frame, and the engine's
- * files.
+ * Makes the next editor page open faster. An empty frame holds a browser process ready for it, and the engine's files
+ * are read into memory.
  */
 import type { Layer } from './layer.ts'
 import type { BrowserWindow } from './windows.ts'
 
-/** The pages that people see come first. */
+/**
+ * How long after a page has loaded the empty frame is created, so that this doesn't slow down pages that the user sees.
+ */
 const REST_MS = 1000
 
 export class BlankFrame {
-  /** The host name that the frame keeps free, or '' while there is none. */
+  /** The host name that is reserved for the next editor page, or '' if no frame is ready */
   name = ''
   #layer: Layer
   #window: BrowserWindow | null = null
@@ -19,7 +21,7 @@ export class BlankFrame {
     this.#layer = layer
   }
 
-  /** The name for a new page of this window, when the frame is there. */
+  /** Returns the reserved host name for a new page in this window, or '' if the window has no frame ready. */
   take(window: BrowserWindow): string {
     if (this.#window !== window) return ''
     const { name } = this
@@ -38,7 +40,7 @@ export class BlankFrame {
     this.makeLater()
   }
 
-  /** Called whenever a page has loaded. */
+  /** Creates the empty frame after a delay. Called whenever a page has loaded. */
   makeLater() {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.#make(), REST_MS)

@@ -1,4 +1,7 @@
-/** The installed browser that shows the windows, driven over a pipe that no other program can reach. */
+/**
+ * Starts the installed browser that shows the application's windows. It is controlled over a pipe that no other program
+ * can access.
+ */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -6,18 +9,18 @@ import type { Readable, Writable } from 'node:stream'
 import { prepareProfile } from './profile.ts'
 import type { Off } from './types.ts'
 
-// The protocol's answers are plain records that each caller knows.
+// A result from the browser's DevTools protocol. Each caller knows the fields of the method that it uses.
 export type Answer = any
 
 export interface Browser {
   send(method: string, params?: object, session?: string): Promise<Answer>
   on(method: string, run: (params: Answer, session: string) => void): Off
-  /** Resolves with the exit code, when the browser has ended for whatever reason. */
+  /** Resolves when the browser has ended for any reason, with its exit code if there is one */
   readonly exited: Promise<number | null>
-  /** It has answered on the pipe at least once. */
+  /** Whether the browser has sent any message yet */
   readonly spoke: boolean
   end(): Promise<void>
-  /** At once, before it has shown anything. */
+  /** Ends the browser at once, without letting it close its windows */
   kill(): void
 }
 
@@ -39,14 +42,14 @@ export function findBrowser(): string {
 export interface BrowserOptions {
   path: string
   profile: string
-  /** The first window's page. */
+  /** URL of the first window's page */
   address: string
-  /** The size of the screen that there isn't, such as "1280x720", or null to show the windows. */
+  /** Size of the simulated screen, such as "1280x720", to run without visible windows. Null shows the windows. */
   headless: string | null
-  /** Lets a test drive the pages; the browser writes the port into its profile folder. */
+  /** Whether tests can control the pages. The browser then writes the port for this into its profile folder. */
   debuggingPort: boolean
   hardwareAcceleration: boolean
-  /** Settings that the profile gets where it has none of its own. */
+  /** Browser settings that are added to the profile if it doesn't contain them yet */
   preferences: object
 }
 
@@ -58,45 +61,47 @@ function flags(options: BrowserOptions): string[] {
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
-    // modules that are fetched in the background are parsed anew each time, whatever the code cache holds of them
+    // With BackgroundResourceFetch, the browser would ignore its cache of compiled scripts and parse them on every
+    // load.
     '--disable-features=Translate,BackgroundResourceFetch',
-    // compiled scripts are kept from their first load on, not from their second
+    // Cache compiled scripts the first time they are loaded. The default is the second time.
     '--blink-settings=v8CacheOptions=3',
-    // A page at rest gives memory back, and loses what its optimised code relies on: its next steps take up to five
-    // times as long. After eight seconds somebody is still looking at the same layers; after two minutes, seldom.
-    // While the browser looks for what it can give back, steps are slower, too: it needn't begin in a small heap.
+    // An idle page frees memory, and with it data on which its optimised code depends: the user's next steps then take
+    // up to five times as long. Wait two minutes for that instead of eight seconds, after which users often still work
+    // on the same layers. The larger initial heap delays garbage collection, which slows steps down too.
     '--js-flags=--memory-reducer-delay-ms=120000 --initial-old-space-size=320',
-    // the first page needn't wait for one more process, and no byte of a document passes through it
+    // Run the network service inside the browser's main process, so that the first page needn't wait for another
+    // process.
     '--enable-features=NetworkServiceInProcess2',
-    // what a browser starts for browsing costs time, and asks servers that nobody has named
+    // Disable features for browsing the web. They slow down the start, and contact servers that the user hasn't chosen.
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-component-extensions-with-background-pages',
     '--disable-default-apps',
     '--disable-extensions',
     '--disable-sync',
-    // windows that main opens have no click before them
+    // The application opens windows without a click by the user, which the browser would block as pop-ups.
     '--disable-popup-blocking',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-hang-monitor',
     '--disable-pinch',
-    // pages go quiet by themselves when they are told that they are hidden
+    // Don't slow down hidden pages. The application notifies them, and they reduce their work themselves.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    // without a graphics card there would be no WebGL 2
+    // Provides WebGL 2 on devices without a graphics card.
     '--enable-unsafe-swiftshader',
   ]
   if (options.headless)
     list.push(
       '--headless=new',
       `--screen-info={${options.headless}}`,
-      // nobody sits there to be heard either
+      // Use a simulated microphone, and allow access to it without asking.
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
     )
   if (!options.hardwareAcceleration) list.push('--disable-gpu')
-  // the browser refuses to start as root with its sandbox
+  // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) list.push('--no-sandbox', '--test-type')
   if (options.debuggingPort) list.push('--remote-debugging-port=0')
   return list
@@ -105,14 +110,18 @@ function flags(options: BrowserOptions): string[] {
 export function startBrowser(options: BrowserOptions): Browser {
   prepareProfile(options.profile, options.preferences)
   const child = spawn(options.path, flags(options), {
-    // a key press in the terminal is for main, which saves first
+    // A separate process group: Ctrl+C in the terminal then reaches only the main process, which saves all work before
+    // it ends the browser.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', process.env.QUORIX_LOG === 'debug' ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   })
   return speak(child)
 }
 
-/** Messages are JSON texts ended by a zero byte: written to descriptor 3, read from descriptor 4. */
+/**
+ * Connects to a browser process over its pipe. Messages are JSON texts that end with a zero byte. They are written to
+ * file descriptor 3 and read from file descriptor 4.
+ */
 export function speak(child: ChildProcess): Browser {
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
@@ -133,7 +142,7 @@ export function speak(child: ChildProcess): Browser {
     child.once('exit', end)
     child.once('error', () => end(null))
   })
-  // a write to a browser that has just gone
+  // Writing fails if the browser has just ended, which `exited` reports.
   input.on('error', () => {})
   output.on('error', () => {})
 

@@ -2,7 +2,9 @@ import type { Channels, Role, View } from './types.ts'
 
 type Handler = (sender: View, arg: never) => unknown
 
-/** Runs a handler only for a live view of a role that may use it. */
+/**
+ * Receives calls and notes from pages. A handler runs only if the page still exists and its role may use the channel.
+ */
 export class BrowserChannels implements Channels {
   #handlers = new Map<string, { roles: readonly Role[]; run: Handler }>()
 
@@ -34,7 +36,7 @@ export class BrowserChannels implements Channels {
   }
 
   note(sender: View, name: string, value: unknown) {
-    // the page's readiness is the platform's own word; the application may listen too
+    // The platform handles this note itself, so it is no error if the application has no handler for it.
     if (name === 'view:ready' && !this.#handlers.has(name)) return
     if (this.#refusal(sender, name)) return
     try {

@@ -3,7 +3,7 @@ import type { SystemClipboard } from './types.ts'
 
 type Command = readonly [program: string, ...args: string[]]
 interface Tool {
-  /** Set where the tool has something to talk to */
+  /** The environment variable that is set if the desktop supports this tool */
   needs: string
   list: Command
   read(type: string): Command
@@ -19,11 +19,14 @@ const TOOLS: readonly Tool[] = [
   { needs: 'DISPLAY', list: [...XCLIP, 'TARGETS'], read: (type) => [...XCLIP, type] },
 ]
 
-/** The program that copied answers by itself, and may hang. */
+/** How long to wait for the clipboard's content. It comes from the program in which it was copied, which may hang. */
 const PATIENCE_MS = 2000
 const LIST_BYTES = 100_000
 
-/** Read through the desktop's own tools. Without them it counts as empty. */
+/**
+ * Gives access to the system's clipboard through command-line tools of the desktop. Without these tools the clipboard
+ * counts as empty.
+ */
 export function openClipboard(env: NodeJS.ProcessEnv = process.env): SystemClipboard {
   const ask = ([program, ...args]: Command, most: number) =>
     new Promise<Buffer | null>((answer) => {

@@ -68,7 +68,7 @@ export function openDebug(layer: Layer): Debug {
       const names = ['requestWillBeSent', 'responseReceived', 'loadingFinished', 'loadingFailed']
       const stop = names.map((name) =>
         layer.browser!.on(`Network.${name}`, (event) => {
-          // sockets' tokens and cookies stay out of a file that people send around
+          // Leave out all other fields. Users send this log to others, so it mustn't contain cookies or access tokens.
           const { type, timestamp, requestId, request, response, errorText } = event
           events.push({
             event: name,

@@ -13,13 +13,16 @@ import type { BrowserWindow } from './windows.ts'
 const extensionsOf = (filters: Filter[]) =>
   filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')
 
-/** A name typed without its ending gets the one that was offered, unless another file has that name. */
+/**
+ * Adds the offered file extension if the user has typed a name without one. The file keeps its name if another file has
+ * the longer one already.
+ */
 async function withEnding(path: string, offered: string): Promise<string> {
   const ending = extname(offered)
   if (!ending || extname(path)) return path
   const whole = path + ending
   try {
-    // unlike a move, this never replaces a file
+    // Unlike `rename`, `link` never replaces an existing file.
     await link(path, whole)
   } catch {
     return path
@@ -62,7 +65,10 @@ export class BrowserDialogs implements Dialogs {
     })
   }
 
-  /** The browser's own dialog, opened in the window's page; the browser tells main each file's path. */
+  /**
+   * Shows the browser's file dialog, which is opened by a script in the window's page. Pages can't see the paths of
+   * files, but the browser reports them to the main process.
+   */
   async open(
     window: AppWindow,
     options: { title: string; filters: Filter[]; many?: boolean },
@@ -96,7 +102,10 @@ export class BrowserDialogs implements Dialogs {
     )
   }
 
-  /** A download asks where to save and replaces the old file only when the new one is whole. */
+  /**
+   * Saves a file as a download of the browser. The browser asks where to save it, and replaces an existing file only
+   * when the new one is complete.
+   */
   async save<T>(
     window: AppWindow,
     options: SaveOptions,
@@ -112,7 +121,7 @@ export class BrowserDialogs implements Dialogs {
     const address = `/_save?id=${id}`
     const { placed, path } = followDownload(browser, address)
     const file = Promise.all([written, placed]).then(() => made)
-    // told below, whoever else waits
+    // Errors are reported by the `await` below. Without these handlers they would also count as unhandled.
     for (const each of [file, path]) each.catch(() => {})
     this.#layer.downloads.set(id, { name: options.name, file })
     try {
@@ -151,7 +160,10 @@ export class BrowserDialogs implements Dialogs {
     })
   }
 
-  /** What lies in a folder, or in one that is made there first. */
+  /**
+   * Lists the subfolders of a folder for the folder dialog. With `make`, creates a folder of that name first and lists
+   * that one.
+   */
   async #list(
     options: { title: string; button: string },
     wanted: string,
@@ -164,7 +176,7 @@ export class BrowserDialogs implements Dialogs {
         const made = join(path, make)
         if (dirname(made) !== path) throw new Error(t("{name} can't be a name", { name: make }))
         const known = await stat(made).catch(() => null)
-        // one step: of several at once Node.js calls a full disk a missing folder
+        // Create only one level. With the `recursive` option, Node.js reports a full disk as a missing folder.
         if (!known?.isDirectory()) await mkdir(made)
         path = made
       }

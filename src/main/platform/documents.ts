@@ -1,4 +1,7 @@
-/** The documents of views and windows: built once, completed for each load with what its page must know. */
+/**
+ * Creates the HTML documents of pages and windows. The files are read once; for each load, the data that the page needs
+ * at its start is inserted.
+ */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { ICON } from '../../shared/icon.ts'
@@ -17,10 +20,10 @@ interface Links {
   styles: string
 }
 
-/** The chunk whose assets are the engine's libraries and faces, ten megabytes. */
+/** Name of the build's chunk with the engine's libraries and fonts, which have ten megabytes. */
 const ENGINE = 'engine'
 
-/** What each page will ask for, so that the browser has it when the page does. */
+/** The modules that each type of page loads first. Links in its HTML let the browser fetch them early. */
 const MODULES: [flag: string, modules: string[]][] = [
   ['tabpreview', ['tabs/index.tsx', 'tabs/TabPreviewApp.tsx']],
   ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
@@ -49,7 +52,7 @@ export class Documents {
     this.#bridge = this.#read('shell/bridge.js')
     this.#host = this.#read('shell/host.js')
     this.#hostStyle = this.#read('shell/host.css')
-    // asked for by its address, the theme's script would hold up the whole page
+    // Insert the script that sets the theme into the HTML. As a separate file it would delay the whole page.
     this.#page = this.#read('pages/index.html').replace(
       /<script[^>]* src="\.\/boot\.js"><\/script>/,
       () => `<script>${this.#read('pages/boot.js')}</script>`,
@@ -68,15 +71,16 @@ export class Documents {
       this.#page
         .replace('<head>', () => `<head>${first}`)
         .replace('</head>', () => `${this.#linksOf(query).early}</head>`)
-        // behind the page's own sheet, which says how the others' layers follow one another
+        // These style sheets must follow the page's own, which defines the order of the CSS layers.
         .replace('</body>', () => `${this.#linksOf(query).styles}</body>`)
         .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
     )
   }
 
   /**
-   * The empty page whose process the next editor gets, with what that loads first in its memory. There it stays for a
-   * minute or so; by then a whole editor page stands ready.
+   * Returns the empty page whose browser process the next editor page will use. It loads the editor's first files into
+   * the memory of that process, where they stay for about a minute. By then a complete editor page is waiting in the
+   * background.
    */
   blank(): string {
     const { early, styles } = this.#linksOf('editor')
@@ -86,7 +90,7 @@ export class Documents {
     return ['<!doctype html>', ...preloads, early, ...sheets, styles].join('')
   }
 
-  /** What the page of this query should begin to fetch at once. */
+  /** Returns the engine's files that a page should fetch immediately. Only editor pages need any. */
   engineFiles(query: string): string[] {
     if (pageOf(query)[0] !== 'editor') return []
     return Object.values(this.#chunks).find(({ name }) => name === ENGINE)?.assets ?? []
@@ -134,7 +138,10 @@ export class Documents {
   }
 }
 
-/** The frame in a preview window that the host page has opened. Only its own editor lets it in. */
+/**
+ * Returns the page in a preview window that the host page has opened for an editor. It hands its window over to that
+ * editor; the browser prevents access to other editors.
+ */
 export const previewDocument = (nonce: string) => `<!doctype html><body><script nonce="${nonce}">
   window.close = () => top.close()
   for (let i = 0; i < top.opener.length; i++) try { top.opener[i].__previewOpened(window) } catch {}
@@ -142,5 +149,7 @@ export const previewDocument = (nonce: string) => `<!doctype html><body><script 
 
 const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
-/** JSON inside a script element must not end it. */
+/**
+ * Formats a value as JSON for a script element. "<" is escaped, because "</script>" in a text would end the element.
+ */
 const inScript = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')

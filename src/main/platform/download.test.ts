@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { followDownload } from './download.ts'
 
-/** What the browser tells from the opening of its dialog on. */
+/** Simulates a download with the events that the browser sends after it has opened its save dialog. */
 function download(...events: { state: string; filePath?: string }[]) {
   const listeners = new Map<string, (params: object) => void>()
   const browser = {
@@ -17,7 +17,7 @@ function download(...events: { state: string; filePath?: string }[]) {
   return { path, placed }
 }
 
-test('whoever chooses no place is told nothing, and whoever chose a full disk is', async () => {
+test('returns null if the user cancels the dialog, and reports a full disk', async () => {
   const [going, canceled] = [{ state: 'inProgress' }, { state: 'canceled' }]
   expect(await download(canceled).path).toBeNull()
   const saved = download(going, going, { state: 'completed', filePath: '/home/a.fig' })

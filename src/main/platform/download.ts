@@ -10,13 +10,16 @@ export interface DownloadEvents {
   on(event: string, listener: (params: any) => void): () => void
 }
 
-/** Should a browser not tell of the choice, its file comes late rather than never, in ms. */
+/**
+ * Time limit for detecting the user's choice in the save dialog, in ms. The content is sent afterwards in any case, in
+ * case the browser doesn't report the choice.
+ */
 const LATEST_MS = 30_000
 
 /**
- * Follows the download of an address whose first byte waits until `placed`: so the browser has nothing to tell between
- * the beginning and the choice of a place. `path` is null when the person chose none. A full disk ends a download in
- * the browser's words like a person does, but only after the choice.
+ * Follows the download of a file from the application's own server, which sends no data before `placed` resolves. The
+ * next progress event therefore means that the user has chosen a location. `path` is that location, or null if the user
+ * cancels. The browser also reports a full disk as "canceled", but only after the choice.
  */
 export function followDownload(browser: DownloadEvents, address: string) {
   let start = () => {}

@@ -1,6 +1,6 @@
 import type { Off, Source } from './types.ts'
 
-/** What happened to a window, a view or the system, for whoever follows it. */
+/** Notifies listeners of events, for example of a window, a page or the system. */
 export class Events<E> implements Source<E> {
   #listeners = new Map<keyof E, Set<(event: never) => void>>()
 
@@ -17,7 +17,7 @@ export class Events<E> implements Source<E> {
       try {
         listener(event as never)
       } catch (error) {
-        // one mistake must not end the application, and everybody's open files with it
+        // An error in one listener must not end the application, in which other files are open.
         console.error(`[events] ${String(name)}:`, error)
       }
     }

@@ -13,7 +13,7 @@ afterEach(() => {
 })
 
 test.skipIf(process.platform !== 'linux')(
-  'the desktop opens links and files with the program, whatever its path holds',
+  'the desktop opens links and files with the program, even if its path contains special characters',
   async () => {
     needs('xdg-mime', 'gio')
     for (const [name, inside] of [

@@ -1,4 +1,7 @@
-/** Has the desktop open links of ours and `.fig` files with this application. Only on Linux does a program do that itself. */
+/**
+ * Registers the application as the program that opens its own links and `.fig` files. Only used on Linux, where an
+ * application does this itself.
+ */
 import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -9,7 +12,10 @@ const LAUNCHER = 'mirelo.desktop'
 const FILE_TYPE = 'application/x-mirelo-design'
 const SCHEMES = ['x-scheme-handler/quorix', 'x-scheme-handler/quorixv2']
 
-/** The desktop splits the line by rules of its own: what a shell would read stays as it is, and "%" stands for itself. */
+/**
+ * Quotes an argument for the command line in a desktop file. Characters with a meaning in a shell are escaped twice,
+ * and "%" is written as "%%".
+ */
 const quoted = (argument: string) =>
   `"${argument
     .replace(/["`$\\]/g, '\\$&')
@@ -28,7 +34,10 @@ Categories=Graphics;VectorGraphics;
 MimeType=${[...SCHEMES, FILE_TYPE].join(';')};
 `
 
-/** Another program's drawings end in ".fig" too, and the system knows them by that: ours outweigh them. */
+/**
+ * Declares the file type of `.fig` files. Another drawing program uses the same extension, so this entry has a higher
+ * weight than usual.
+ */
 const TYPES = `<?xml version="1.0" encoding="UTF-8"?>
 <mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
   <mime-type type="${FILE_TYPE}">
@@ -47,7 +56,10 @@ const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 128 128">
 
 const run = promisify(execFile)
 
-/** `program`: what starts the application, to which the desktop adds links and files. */
+/**
+ * Registers the application with the desktop. `program` is the command that starts it; the desktop appends links and
+ * files.
+ */
 export async function becomeHandler(program: readonly string[]): Promise<void> {
   const home = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const icon = join(home, 'icons/mirelo.svg')
@@ -56,16 +68,16 @@ export async function becomeHandler(program: readonly string[]): Promise<void> {
   const isNewType = put(types, TYPES)
   put(icon, ICON)
   if (isNewType) await run('xdg-mime', ['install', '--mode', 'user', '--novendor', types])
-  // once, since people may choose another program later
+  // Become the default program only once, because the user may choose another one later.
   if (isNewProgram) await run('xdg-mime', ['default', LAUNCHER, ...SCHEMES, FILE_TYPE])
 }
 
-/** False when the file says so already. */
+/** Writes a file. Returns false if it already has this content. */
 function put(path: string, text: string): boolean {
   try {
     if (readFileSync(path, 'utf8') === text) return false
   } catch {
-    // the first start
+    // The file doesn't exist yet.
   }
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, text)

@@ -1,9 +1,12 @@
 import types from '../../shared/media-types.json' with { type: 'json' }
 
-/** Content types by a file name's ending, ".png". */
+/** Content types by file extension, such as ".png". */
 export const TYPES: Readonly<Record<string, string>> = types
 
-/** For every answer that holds somebody's bytes. */
+/**
+ * HTTP headers for all responses with file contents. Browsers must not guess another type, and other websites can't
+ * embed the files.
+ */
 export const SAFE = {
   'X-Content-Type-Options': 'nosniff',
   'Cross-Origin-Resource-Policy': 'same-site',

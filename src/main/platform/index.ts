@@ -1,4 +1,4 @@
-/** The platform over Node.js and an installed browser. */
+/** Implements the platform with Node.js and an installed browser. */
 import { openClipboard } from './clipboard.ts'
 import { openDebug } from './debug.ts'
 import { Events } from './events.ts'
@@ -41,7 +41,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     paths: layer.paths,
     packaged: options.packaged,
     version: options.version,
-    // asked for late: loading the system's language data would hold up the start
+    // Determined only when it is needed, because loading the system's language data would delay the start.
     get language() {
       return Intl.DateTimeFormat().resolvedOptions().locale
     },
@@ -64,7 +64,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   }
 
   async function takeStart(args: string[]) {
-    // a question may be what we still wait for
+    // The application is about to quit, but may still be waiting for an answer from the user. Show that question.
     if (leaving) app.toFront()
     if (!(await leaving)) events.emit('secondStart', args)
   }
@@ -79,7 +79,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     unseen,
     otherWindows: openOtherWindows(async () => new Set((await debug.processes()).map(({ pid }) => pid))),
     ports: [launch.port.number],
-    // a test run leaves the user's own key store alone
+    // Tests don't use the user's own key store.
     keys: options.test ? passingKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),
     pageItems: layer,
@@ -108,7 +108,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   }
 }
 
-/** Without the arguments of this start: the files and links in them have been opened. */
+/** Starts the application again, without its original arguments: their files and links have already been opened. */
 async function startAgain() {
   const { spawn } = await import('node:child_process')
   spawn(process.execPath, process.argv.slice(1, 2), { stdio: 'inherit', detached: true }).unref()

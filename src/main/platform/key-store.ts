@@ -2,8 +2,9 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type { KeyStore } from './types.ts'
 
-/** The entry in the user's key store, as the system names it when it asks for access. */
+/** Name of the entry in the user's key store. The system shows it when it asks the user for access. */
 const SERVICE = 'QuorixV2 Safe Storage'
+/** The account name of that entry */
 const ACCOUNT = 'QuorixV2'
 
 const CIPHER = 'aes-256-gcm'
@@ -11,28 +12,29 @@ const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
-/** Where the one key lies that everything is encrypted with. */
+/** The entry in the user's key store that contains the encryption key. */
 export interface KeyEntry {
-  /** Null when there is none yet; rejected while the store is locked or can't be reached. */
+  /** Returns null if there is no key yet. Rejects while the key store is locked or unavailable. */
   getSecret(): Promise<ArrayLike<number> | null>
   setSecret(secret: Uint8Array): Promise<void>
 }
 
 function systemEntry(): KeyEntry {
-  // native code, which no bundle can hold and some systems lack
+  // This native module can't be bundled, and is missing on some systems. It is therefore loaded at run time.
   const load = createRequire(import.meta.url)
   const { AsyncEntry } = load('@napi-rs/keyring') as {
     AsyncEntry: new (service: string, account: string, options: object) => KeyEntry
   }
-  // the kernel's own keyring forgets with the session: what it sealed would be lost
+  // Don't use the Linux kernel's keyring. It forgets the key when the session ends, and everything encrypted with it
+  // would be lost.
   return new AsyncEntry(SERVICE, ACCOUNT, { linux: { store: 'secret-service' } })
 }
 
-/** Texts are encrypted here; the system keeps the key, and gives it only to this user's login. */
+/** Creates an object that encrypts texts. The key is in the system's key store, which only this user can access. */
 export function openKeyStore(open: () => KeyEntry = systemEntry): KeyStore {
   let opened: Promise<Buffer> | null = null
   const key = () => {
-    // two that ask at once must not make a key each
+    // Calls at the same time share one promise, so that only one key is created.
     opened ??= readKey(open).catch((error) => {
       opened = null
       throw error
@@ -65,14 +67,17 @@ async function readKey(open: () => KeyEntry): Promise<Buffer> {
   const entry = open()
   const kept = await entry.getSecret()
   if (kept?.length === KEY_BYTES) return Buffer.from(kept)
-  // whatever a key of another length belongs to, it isn't ours to replace
+  // A key of another length was stored by another program and must not be replaced.
   if (kept) throw new Error('the key store holds another key under this name')
   const made = randomBytes(KEY_BYTES)
   await entry.setSecret(made)
   return made
 }
 
-/** One that forgets its key when the program ends, unless it was given one. */
+/**
+ * Creates a key store in memory. Its key is lost when the application ends, unless a key is given as a hexadecimal
+ * text.
+ */
 export function passingKeyStore(given = ''): KeyStore {
   let kept: Uint8Array | null = given ? Buffer.from(given, 'hex') : null
   return openKeyStore(() => ({

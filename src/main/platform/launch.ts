@@ -1,6 +1,6 @@
 /**
- * The first moments of a start. The browser takes longer to show a window than all the rest of the main
- * process takes to load, so it is started first, by as little code as possible.
+ * First steps of the application's start. The browser takes longer to show a window than the rest of the main process
+ * takes to load, so it is started first, with as little code as possible.
  */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -11,12 +11,15 @@ import { becomeOnly, type Instance } from './single.ts'
 
 export interface LaunchOptions {
   userData: string
-  /** For the application that already runs on the folder, when there is one. */
+  /** Files and links to open. If the application is already running with this data folder, they are sent to it. */
   args: string[]
-  /** The size of a screen that nobody sees, or null. */
+  /** Size of the simulated screen to run without visible windows, or null */
   headless: string | null
   test: boolean
-  /** The pages' warnings and errors are followed, which has each page parse its scripts once more. */
+  /**
+   * Whether warnings and errors of the pages are recorded. Pages then load more slowly, because they parse their
+   * scripts once more.
+   */
   pageLogs: boolean
   hardwareAcceleration: boolean
 }
@@ -26,11 +29,11 @@ export interface Launch {
   readonly instance: Instance
   readonly port: LoopbackPort
   readonly downloads: string
-  /** On its way to the page of the window numbered 1; null when there was nothing to show yet. */
+  /** The browser that was started in advance and is loading the first window's page */
   firstBrowser: Browser | null
-  /** Another browser, when the last one has ended. */
+  /** Starts another browser after the last one has ended. `window` is the number of the window that it opens. */
   startBrowser(window: string): Browser
-  /** For a browser that didn't begin: whether the disk was full. */
+  /** Called if the browser couldn't start. If the disk is full, deletes the browser's caches and returns true. */
   makeRoom(): boolean
 }
 
@@ -40,12 +43,15 @@ export function applicationData(): string {
   return process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
 }
 
-/** Null when the application already runs on this folder: it has taken the arguments. */
+/**
+ * Claims the data folder, opens the port and starts the browser. Returns null if the application is already running
+ * with this folder and has received the arguments.
+ */
 export async function launchPlatform(options: LaunchOptions): Promise<Launch | null> {
   const { userData, args, headless, test, hardwareAcceleration } = options
   const instance = await becomeOnly(userData, args)
   if (!instance) return null
-  // ended by a signal or a failure, it leaves no door behind
+  // Remove the files with which this instance claims the folder, also after an error.
   process.on('exit', () => instance.end())
   const port = await takePort(userData)
   const downloads = join(homedir(), 'Downloads')
@@ -59,14 +65,14 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
       debuggingPort: test,
       hardwareAcceleration,
       preferences: {
-        // it would look up and connect to hosts that a page's policy refuses
+        // Disable predictions, for which the browser would contact hosts that a page's policy forbids.
         net: { network_prediction_options: 2 },
-        // a save dialog for each download: it tells main the path
+        // Show a save dialog for each download. The browser then reports the chosen path to the main process.
         download: { prompt_for_download: true },
-        // its list of downloads would lie over the page, taller with each export
+        // Hide the browser's list of downloads, which would cover the page and grow with each export.
         download_bubble: { partial_view_enabled: false },
         savefile: { default_directory: downloads },
-        // one press may save several files
+        // Allow several downloads after one click, because an export can consist of several files.
         profile: { default_content_setting_values: { automatic_downloads: 1 } },
       },
     })

@@ -1,4 +1,6 @@
-/** The layer's parts and what they share: one browser, one server, the windows and the views. */
+/**
+ * Connects the parts of the platform and contains what they share: the browser, the server, the windows and the views.
+ */
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -20,11 +22,14 @@ import type { FramePage, Notice, WindowOptions } from './types.ts'
 import { askViews, type BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
-/** A browser that says nothing for so long never will. */
+/**
+ * How long to wait for the first message of a browser that was started. Without one, the browser can't be controlled and
+ * the application ends.
+ */
 const SILENT_MS = 30_000
 
 export interface LayerOptions {
-  /** The folder of the built program, with `pages` and `shell` beside it. */
+  /** The folder of the built program, with the subfolders `pages` and `shell` */
   resources: string
   workspace: string
 }
@@ -44,11 +49,11 @@ export class Layer {
   targets: Targets | null = null
   readonly server: Server
   storeProcess: ForkedStore | null = null
-  /** Files on their way to where the user wants them. */
+  /** Files that the user is saving, by the number in their download URL */
   readonly downloads = new Map<number, { name: string; file: Promise<string> }>()
-  /** The window that has, or last had, the focus. */
+  /** The window that has the focus, or had it last */
   front: BrowserWindow | null = null
-  /** The pages that others wrote. */
+  /** Returns a third-party page, such as a plugin's window, by its ID */
   framePage: (id: string) => FramePage | null = () => null
   modelFile: (id: string, path: string) => Promise<string | null> = async () => null
   onActive: (active: boolean) => void = () => {}
@@ -96,21 +101,30 @@ export class Layer {
     return addressOf(name, this.server.port)
   }
 
-  /** The lowest: the browser keeps compiled scripts for each name. */
+  /**
+   * Returns a host name for a new view, with the lowest free number. Names are reused because the browser caches
+   * compiled scripts separately for each.
+   */
   freeName(letter: string) {
     let number = 1
     while (this.views.has(`${letter}${number}`) || this.blank.name === `${letter}${number}`) number++
     return `${letter}${number}`
   }
 
-  /** The browser can't isolate a view by itself, as the first view has just found: all windows load again. */
+  /**
+   * Reloads all windows after the first view has found that the browser can't isolate views separately. Each window is
+   * then isolated as a whole.
+   */
   isolateWindows() {
     console.warn('[browser] an older browser: its views are isolated together with their windows')
     this.isolation = 'window'
     for (const window of this.windows.values()) window.reload()
   }
 
-  /** Only once its first window is known here: until the browser is greeted, that window's page waits. */
+  /**
+   * Connects to a browser that is starting. Call this after adding its first window to `windows`, because that window's
+   * page waits for this connection.
+   */
   #drive(browser: Browser) {
     this.browser = browser
     const silent = setTimeout(() => {
@@ -137,7 +151,7 @@ export class Layer {
     this.server.open()
     this.targets = await followTargets(browser, {
       page: (target) => {
-        // a page that was stopped before it came has no address
+        // A page whose loading was stopped early has no URL. It belongs to the window that still waits for its page.
         const waiting = () => [...this.windows.values()].find((window) => !window.session && !window.closed)
         const window = target.url ? this.#windowOf(target.url) : waiting()
         window?.attached(target)
@@ -154,7 +168,7 @@ export class Layer {
       },
     })
     if (this.#launch.options.pageLogs) this.#followConsoles(browser)
-    // each grant takes back what it doesn't name, so they stand in one list
+    // Each call replaces the permissions of the previous one, so they are granted together.
     const permissions = [
       'clipboardReadWrite',
       'clipboardSanitizedWrite',
@@ -182,7 +196,7 @@ export class Layer {
     return URL.canParse(address) ? this.views.get(new URL(address).hostname.split('.')[0]!) : undefined
   }
 
-  /** Warnings and errors of the pages, for the log of a test run. */
+  /** Reports warnings and errors of the pages, for the log of a test run. */
   #followConsoles(browser: Browser) {
     const tell = (session: string, level: string, text: string) =>
       this.#viewOf(this.targets?.of(session)?.url ?? '')?.emit('console', { level, text })
@@ -210,7 +224,7 @@ export class Layer {
       )
     }
     const last = [...this.windows.values()]
-    // the last window's end is the browser's too
+    // The browser also ends with the last window that the application closes. Otherwise it has crashed.
     if (!this.ending && last.some((window) => !window.closing)) this.onBrowserGone()
     for (const window of last) window.ended()
   }
@@ -226,7 +240,10 @@ export class Layer {
     return window
   }
 
-  /** Windows that the browser makes by itself have tabs and an address field; those a page opens are bare. */
+  /**
+   * Opens another window through the page of an existing one. Windows that the browser opens itself have tabs and an
+   * address bar.
+   */
   async #openAnother(window: BrowserWindow, { bounds }: WindowOptions) {
     await this.#starting
     const opener = [...this.windows.values()].find((other) => other !== window && !other.closed)
@@ -250,7 +267,7 @@ export class Layer {
     return open.find((window) => window === this.front) ?? open[0] ?? null
   }
 
-  /** Each window's page can show it; where there is none, nobody hears of it. */
+  /** Shows a desktop notification through the page of any window. Without a window, no notification is shown. */
   notify({ title, body }: Notice, pressed: () => void) {
     const id = this.number()
     const end = this.anyWindow()?.ask({ t: 'notice', id, title, body }, (message) => {

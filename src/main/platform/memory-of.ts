@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs'
 
-/** What a process holds in memory, and has held at most. Null where the system doesn't tell, or it has ended. */
+/**
+ * Returns how much memory a process uses, and the most that it has used. Returns null if the process has ended, and on
+ * systems other than Linux.
+ */
 export function memoryOf(pid: number): { workingSetKB: number; peakWorkingSetKB: number } | null {
   if (process.platform !== 'linux') return null
   try {

@@ -1,4 +1,7 @@
-/** The platform without a browser, for tests: windows and pages that answer as they are told. */
+/**
+ * Implements the platform without a browser, for tests. Windows and pages are plain objects that respond as the test
+ * specifies.
+ */
 import { tmpdir } from 'node:os'
 import { BrowserChannels } from './channels.ts'
 import { Events } from './events.ts'
@@ -73,7 +76,10 @@ export class MemoryView extends Events<ViewEvents> implements View {
   shown = false
   loads = 1
   readonly pushed: { channel: string; value: never }[] = []
-  /** How the page ends a save: nothing is a success, a text a failure, "never" no answer at all, "works" none yet. */
+  /**
+   * The page's response to a request to save its file. Undefined means success, "works" that it is still saving,
+   * "never" that it doesn't respond; any other text is an error.
+   */
   saving: (reason: string) => string | undefined = () => undefined
   #answer: (view: View, answer: object) => void
   constructor(id: string, options: ViewOptions, answer: (view: View, answer: object) => void) {
@@ -92,7 +98,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
     if (error === 'works') this.#answer(this, { reqId, works: true })
     else if (error !== 'never') queueMicrotask(() => this.#answer(this, { reqId, ok: !error, error }))
   }
-  /** What was pushed on a channel. */
+  /** Returns the values that were sent to the page on a channel. */
   heard = (channel: string) => this.pushed.filter((one) => one.channel === channel).map((one) => one.value)
   place({ shown }: { shown: boolean }) {
     this.shown = shown
@@ -172,10 +178,13 @@ export interface Memory extends Platform {
   made: MemoryView[]
   stores: MemoryStore[]
   asked: BoxOptions[]
-  /** Button labels, first come first taken; without one a box stays open until it is withdrawn. */
+  /**
+   * Labels of the buttons that are chosen in the next message boxes, in order. If there is none, a box stays open until
+   * the application closes it.
+   */
   answers: string[]
   notices: (Notice & { press(): void })[]
-  /** The labels on the way through the next menus. */
+  /** Labels of the items that are chosen in the next menus, in order */
   picks: string[]
   exited: number | null
 }

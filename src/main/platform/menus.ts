@@ -7,7 +7,7 @@ import type { BrowserWindow } from './windows.ts'
 const isTaken = (item: MenuItem) =>
   item.accelerator !== undefined && item.registered !== false && item.enabled !== false
 
-/** The menu bar as data, its keys, and the menus that windows draw. */
+/** Stores the menu bar's items and their shortcuts, and shows pop-up menus in windows. */
 export class BrowserMenus extends Events<MenuEvents> implements Menus {
   keys: string[] = []
   leaving: string[] = []
@@ -38,7 +38,10 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     this.#tellKeys()
   }
 
-  /** A disabled item leaves its key to the page and to the browser's own editing. */
+  /**
+   * Sends the shortcuts of all enabled items to the pages. The shortcut of a disabled item isn't included, so that
+   * pages and text fields can use its keys.
+   */
   #tellKeys() {
     const taken = [...this.#items.values()].filter(isTaken)
     const keys = [...new Set(taken.map((item) => item.accelerator!))]
@@ -55,7 +58,7 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     const before = isTaken(item)
     Object.assign(item, to)
     if (isTaken(item) === before || this.#telling) return
-    // marks change by the dozen
+    // Dozens of items are updated at once. Send the shortcuts only once afterwards.
     this.#telling = true
     queueMicrotask(() => {
       this.#telling = false
@@ -72,7 +75,7 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     const host = window as BrowserWindow
     if (host.closed) return null
     const id = this.#layer.number()
-    // the page below keeps the focus and lends its keys
+    // The page below the menu keeps the focus, and passes on key presses to the menu.
     const below = host.focusedView
     below?.send({ t: 'lend', on: true })
     const pick = await new Promise<string | null>((done) => {

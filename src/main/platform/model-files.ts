@@ -1,4 +1,4 @@
-/** What the loopback port answers about the files of downloaded models. */
+/** Sends files of downloaded AI models to the application's pages. */
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -6,7 +6,9 @@ import { extname } from 'node:path'
 import { pipeline } from 'node:stream'
 import { SAFE, TYPES } from './headers.ts'
 
-/** `find` alone says which files there are, so that no address reaches another one. */
+/**
+ * Responds to a request for a model's file. Only `find` decides which files exist, so no URL can lead to another file.
+ */
 export async function serveModel(
   { method }: IncomingMessage,
   response: ServerResponse,
@@ -34,7 +36,7 @@ export async function serveModel(
   else pipeline(createReadStream(path), response, () => {})
 }
 
-/** "/_model/{id}/{path}" taken apart. */
+/** Splits a path such as "/_model/id/path" into the model's ID and the file's path. */
 function partsOf(pathname: string): [id: string, path: string] | null {
   const [, id, path] = /^\/_model\/([^/]+)\/+(.+)$/.exec(pathname) ?? []
   try {

@@ -1,16 +1,19 @@
 import type { Rect } from './types.ts'
 
-/** So much of a window has to lie on a screen, in px. */
+/** Width and height of the part of a window that must be on the screen, in px */
 const SEEN = 200
 
-/** Enough for any system's title bar and edges, in px. */
+/** Space reserved for the system's title bar and window borders, in px */
 const FRAME = 40
 
-/** Whether a window of this size has room for its frame, too. */
+/** Whether a window of this size fits on the screen together with its title bar and borders. */
 export const leavesRoom = (window: Rect, screen: Rect) =>
   window.width + FRAME <= screen.width && window.height + FRAME <= screen.height
 
-/** The place to which a window returns that begins by filling a small screen. */
+/**
+ * Returns the position and size for a window that starts maximised on a small screen. The window gets them when it is
+ * restored.
+ */
 export const within = ({ x, y, width, height }: Rect): Rect => ({
   x: x + FRAME,
   y: y + FRAME,
@@ -19,8 +22,9 @@ export const within = ({ x, y, width, height }: Rect): Rect => ({
 })
 
 /**
- * Where a window stands so that it can be used. The screen on which somebody placed it may be gone, or smaller than what
- * windows begin with. `screen` is the part of it that no task bar takes, `others` says whether it is one of several.
+ * Returns a position and size at which a window can be used. The screen on which the user placed it may be
+ * disconnected, or smaller than a window's default size. `screen` is the area without the task bar. `placed` says
+ * whether the user has placed the window, `others` whether there are more screens.
  */
 export function onScreen(
   window: Rect,
@@ -30,7 +34,7 @@ export function onScreen(
   const [right, bottom] = [screen.x + screen.width, screen.y + screen.height]
   const { x, y, width, height } = window
   const seen = x + width > screen.x + SEEN && x < right - SEEN && y >= screen.y && y < bottom - SEEN
-  // people draw a window over several screens, and partly out of one
+  // Don't move a window that the user has extended over several screens or partly beyond the edge.
   if (placed && seen && (others || (width <= screen.width && height <= screen.height))) return window
   const fitted = { width: Math.min(width, screen.width), height: Math.min(height, screen.height) }
   return {

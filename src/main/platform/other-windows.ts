@@ -1,7 +1,10 @@
 import { createRequire } from 'node:module'
 import type { OtherWindows } from './types.ts'
 
-/** Some windows belong to no process, and each of these calls may throw. */
+/**
+ * A window as described by the native module. Every method may throw, for example because some windows don't belong to
+ * a process.
+ */
 interface SystemWindow {
   id(): number
   pid(): number
@@ -12,11 +15,11 @@ interface SystemWindow {
 }
 
 const PIXEL_BYTES = 4
-/** Of its pixels so many are looked at. */
+/** How many pixels of an image are checked to detect that it is black */
 const SAMPLES = 20_000
 
 function systemWindows(): SystemWindow[] {
-  // native code, which no bundle can hold; it throws where there is no display
+  // This native module can't be bundled, so it is loaded at run time. It throws if there is no display.
   const load = createRequire(import.meta.url)
   const { Window } = load('node-screenshots') as { Window: { all(): SystemWindow[] } }
   return Window.all()
@@ -30,7 +33,10 @@ const tried = <T>(ask: () => T, other: T): T => {
   }
 }
 
-/** The windows of other programs. `own` answers the processes whose windows are this application's. */
+/**
+ * Lists and captures the windows of other programs. `own` returns the IDs of this application's processes, whose
+ * windows are left out.
+ */
 export function openOtherWindows(
   own: () => Promise<ReadonlySet<number>>,
   all: () => SystemWindow[] = systemWindows,
@@ -42,7 +48,7 @@ export function openOtherWindows(
       .filter(({ pid }) => !ours.has(pid))
       .map(({ window, pid }) => ({
         window,
-        // the system gives the numbers of closed windows to others
+        // The process ID is included because the system reuses the numbers of closed windows.
         id: `${pid}-${tried(() => window.id(), 0)}`,
         title: tried(() => window.title(), ''),
         app: tried(() => window.appName(), ''),
@@ -51,7 +57,7 @@ export function openOtherWindows(
   return {
     async permission() {
       if (process.platform !== 'darwin') return 'unknown'
-      // until it is allowed, macOS leaves out the titles
+      // macOS omits the titles of windows until the user allows access to them.
       const found = await others().catch(() => [])
       return found.some(({ title }) => title) ? 'granted' : 'not-determined'
     },
@@ -67,7 +73,7 @@ export function openOtherWindows(
   }
 }
 
-/** Where nothing keeps what lies below other windows, the system answers it as black. */
+/** Whether an image is completely black. Some systems capture a window that is covered by others as a black image. */
 function isBlack(pixels: Uint8Array): boolean {
   const step = Math.max(1, Math.floor(pixels.length / PIXEL_BYTES / SAMPLES)) * PIXEL_BYTES
   for (let at = 0; at < pixels.length; at += step)

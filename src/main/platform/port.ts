@@ -1,4 +1,7 @@
-/** The one loopback port. It is taken before anybody can answer on it: requests wait until somebody does. */
+/**
+ * The port on which the application serves its pages to the browser. It is opened before the server is ready; until
+ * then, requests wait.
+ */
 import { readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -9,14 +12,17 @@ export const DOMAIN = 'mirelo.localhost'
 export interface LoopbackPort {
   readonly number: number
   readonly servers: readonly http.Server[]
-  /** Answers the requests that wait, and all later ones. */
+  /** Sets the function that responds to all requests, including those that are waiting */
   serve(answer: http.RequestListener): void
 }
 
-/** The page document of a host name ("app", "e1"). */
+/** Returns the URL of the page with a host name such as "app" or "e1". */
 export const addressOf = (name: string, port: number) => `http://${name}.${DOMAIN}:${port}/`
 
-/** Takes the port of the last run where it is free: there the browser finds its compiled scripts. */
+/**
+ * Opens the port of the last run if it is free, because the browser's cache of compiled scripts depends on the URL.
+ * Otherwise opens another one.
+ */
 export async function takePort(userData: string): Promise<LoopbackPort> {
   const waiting: Parameters<http.RequestListener>[] = []
   let answer: http.RequestListener = (...asked) => void waiting.push(asked)
@@ -27,7 +33,7 @@ export async function takePort(userData: string): Promise<LoopbackPort> {
     try {
       writeFileSync(file, String(port))
     } catch (error) {
-      // on a full disk people still have to get at their files
+      // The disk may be full. The application must start nevertheless, so that users can open their files.
       console.warn("[port] its number couldn't be kept:", error)
     }
   }
@@ -51,8 +57,8 @@ function lastPort(file: string): number {
 }
 
 /**
- * Listens on both loopback addresses: the browser asks ::1 first, and a foreign program there would get
- * the requests.
+ * Listens on both loopback addresses, 127.0.0.1 and ::1. The browser tries ::1 first, so another program that listens
+ * there would receive the requests.
  */
 async function listenBoth(handler: http.RequestListener, wanted: number) {
   for (let port = wanted; ; port = 0) {
@@ -69,7 +75,7 @@ async function listenBoth(handler: http.RequestListener, wanted: number) {
       return { port, servers }
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      // a machine without IPv6
+      // This device doesn't support IPv6.
       if (servers.length > 0 && (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT'))
         return { port, servers }
       for (const server of servers) server.close()

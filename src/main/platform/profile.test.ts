@@ -21,7 +21,7 @@ vi.mock('node:fs', async (original) => ({
 
 const wanted = { download: { ask: true }, saved: { folder: '/home' } }
 
-test('a profile keeps its own settings, gets those that are missing, and is freed of a renamed computer’s lock', () => {
+test('adds missing settings to a profile, and removes the lock of a device that was renamed', () => {
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const lock = join(profile, 'SingletonLock')
   const file = join(profile, 'Default/Preferences')
@@ -47,7 +47,7 @@ test('a profile keeps its own settings, gets those that are missing, and is free
   rmSync(profile, { recursive: true })
 })
 
-test('only on a full disk a profile loses what the browser can fetch again, and never more', () => {
+test('deletes only the browser’s caches, and only on a full disk', () => {
   const data = mkdtempSync(join(tmpdir(), 'profile-'))
   const kept = join(data, 'config/app/Default/Local Storage')
   const caches = ['config/app/Default/Cache', 'cache/app/Default/Code Cache'].map((path) => join(data, path))

@@ -1,4 +1,4 @@
-/** The browser's profile folder, put in order before each start. */
+/** Prepares the browser's profile folder before each start. */
 
 import {
   mkdirSync,
@@ -26,18 +26,18 @@ export function prepareProfile(profile: string, settings: object) {
     writeFileSync(`${file}.new`, JSON.stringify(kept ?? settings))
     renameSync(`${file}.new`, file)
   } catch (error) {
-    // on a full disk people still have to get at their files
+    // The disk may be full. The application must start nevertheless, so that users can open their files.
     console.warn("[browser] its settings couldn't be written:", error)
   }
 }
 
-/** Bytes with which the browser can begin. */
+/** Free disk space that the browser needs to start, in bytes. */
 const ENOUGH = 16 * 1024 * 1024
 
 /**
- * The browser doesn't begin on a full disk. What it has fetched and compiled before makes room then, and comes again.
- * `data` is the folder in which applications keep theirs: of profiles in it the browser has such things elsewhere.
- * False on a disk that isn't full.
+ * Deletes the browser's caches if the disk is full, because the browser can't start then. Returns false if there is
+ * enough space. `data` is the folder in which applications store their data: if the profile is inside, the browser
+ * keeps its caches in the system's cache folder.
  */
 export function makeRoom(profile: string, data: string): boolean {
   try {
@@ -60,8 +60,9 @@ export function makeRoom(profile: string, data: string): boolean {
 }
 
 /**
- * A crash leaves the profile locked in the name of the computer. Once that has another name, the browser takes the lock
- * for a second computer's and never starts again. Who may use the folder is settled before: `becomeOnly`, the store.
+ * Removes the lock that a crash has left in the profile, if the device was renamed since. The lock contains the
+ * device's name, so the browser would believe that another device is using the profile, and never start. `becomeOnly`
+ * has already ensured that no other instance uses the folder.
  */
 function unlock(profile: string) {
   const lock = join(profile, 'SingletonLock')
@@ -69,11 +70,14 @@ function unlock(profile: string) {
     const holder = readlinkSync(lock)
     if (holder.slice(0, holder.lastIndexOf('-')) !== hostname()) unlinkSync(lock)
   } catch {
-    // there is none
+    // there is no lock
   }
 }
 
-/** Null for a file that is missing or damaged, in whose place the browser would begin with its own settings. */
+/**
+ * Reads the profile's settings. Returns null if the file is missing or damaged; the browser would then start with its
+ * default settings.
+ */
 function read(file: string): Settings | null {
   try {
     const kept: unknown = JSON.parse(readFileSync(file, 'utf8'))
@@ -83,7 +87,7 @@ function read(file: string): Settings | null {
   }
 }
 
-/** Adds what is missing, such as a setting that an older build didn't have; true when anything was. */
+/** Adds missing settings, for example those that an earlier version didn't have. Returns whether any were missing. */
 function fill(kept: Settings, wanted: Settings): boolean {
   let changed = false
   for (const [name, value] of Object.entries(wanted)) {

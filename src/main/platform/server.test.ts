@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { takePort } from './port.ts'
 import { type Doors, inside, openServer, rangeOf, sniff, workspaceFile } from './server.ts'
 
-test('whoever knocks at the port, whatever he says and however he leaves, ends nothing', async () => {
+test('survives invalid requests and connections that are closed early', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'port-'))
   const port = await takePort(folder)
@@ -41,7 +41,7 @@ test.each([
   [`/_blob/${digest.slice(1)}`, null],
   ['/_thumb/abc_-1.png', 'files/abc_-1/thumbnail.png'],
   ['/_thumb/../x.png', null],
-])('%s lies at %s', (address, path) => {
+])('the URL path %s leads to the workspace file %s', (address, path) => {
   expect(workspaceFile(address)?.path ?? null).toBe(path)
 })
 
@@ -53,7 +53,7 @@ test.each([
   ['', null],
   ['%', null],
   ['a%00.js', null],
-])('a page file of %s is %s', (address, path) => {
+])('the URL path %s leads to the page file %s', (address, path) => {
   expect(inside('/pages', address)).toBe(path)
 })
 
@@ -65,7 +65,7 @@ test.each([
   [bytes('\ufeff \n<svg xmlns'), 'image/svg+xml'],
   [bytes('<?xml version="1.0"?><svg>'), 'image/svg+xml'],
   [bytes('<html><svg>'), 'application/octet-stream'],
-])('knows %# by its first bytes', (head, type) => {
+])('detects content type %# by the first bytes', (head, type) => {
   expect(sniff(head)).toBe(type)
 })
 
@@ -76,6 +76,6 @@ test.each([
   ['bytes=10-', 'impossible'],
   ['bytes=-', null],
   [undefined, null],
-])('of ten bytes %s is %j', (header, range) => {
+])('the range of the header %s in ten bytes is %j', (header, range) => {
   expect(rangeOf(header, 10)).toEqual(range)
 })

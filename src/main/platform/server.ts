@@ -1,4 +1,7 @@
-/** What the loopback port serves: page documents, page files, the workspace's pictures and all sockets. */
+/**
+ * The local server for the application's browser. It sends pages, their files and the workspace's images, and accepts
+ * all WebSockets.
+ */
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { type FileHandle, open, readFile } from 'node:fs/promises'
@@ -15,43 +18,46 @@ import { serveModel } from './model-files.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
 import type { FramePage } from './types.ts'
 
-/** Ends the host names of pages that aren't ours. */
+/** End of the host names of third-party pages, such as plugin windows. */
 export const FRAME_NAME = '.frame'
 
 export type Admitted =
   | { socket: (socket: WebSocket) => void }
-  /** The raw connection goes to another process. */
+  /** Passes the raw connection on to another process */
   | { give: (request: IncomingMessage, socket: Socket, head: Buffer) => void }
 
 export interface Doors {
-  /** Built pages, and beside them the scripts of bridge and host. */
+  /** Folder of the built pages */
   pages: string
+  /** Folder of the scripts that connect pages and windows to the main process */
   shell: string
-  /** The workspace folder, whose pictures pages show. */
+  /** The workspace folder, which contains the images that pages show */
   workspace: string
-  /** The page document of a host name ("app", "e1"), null when nobody lives there. */
+  /** Returns the HTML document of the page with a host name such as "app" or "e1", or null if there is none */
   document(name: string, query: URLSearchParams, nonce: string): string | null
-  /** The page of a frame that waits for an editor. */
+  /** Returns the empty page whose process the next editor page will use */
   blank(): string
-  /** The frame of an editor's preview window, where the editor can't open that window itself. */
+  /**
+   * Returns the document of an editor's preview window, for browsers in which the editor can't open that window itself
+   */
   preview(name: string, nonce: string): string | null
-  /** A page that isn't ours. */
+  /** Returns a third-party page, such as a plugin's window */
   frame(id: string): FramePage | null
   isolation(): Isolation
-  /** Where a file of a downloaded model lies. */
+  /** Returns the path of a file of a downloaded AI model */
   model(id: string, path: string): Promise<string | null>
-  /** A file that the user saves; it may still be in the making. */
+  /** Returns a file that the user is saving. The promise resolves when its content has been written. */
   download(id: number): { name: string; file: Promise<string> } | null
-  /** What a socket of this host may reach with this token; tokens work once. */
+  /** Returns where to connect a WebSocket with this token, or null to reject it. A token can be used only once. */
   admit(name: string, path: string, token: string): Admitted | null
 }
 
 export interface Server {
   readonly port: number
   readonly cookie: string
-  /** The browser has the cookie: the first request, held until now, may go on. */
+  /** Lets the first request continue, which waits until the browser has received the cookie */
   open(): void
-  /** Reads these of the pages' files once for all pages: they are long, and each page waits for them. */
+  /** Reads large page files into memory once. All pages wait for these files when they load. */
   keepFiles(files: string[]): void
   close(): void
 }
@@ -64,7 +70,9 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     unlock = done
   })
 
-  /** The name below our domain that the request was sent to, null when it wasn't sent to us. */
+  /**
+   * Returns the part of the request's host name before our domain, or null if the request was meant for another host.
+   */
   function nameOf(request: IncomingMessage): string | null {
     const host = request.headers.host ?? ''
     const end = `.${DOMAIN}:${port}`
@@ -78,7 +86,8 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     const url = urlOf(request)
     if (name === null || !url) return forbid(request, response, 'a foreign host name')
     if (!hasCookie(request)) {
-      // the browser asks for its first page before it can be given the cookie
+      // The browser requests its first page before the main process can set the cookie. This request waits for that,
+      // and is then redirected so that it is sent again.
       if (name !== 'app' || url.pathname !== '/' || url.searchParams.has('again')) {
         return forbid(request, response, 'no cookie')
       }
@@ -162,7 +171,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     response.end(frameDocument(page.html))
   }
 
-  /** By path. */
+  /** The files that are kept in memory, by path. */
   const kept = new Map<string, Promise<Buffer>>()
   function keepFiles(files: string[]) {
     for (const file of files) {
@@ -180,13 +189,14 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     const bytes = await (kept.get(path) ?? readFile(path))
     response.writeHead(200, {
       ...SAFE,
-      // a worker's script must be as strict as its page, and the browser keeps it for a year
+      // A worker must be isolated in the same way as its page. The headers for both ways are sent, because the browser
+      // caches the file for a year.
       ...DOCUMENT_ISOLATED,
       ...WINDOW_ISOLATED,
       ...(FOREIGN_WORKER.test(encoded) && ISOLATED_WORKER),
       'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
       'Content-Length': bytes.length,
-      // built files carry their content's digest in their names
+      // The names of built files contain a hash of their content, so they can be cached for a year.
       'Cache-Control': encoded.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     })
     response.end(bytes)
@@ -206,7 +216,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       'Content-Type': found.immutable ? sniff(head) : 'image/png',
       'Cache-Control': found.immutable ? 'max-age=31536000, immutable' : 'no-cache',
       'Accept-Ranges': 'bytes',
-      // a document's picture may be an SVG with scripts in it
+      // An image in a document may be an SVG file with scripts. This policy prevents them from running.
       'Content-Security-Policy': `sandbox; default-src 'none'; style-src 'unsafe-inline'`,
     }
     if (range === 'impossible') {
@@ -228,7 +238,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
 
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
   const upgrade = (request: IncomingMessage, socket: Socket, head: Buffer) => {
-    // whoever leaves before he is answered must not end the application
+    // A client that disconnects before the response must not end the application.
     socket.on('error', () => socket.destroy())
     const name = nameOf(request)
     const url = urlOf(request)
@@ -281,18 +291,20 @@ async function begin(file: FileHandle): Promise<{ size: number; head: Uint8Array
   return { size, head: buffer.subarray(0, bytesRead) }
 }
 
-/** Null for what is no address, such as "//". */
+/** Parses the URL of a request. Returns null if it is invalid, such as "//". */
 function urlOf({ url = '/' }: IncomingMessage): URL | null {
   return URL.canParse(url, 'http://local') ? new URL(url, 'http://local') : null
 }
 
-/** Runs other people's code: it evaluates what it is given, asks nobody for anything and loads no other script. */
+/** The worker that runs plugins. It may evaluate the code that it is given, but can't send requests or load scripts. */
 const FOREIGN_WORKER = /^assets\/plugin-worker-/
 const ISOLATED_WORKER = { 'Content-Security-Policy': `default-src 'none'; script-src 'unsafe-eval'` }
 
-/** A process of its own for each view, with shared memory. */
+/** Isolates a single view in a process of its own, which also allows it to use shared memory. */
 const DOCUMENT_ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
-/** The same in older browsers, at a price: a view has no hold on the windows that it opens. */
+/**
+ * Isolates a whole window, for older browsers. Its disadvantage is that views can't access the windows that they open.
+ */
 const WINDOW_ISOLATED = {
   'Cross-Origin-Opener-Policy': 'same-origin',
   'Cross-Origin-Embedder-Policy': 'credentialless',
@@ -309,11 +321,14 @@ function forbid(request: IncomingMessage, response: ServerResponse, reason: stri
   refuse(response, 403, 'Forbidden')
 }
 
-/** The browser shows its dialog as soon as it has the name; the file follows when it is made. */
+/**
+ * Sends a file that the user is saving. The browser shows its save dialog as soon as it has received the headers, and
+ * the content follows when it is ready.
+ */
 async function serveDownload(response: ServerResponse, download: ReturnType<Doors['download']>) {
   if (!download) return refuse(response, 404, 'Not found')
   response.writeHead(200, {
-    // the browser would wait for the first bytes to guess a type
+    // These headers include "nosniff". Otherwise the browser would wait for the first bytes to guess the file's type.
     ...SAFE,
     'Content-Type': 'application/octet-stream',
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(download.name)}`,
@@ -322,12 +337,12 @@ async function serveDownload(response: ServerResponse, download: ReturnType<Door
   try {
     pipeline(createReadStream(await download.file), response, () => {})
   } catch {
-    // a broken download leaves the old file as it was
+    // If the download fails, the browser keeps the existing file.
     response.destroy()
   }
 }
 
-/** The file's path when it lies strictly inside the folder, else null. */
+/** Returns the path of the requested file, or null if it isn't inside the folder. */
 export function inside(folder: string, encoded: string): string | null {
   let decoded: string
   try {
@@ -340,7 +355,7 @@ export function inside(folder: string, encoded: string): string | null {
   return path.startsWith(folder + sep) && path !== folder + sep ? path : null
 }
 
-/** Where a workspace address lies below the workspace folder. Blobs never change. */
+/** Returns a file's path inside the workspace folder for the path of its URL. Files of the type "blob" never change. */
 export function workspaceFile(pathname: string): { path: string; immutable: boolean } | null {
   const blob = /^\/_blob\/(([0-9a-f]{2})[0-9a-f]{38})$/.exec(pathname)
   if (blob) return { path: `blobs/${blob[2]}/${blob[1]}`, immutable: true }
@@ -348,7 +363,7 @@ export function workspaceFile(pathname: string): { path: string; immutable: bool
   return thumb ? { path: `files/${thumb[1]}/thumbnail.png`, immutable: false } : null
 }
 
-/** A content type from a file's first bytes. */
+/** Detects the content type of an image from the first bytes of its file. */
 export function sniff(head: Uint8Array): string {
   const image = sniffImage(head)
   if (image) return image

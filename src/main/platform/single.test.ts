@@ -27,10 +27,10 @@ vi.mock('node:fs', async (load) => {
   return { ...fs, mkdirSync }
 })
 
-test('the folder is its owner’s, and a later start hands its arguments over, also after somebody who talked nonsense', async () => {
+test('restricts the folder to its owner, and receives the arguments of a later start, even after an invalid message', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
-  // as earlier builds left it
+  // earlier versions left the folder readable for other users
   chmodSync(folder, 0o755)
   const first = await becomeOnly(folder, [])
   expect(statSync(folder).mode & 0o777).toBe(0o700)
@@ -41,7 +41,7 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
   )
   expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
   expect([heard, warn.mock.calls.length]).toEqual([[['a.fig']], 1])
-  // one that comes while the first leaves waits for its end, and starts by itself
+  // A start while the first instance is ending waits for its end, and then becomes the running instance.
   first!.listen(() => new Promise(() => {}))
   let instance = first!
   for (const moment of [50, 0, 1, 2, 3]) {
@@ -56,7 +56,7 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
   rmSync(folder, { recursive: true })
 })
 
-test('after a crash a full disk keeps nobody out, and one that can’t be written says so', async () => {
+test('starts on a full disk after a crash, and reports a read-only disk', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   writeFileSync(join(folder, 'instance.sock'), '')
   failure = 'EROFS'
@@ -69,7 +69,7 @@ test('after a crash a full disk keeps nobody out, and one that can’t be writte
   rmSync(folder, { recursive: true })
 })
 
-test('a start that a power cut ended keeps nobody out, though the clock went back with it', async () => {
+test('ignores the lock of an interrupted start, even if its time is in the future', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
   const door = join(folder, 'instance.sock')
   writeFileSync(door, '')
@@ -84,34 +84,38 @@ test('a start that a power cut ended keeps nobody out, though the clock went bac
 
 test.each<[string, (others: string) => void]>([
   [
-    'a folder that others could open',
+    'a folder that other users can open',
     (others) => {
       mkdirSync(others)
       chmodSync(others, 0o777)
     },
   ],
   ['a file', (others) => writeFileSync(others, '')],
-  ['a link that leads nowhere', (others) => symlinkSync('/nowhere/at/all', others)],
-])('%s in the door’s place is left alone, and a later start finds the other door', async (_, take) => {
-  const folder = mkdtempSync(join(tmpdir(), 'only-'))
-  vi.stubEnv('XDG_RUNTIME_DIR', folder)
-  const others = join(folder, `mirelo-${userInfo().uid}`)
-  take(others)
-  const { mtimeMs } = lstatSync(others)
-  const userData = join(folder, 'so-long-a-name-that-no-socket-can-have-it'.repeat(3))
-  // a start in the same moment has made the file that names the other door, and not written it yet
-  mkdirSync(userData)
-  writeFileSync(join(userData, 'door'), '')
-  const starts = await Promise.all(['a.fig', 'b.fig'].map((name) => becomeOnly(userData, [name])))
-  const [first, ...more] = starts.filter((instance) => instance !== null)
-  expect(more).toEqual([])
-  const heard: string[][] = []
-  first!.listen((args) => void heard.push(args))
-  expect(await becomeOnly(userData, ['c.fig'])).toBeNull()
-  expect(heard).toHaveLength(2)
-  expect(lstatSync(others)).toMatchObject({ mtimeMs })
-  first!.end()
-  rmSync(readFileSync(join(userData, 'door'), 'utf8'), { recursive: true })
-  rmSync(folder, { recursive: true })
-  vi.unstubAllEnvs()
-})
+  ['a broken link', (others) => symlinkSync('/nowhere/at/all', others)],
+])(
+  'leaves %s alone if it is in place of the socket’s folder, and later starts find the other folder',
+  async (_, take) => {
+    const folder = mkdtempSync(join(tmpdir(), 'only-'))
+    vi.stubEnv('XDG_RUNTIME_DIR', folder)
+    const others = join(folder, `mirelo-${userInfo().uid}`)
+    take(others)
+    const { mtimeMs } = lstatSync(others)
+    const userData = join(folder, 'so-long-a-name-that-no-socket-can-have-it'.repeat(3))
+    // Simulates another start at the same moment, which has created this file but not yet written the path of the
+    // socket's folder to it.
+    mkdirSync(userData)
+    writeFileSync(join(userData, 'door'), '')
+    const starts = await Promise.all(['a.fig', 'b.fig'].map((name) => becomeOnly(userData, [name])))
+    const [first, ...more] = starts.filter((instance) => instance !== null)
+    expect(more).toEqual([])
+    const heard: string[][] = []
+    first!.listen((args) => void heard.push(args))
+    expect(await becomeOnly(userData, ['c.fig'])).toBeNull()
+    expect(heard).toHaveLength(2)
+    expect(lstatSync(others)).toMatchObject({ mtimeMs })
+    first!.end()
+    rmSync(readFileSync(join(userData, 'door'), 'utf8'), { recursive: true })
+    rmSync(folder, { recursive: true })
+    vi.unstubAllEnvs()
+  },
+)

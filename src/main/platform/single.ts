@@ -1,4 +1,7 @@
-/** One running application for each user-data folder: a second start hands its arguments over and leaves. */
+/**
+ * Ensures that only one instance of the application uses a data folder. A second start sends its arguments to the
+ * running instance and ends.
+ */
 import {
   chmodSync,
   existsSync,
@@ -15,40 +18,48 @@ import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Longer paths can't name a socket. */
+/** Maximum length of a socket's path. The operating system rejects longer ones. */
 const LONGEST = 100
 const HEARD = '…'
 const TAKEN = 'ok'
-/** An older lock was left by a crash. */
+/** Age from which a lock is considered to be left over from a crash, in ms. */
 const LOCK_MS = 5000
-/** With a pause between two, they outlast such a lock. */
+/**
+ * How often a start tries to get the folder. There are pauses of 50 ms, so that all attempts together take longer than
+ * `LOCK_MS`.
+ */
 const MOST_ATTEMPTS = 150
 
+/** Returns the path of the socket on which the running instance listens. */
 async function doorOf(userData: string): Promise<string> {
-  // loaded only where it is needed: the browser's start waits for this file
+  // Load `node:crypto` only when it is needed, because the browser isn't started before this module has loaded.
   const digest = () =>
     process.getBuiltinModule('node:crypto').createHash('sha1').update(userData).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest()}`
   const inside = join(userData, 'instance.sock')
   if (inside.length <= LONGEST) return inside
-  // a folder of our own, so that nobody else can stand at the door
+  // The socket must be in a folder that belongs to this user. Otherwise another user could create a socket there first
+  // and receive the arguments.
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
   return join(isOurs(folder) ? folder : await namedFolder(userData), `${digest()}.sock`)
 }
 
-/** Whether a folder is this user's own and closed to others. Where it is missing, it is made. */
+/** Whether a folder belongs to this user and other users can't access it. Creates the folder if it is missing. */
 function isOurs(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
   } catch {
-    // a file stands there, a link that leads nowhere, or nothing can be made
+    // The path belongs to a file or a broken link, or the folder can't be created.
     return false
   }
   const found = lstatSync(folder)
   return found.isDirectory() && found.uid === userInfo().uid && (found.mode & 0o077) === 0
 }
 
-/** Somebody else made the usual folder first: one whose name nobody can guess, which the data folder tells. */
+/**
+ * Returns another folder for the socket if a different user has already created the usual one. Its name is random, so
+ * the file `door` in the data folder stores it.
+ */
 async function namedFolder(userData: string): Promise<string> {
   const name = join(userData, 'door')
   const known = () => {
@@ -68,17 +79,21 @@ async function namedFolder(userData: string): Promise<string> {
   throw new Error(`Mirelo can't write in ${userData}`)
 }
 
-/** Of two starts at once only one does this; the other one gets null after a moment. */
+/**
+ * Runs a function under a lock, so that only one of several simultaneous starts does it. Returns null after a short
+ * pause if another start has the lock.
+ */
 async function alone<Result>(place: string, run: () => Result | Promise<Result>): Promise<Result | null> {
   const lock = `${place}.lock`
   try {
     mkdirSync(lock)
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
-    // a full disk has no room for the lock, and what a crash left behind goes all the same
+    // On a full disk no lock can be created. Run the function without it, so that the remains of a crash are removed
+    // nevertheless.
     if (code === 'ENOSPC' || code === 'EDQUOT') return run()
     if (code === 'EROFS') throw error
-    // after a power cut the clock may show a time before the crash
+    // After a power failure the clock may be wrong, and the lock's time in the future.
     const age = Math.abs(Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0))
     if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
     await sleep(50)
@@ -91,22 +106,31 @@ async function alone<Result>(place: string, run: () => Result | Promise<Result>)
   }
 }
 
-/** The later start leaves when this is done; if this application ends before, it starts by itself. */
+/**
+ * Handles the arguments of a later start. That start ends when the promise resolves. If this instance ends before, the
+ * later start becomes the running instance.
+ */
 type Take = (args: string[]) => Promise<void> | void
 
 export interface Instance {
-  /** Hears the arguments of every later start, also of those that came before. */
+  /**
+   * Sets the function that handles the arguments of later starts. It also receives the arguments of starts that have
+   * already happened.
+   */
   listen(run: Take): void
   end(): void
 }
 
-/** Null when another instance runs and has taken the arguments. */
+/**
+ * Makes this process the only instance for a data folder. Returns null if another instance is running, which has then
+ * received the arguments.
+ */
 export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
   try {
     return await findPlace(userData, args)
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
-    // this is all that somebody reads who starts it on a locked disk or in another's folder
+    // Users see only this message when they start the application on a read-only disk or with another user's folder.
     if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) throw error
     throw new Error(`Mirelo can't write in ${userData} (${code})`, { cause: error })
   }
@@ -141,20 +165,20 @@ async function findPlace(userData: string, args: string[]): Promise<Instance | n
   throw new Error('Mirelo already runs on this folder and does not answer')
 }
 
-/** Documents, names and accounts lie in it: other people on this computer don't get in, whatever the files allow. */
+/** Makes the data folder inaccessible to other users of this device, because it contains documents and accounts. */
 function keepToOwner(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     chmodSync(folder, 0o700)
   } catch (error) {
-    // somebody else's folder, or a disk without rights
+    // The folder belongs to another user, or the disk doesn't support permissions.
     console.warn('[instance] other users may be able to read the application’s folder:', error)
   }
 }
 
 /**
- * Removes what a crash left behind. Two starts at once must not remove each other's door: true when the other one
- * has taken the arguments.
+ * Removes the socket that a crash has left. The lock prevents simultaneous starts from removing each other's socket.
+ * Returns true if another instance is running and has received the arguments.
  */
 async function clearDoor(door: string, args: string[]): Promise<boolean> {
   const taken = await alone(door, async () => {
@@ -216,7 +240,7 @@ function handOver(door: string, args: string[]): Promise<'taken' | 'left' | 'nob
     socket.on('error', () => {})
     socket.on('close', () => {
       clearTimeout(late)
-      // one that ends just now may hang up before it has said anything
+      // An instance that is just ending may close the connection without a response.
       done(answer.endsWith(TAKEN) ? 'taken' : silent ? 'silent' : reached ? 'left' : 'nobody')
     })
   })

@@ -1,4 +1,4 @@
-/** The storage that all pages share, kept in one file of the user-data folder. */
+/** The key-value storage that all pages share. It is stored in a file in the user-data folder. */
 import { mkdirSync, readFileSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -7,7 +7,7 @@ const WRITE_AFTER_MS = 250
 
 export interface PageStorage {
   snapshot(): { items: Record<string, string>; change: number }
-  /** What changed after a snapshot was taken. */
+  /** Returns the items that have changed since a snapshot. Removed items have the value null. */
   since(change: number): { key: string; value: string | null }[]
   write(key: string, value: string | null): void
   flush(): Promise<void>
@@ -15,7 +15,7 @@ export interface PageStorage {
 
 export function openStorage(path: string): PageStorage {
   const items = new Map(Object.entries(read(path)))
-  /** The number of each key's last change, removals included. */
+  /** The number of each item's last change. Removed items are included. */
   const changes = new Map<string, number>()
   let change = 0
   let timer: NodeJS.Timeout | undefined

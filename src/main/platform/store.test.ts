@@ -9,7 +9,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ForkedStore } from './store.ts'
 import type { View } from './types.ts'
 
-/** A store that has much to tell main, and answers each message of a page with itself. */
+/**
+ * The script of a store process that floods the main process with messages, and sends every message of a page back to
+ * it.
+ */
 const ECHO = `
 import { parentChannel } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, '../../store/channel.ts')).href)}
 const parent = parentChannel()
@@ -20,7 +23,10 @@ const tell = () => process.send({ type: 'data', data: new Uint8Array(2 ** 20) },
 tell()
 `
 
-/** A page speaks as soon as it may, on a thread of its own: this one is busy then. */
+/**
+ * The script of a page that sends a message as soon as it is connected. It runs in a separate thread, because the
+ * test's own thread is blocked at that moment.
+ */
 const PAGE = `
 const { parentPort, workerData } = require('node:worker_threads')
 const { WebSocket } = require('ws')
@@ -29,7 +35,7 @@ socket.on('open', () => socket.send(JSON.stringify(['open my file', []])))
 socket.on('message', (said) => parentPort.postMessage(JSON.parse(said)[0]))
 `
 
-test('what a page says first reaches the store, however busy main is when it hands the line over', async () => {
+test('a page’s first message reaches the store, even if the main process is busy when it passes the connection on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-line-'))
   writeFileSync(join(folder, 'store.mts'), ECHO)
   const store = new ForkedStore(join(folder, 'store.mts'), {

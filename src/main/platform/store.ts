@@ -63,7 +63,9 @@ export class ForkedStore extends Events<StoreEvents> implements StoreProcess {
     ;(view as BrowserView).connectStore(generation)
   }
 
-  /** Main has checked the connection; the store speaks on it from here on. */
+  /**
+   * Passes a page's connection on to the store process. The main process has already checked that the page may connect.
+   */
   give(view: View, request: IncomingMessage, socket: Socket, head: Buffer) {
     if (!this.#running || !this.#child.connected) return void socket.destroy()
     const message: MainToStore = {
@@ -77,7 +79,8 @@ export class ForkedStore extends Events<StoreEvents> implements StoreProcess {
       head: new Uint8Array(head),
     }
     this.#child.send(message, socket, () => {})
-    // Node.js holds back what follows a socket until the store has it and our end is closed
+    // Node.js delivers this message only after the socket has been passed on completely. The store waits for it before
+    // it uses the socket.
     this.post({ type: 'port-free' })
   }
 

@@ -7,7 +7,7 @@ import type { System, SystemEvents } from './types.ts'
 
 type Theme = { dark: boolean; contrast: boolean }
 
-/** A gap this long between two ticks means that the computer slept. */
+/** If the timer is late by this much, the device was asleep. In ms. */
 const SLEPT_MS = 30_000
 const TICK_MS = 10_000
 
@@ -25,7 +25,10 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
 
   readonly memoryMb = totalmem() / 2 ** 20
 
-  /** What the system looked like last time, until the first window tells. */
+  /**
+   * The system's colour scheme and contrast. Until the first window reports them, these are the values from the last
+   * run.
+   */
   get theme(): Theme {
     return this.#theme
   }
@@ -37,7 +40,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
       mkdirSync(dirname(this.#file), { recursive: true })
       writeFileSync(this.#file, JSON.stringify(this.#theme))
     } catch {
-      // the next start paints its first picture in the other theme
+      // Without the file, the next start first shows the previous theme.
     }
     this.emit('theme', this.#theme)
   }
@@ -52,7 +55,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
     timer.unref()
     this.#stop.push(() => clearInterval(timer))
     if (process.platform !== 'linux' || process.env.QUORIX_TEST === '1') return
-    // it has to end with us, however we end
+    // `setpriv` ends this process together with the application, even if the application crashes.
     const monitor = spawn(
       'setpriv',
       ['--pdeathsig', 'TERM', 'gdbus', 'monitor', '--system', '--dest', 'org.freedesktop.login1'],
@@ -87,7 +90,10 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
   }
 }
 
-/** The address or path is one argument of a program, never part of a command line. */
+/**
+ * Opens a URL or a file with the system's default program. It is passed as an argument and not as part of a command
+ * line, so it can't contain commands.
+ */
 function open(what: string) {
   const [program, ...args] =
     process.platform === 'darwin'

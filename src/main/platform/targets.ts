@@ -1,4 +1,4 @@
-/** The browser's pages and frames, each with the session through which it is driven. */
+/** Keeps track of the browser's pages and frames, and of the DevTools session that controls each. */
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { Answer, Browser } from './browser.ts'
 
@@ -10,32 +10,33 @@ interface Target {
 }
 
 export interface Targets {
-  /** The window's page with this address. */
+  /** Returns the window's page whose URL contains `query` */
   page(query: string): Target | undefined
-  /** The frame of this host name. */
+  /** Returns the frame with this host name */
   frame(name: string): Target | undefined
-  /** The target that a session drives. */
+  /** Returns the page or frame that a session controls */
   of(session: string): Target | undefined
-  /** Every session, for what the whole application records. */
+  /** Returns the sessions of all pages and frames, to record events of the whole application */
   sessions(): string[]
 }
 
 export interface TargetEvents {
-  /** A window's page was attached: it can be driven from now on. */
+  /** A window's page was found and can be controlled from now on */
   page(target: Target): void
   pageClosed(target: Target): void
-  /** A frame was attached; its address may not be known yet. */
+  /** A frame was found. Its URL may not be known yet. */
   frame(target: Target): void
-  /** The page's process died. */
+  /** The process of a page or frame has crashed */
   crashed(target: Target): void
-  /** A close of the window was held back. */
+  /** The user wants to close a window. The browser keeps it open, so that the application can save first. */
   closeAsked(target: Target): void
 }
 
 /**
- * Pages that others wrote have no origin of their own. Their policy decides what they reach, but for connections
- * between browsers, which no policy covers: they would lead any document out to anybody. The browser's own keys would
- * load the whole window anew from there; those that change how a text looks are no such keys.
+ * A script that restricts third-party pages, such as plugin windows. A content security policy controls their requests,
+ * but not WebRTC connections, through which a plugin could send documents to anyone. The script therefore removes
+ * WebRTC. It also blocks keyboard shortcuts of the browser, which would reload the whole window, but not those that
+ * format text.
  */
 const SHUT_IN = `if (self.origin === 'null') {
   for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]
@@ -46,13 +47,14 @@ const SHUT_IN = `if (self.origin === 'null') {
   })
 }`
 
-/** Before its first script, and so for the frames within, however deep. */
+/** Runs the script `SHUT_IN` in a frame before the frame's own scripts, and likewise in all frames inside it. */
 function shutIn(browser: Browser, session: string) {
   const within = {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    // a halted frame's workers halt too, whether they are named here or not: only who hears of them lets them run
+    // The workers of a paused frame are paused too, and can only be resumed if they are reported. They are therefore
+    // included.
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   }
   const steps: [method: string, params?: object][] = [
@@ -61,11 +63,11 @@ function shutIn(browser: Browser, session: string) {
     ['Target.setAutoAttach', within],
     ['Runtime.runIfWaitingForDebugger'],
   ]
-  // a frame may go at any time
+  // Errors are ignored, because a frame may be removed at any time.
   for (const [method, params] of steps) browser.send(method, params, session).catch(() => {})
 }
 
-/** Lets a worker go that was halted with its frame; nothing drives it afterwards. */
+/** Resumes a worker that was paused together with its frame, and disconnects from it. */
 function letRun(browser: Browser, session: string, parent: string) {
   browser.send('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
   browser.send('Target.detachFromTarget', { sessionId: session }, parent || undefined).catch(() => {})
@@ -76,7 +78,8 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
   const byId = new Map<string, Target>()
 
   browser.on('Target.targetCreated', ({ targetInfo: info }) => {
-    // never an automatic attachment to all: an editor that opens its preview would hang for good
+    // Attach to each page separately. With automatic attachment to all pages, an editor that opens its preview window
+    // would hang forever.
     if (info.type !== 'page' || info.canAccessOpener) return
     browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
   })
@@ -85,7 +88,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     if (info.type === 'iframe') shutIn(browser, sessionId)
     if (byId.has(info.targetId)) return
     const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
-    // a frame's address comes later, with targetInfoChanged
+    // The URL of a frame isn't known yet. The event targetInfoChanged reports it later.
     bySession.set(sessionId, target)
     byId.set(target.id, target)
     if (target.type !== 'page') return events.frame(target)
@@ -94,12 +97,12 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
       await Promise.all([
         browser.send('Target.setAutoAttach', attach, sessionId),
         browser.send('Page.enable', {}, sessionId),
-        // an older browser shows all frames in their window's process
+        // Older browsers run frames in the same process as their window, so the window's page needs the script.
         browser.send('Page.addScriptToEvaluateOnNewDocument', { source: SHUT_IN }, sessionId),
       ])
       events.page(target)
     } catch {
-      // closed meanwhile
+      // The page was closed meanwhile.
     }
   })
   browser.on('Target.targetInfoChanged', ({ targetInfo: info }) => {
@@ -119,7 +122,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
   }
   browser.on('Target.targetCrashed', ({ targetId }) => {
     const target = byId.get(targetId)
-    // a window stays: its page loads again, may crash again, and is closed in the end
+    // Keep the page of a window in the list, because it is reloaded and may crash again.
     if (target?.type === 'page') events.crashed(target)
     else crashed(target)
   })
@@ -137,7 +140,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
   const hostOf = (target: Target) => (URL.canParse(target.url) ? new URL(target.url).hostname : '')
   return {
     page: (query) => [...byId.values()].find((t) => t.type === 'page' && t.url.includes(query)),
-    // the newest wins: a frame that was just replaced may still be going
+    // Return the newest frame: one that was just replaced may still exist for a moment.
     frame: (name) =>
       [...byId.values()].findLast((t) => t.type === 'iframe' && hostOf(t).startsWith(`${name}.`)),
     of: (session) => bySession.get(session),

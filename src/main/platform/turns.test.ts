@@ -4,7 +4,10 @@ import { Turns } from './turns.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Two pages are asked for; what is meant for them has a capital. */
+/**
+ * Opens two pages, and records in which order input is handled. A capital letter marks input that is meant for the page
+ * that is opening.
+ */
 function play(turns: Turns, first: Promise<unknown>, second: Promise<unknown> = Promise.resolve()) {
   const done: string[] = []
   const note = (name: string) => turns.do(() => done.push(name), name !== name.toLowerCase())
@@ -17,7 +20,7 @@ function play(turns: Turns, first: Promise<unknown>, second: Promise<unknown> = 
   return done
 }
 
-test('what hands do waits for the last page that is coming, and none of it for one that never comes', async () => {
+test('input waits until the last page has opened, and is discarded if it was meant for a page that fails to open', async () => {
   let come = () => {}
   const done = play(new Turns(), new Promise<void>((resolve) => (come = resolve)))
   await vi.advanceTimersByTimeAsync(100)

@@ -1,15 +1,17 @@
-/** A page that takes longer may never come. */
+/** How long to wait for a new page. If it takes longer, it is treated as failed. In ms. */
 const MOST_MS = 5000
 
 interface Turn {
   run: () => void
-  /** It is meant for the page that comes, and for no other. */
+  /**
+   * Whether the input is meant only for the page that is opening. If that page fails to open, the input is discarded.
+   */
   isForPage: boolean
 }
 
 /**
- * What hands do in a window, one after another. While a new page is on its way to the front the rest waits for it: whoever
- * is quicker than their computer means that page.
+ * Handles the user's input in a window in order. While a new page is opening, all further input waits for it: a user
+ * who types or draws faster than the device reacts means the new page.
  */
 export class Turns {
   #waiting: Turn[] = []

@@ -1,7 +1,7 @@
 /**
- * What the application asks of the system it runs on: windows, views, channels, menus, dialogs.
- * All other code of the main process imports this file alone; `browser` builds serve it with an
- * installed browser, `memory.ts` with scripted answers for tests.
+ * Interfaces to the system on which the application runs: windows, views, menus, dialogs and system services. The rest
+ * of the main process imports only this file. `index.ts` implements the interfaces with an installed browser,
+ * `memory.ts` in memory for tests.
  */
 import type { PageItems } from '../../shared/account/unsent.ts'
 import type { CallNames } from '../../shared/wire.ts'
@@ -27,24 +27,30 @@ export interface Platform {
   readonly debug: Debug
   readonly keys: KeyStore
   readonly clipboard: SystemClipboard
-  /** The storage that all pages share. */
+  /** The key-value storage that all pages share */
   readonly pageItems: PageItems
   openWindow(options: WindowOptions): AppWindow
-  /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
+  /**
+   * Creates a page in a window. It is hidden until `place` is called. Loading starts right after the current code has
+   * run, so register the view immediately.
+   */
   makeView(options: ViewOptions): View
   views(): readonly View[]
   startStore(options: { script: string; env: Record<string, string> }): StoreProcess
-  /** Pages that others wrote, for frames in views. */
+  /** Serves third-party pages, such as plugin windows, which views show in frames */
   readonly frames: Frames
   readonly models: Models
-  /** The disk path of a file that a view's bridge numbered, "" when it has none. */
+  /**
+   * Returns the path of a file that the user has given to a page, or "" if the file isn't on disk. The page's bridge
+   * script assigns the number.
+   */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
   readonly unseen: Unseen
   readonly otherWindows: OtherWindows
-  /** Those of this computer on which the application itself answers. */
+  /** The ports of this device on which the application itself listens */
   readonly ports: readonly number[]
-  /** A notice of the system's own, beside all windows. */
+  /** Shows a desktop notification. Calls `pressed` when the user clicks it. */
   notify(notice: Notice, pressed: () => void): void
 }
 
@@ -54,27 +60,30 @@ export interface Notice {
 }
 
 export interface AppEvents {
-  /** The arguments of a second start, which has left. */
+  /** The application was started a second time with these arguments. That process has ended. */
   secondStart: string[]
   active: boolean
-  /** The browser ended by itself: every window and view is gone. */
+  /** The browser has stopped unexpectedly. All windows and views are gone. */
   browserGone: void
 }
 export interface App extends Source<AppEvents> {
   readonly paths: { userData: string; downloads: string; temp: string; resources: string }
   readonly packaged: boolean
   readonly version: string
-  /** The system's language, such as "tr-TR". */
+  /** The system's language, such as "tr-TR" */
   readonly language: string
   toFront(): void
-  /** Until it is known whether the application ends, later starts wait; if it does, they start by themselves. */
+  /**
+   * Lets later starts of the application wait until it is known whether this instance ends. If it does, they continue
+   * as the new instance.
+   */
   leaving(ends: Promise<boolean>): void
   relaunchOnExit(on: boolean): void
   exit(code: number): Promise<never>
 }
 
 export interface WindowOptions {
-  /** Without a place the system chooses one. */
+  /** Without x and y, the system chooses the position */
   bounds: { x?: number; y?: number; width: number; height: number }
   minimum?: { width: number; height: number }
   background: string
@@ -97,26 +106,31 @@ export interface AppWindow extends Source<WindowEvents> {
   readonly id: string
   readonly state: WindowState
   readonly closed: boolean
-  /** The page area of the window in its own units, from 0,0. */
+  /** Size of the area for pages inside the window, in CSS pixels */
   readonly content: { width: number; height: number }
   bounds(): Promise<Rect>
   setBounds(to: Rect): Promise<void>
   setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen'): Promise<void>
   focus(): void
-  /** What hands do from now on is for the page that comes to the front with this. */
+  /**
+   * Holds back the user's further input until the promise resolves, because it is meant for the page that is opening
+   */
   awaitPage(coming: Promise<unknown>): void
   setTheme(dark: boolean, background: string): void
-  /** Closes without a question; its views go too. */
+  /** Closes the window and its views without asking the user */
   destroy(): Promise<void>
 }
 
-/** What a page knows before it runs. */
+/** Data that a page receives before its first script runs. */
 export interface StartFacts {
   version: string
-  /** preference:resolved:contrast:underline */
+  /**
+   * The user's choice, the resulting theme, "contrast" and "underline", separated by colons. The last two are empty if
+   * they are off.
+   */
   theme: string
   locale: 'en' | 'tr'
-  /** The calls that the page's role may make. */
+  /** The calls that pages with this role may make */
   calls: CallNames
 }
 export interface ViewOptions {
@@ -127,7 +141,7 @@ export interface ViewOptions {
   facts: () => StartFacts
 }
 export interface ViewEvents {
-  /** The page told that it has painted and listens. */
+  /** The page has been painted and can receive messages */
   ready: void
   loaded: void
   navigated: void
@@ -145,10 +159,10 @@ export interface View extends Source<ViewEvents> {
   readonly window: AppWindow
   readonly query: string
   readonly state: 'loading' | 'live' | 'hung' | 'gone'
-  /** All that the page started with has arrived. */
+  /** Whether all files that the page needs at its start have loaded */
   readonly loaded: boolean
   readonly destroyed: boolean
-  /** One call, one layout. */
+  /** Sets position, zoom, visibility and stacking order together, so that the page is laid out only once */
   place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }): void
   setBackground(colour: string, dark: boolean): void
   load(query: string): void
@@ -156,33 +170,39 @@ export interface View extends Source<ViewEvents> {
   focus(): void
   push(channel: string, value: unknown): void
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete'): void
-  /** Ends the page's process; `gone` follows. */
+  /** Ends the page's process. The event `gone` follows. */
   kill(): void
   destroy(): void
   toggleDevTools(): void
   memoryMb(): Promise<number | null>
 }
 
-/** The sender is always a view's own bridge script: pages and sub-frames can't pose as one. */
+/**
+ * Receives calls from pages. They always come from the bridge script of a view; other scripts and frames in the page
+ * can't imitate it.
+ */
 export interface Channels {
   handle<A, R>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => R | Promise<R>): void
   listen<A>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => void): void
 }
 
-/** A page that isn't ours. It has an origin that nobody else has, and reaches what its policy names. */
+/**
+ * A third-party page, such as a plugin's window. It has a separate origin, and can only access what its content
+ * security policy allows.
+ */
 export interface FramePage {
   html: string
   policy: string
 }
 export interface Frames {
-  /** `find` answers for as long as the page may be shown. */
+  /** Sets the function that returns a page by its ID, for as long as the page may be shown */
   serve(find: (id: string) => FramePage | null): void
   address(id: string): string
 }
 
-/** Files of models that run on this computer, for pages and their workers. */
+/** Serves files of AI models that run on this device, to pages and their workers. */
 export interface Models {
-  /** `find` answers where a file lies, null when there is none. */
+  /** Sets the function that returns the path of a model's file, or null if it doesn't exist */
   serve(find: (id: string, path: string) => Promise<string | null>): void
 }
 
@@ -197,11 +217,11 @@ export interface StoreEvents {
 }
 export interface StoreProcess extends Source<StoreEvents> {
   readonly pid: number
-  /** Main's own line to the store. */
+  /** The main process's connection to the store */
   readonly port: Port
-  /** Start-up and locale messages. */
+  /** Sends a message about the start or the language to the process */
   post(message: unknown): void
-  /** The view opens a socket, which main hands over to the store. */
+  /** Lets a view open a WebSocket, which is then passed on to the store process */
   connect(view: View, generation: number): void
   kill(): void
 }
@@ -214,11 +234,11 @@ export interface MenuItem {
   enabled?: boolean
   visible?: boolean
   accelerator?: string
-  /** How the accelerator reads on the user's keyboard, where that differs from what it is called. */
+  /** Text of the accelerator with the characters on the user's keyboard, if it differs */
   keys?: string
-  /** False: the accelerator is only shown. */
+  /** False if the accelerator is only shown and doesn't run the command */
   registered?: boolean
-  /** It brings another page to the front. */
+  /** Whether the command brings another page to the front */
   leaves?: boolean
   submenu?: MenuItem[]
 }
@@ -228,7 +248,7 @@ export interface MenuEvents {
 export interface Menus extends Source<MenuEvents> {
   setBar(items: MenuItem[]): void
   patch(id: string, to: { enabled?: boolean; checked?: boolean }): void
-  /** The menu bar's items as they stand. */
+  /** Returns the menu bar's items with their current state */
   bar(): readonly MenuItem[]
   popup(window: AppWindow, items: MenuItem[], x: number, y: number): Promise<string | null>
 }
@@ -255,25 +275,25 @@ export interface SaveOptions {
 export interface FolderOptions {
   title: string
   button: string
-  /** Where it begins, if that is still there. */
+  /** The folder that is shown first, if it still exists */
   first?: string
 }
 export interface Saved<T> {
   path: string
-  /** What `write` answered. */
+  /** The result of `write` */
   value: T
 }
 export interface Dialogs {
-  /** Answers the chosen button's place, `cancelId` when the signal withdrew the box. */
+  /** Shows a message box. Returns the index of the chosen button, or `cancelId` if `signal` has closed the box. */
   box(window: AppWindow | null, options: BoxOptions): Promise<number>
-  /** An empty list: cancelled. */
+  /** Lets the user choose files and returns their paths. The list is empty if the user cancels. */
   open(
     window: AppWindow,
     options: { title: string; button?: string; filters: Filter[]; many?: boolean },
   ): Promise<string[]>
   /**
-   * Asks where to save while `write` makes the file somewhere else; the place that the user chose gets it
-   * whole, so a failure leaves the file that was there. Null: cancelled.
+   * Asks the user where to save a file while `write` creates it in a temporary folder. It is copied to the chosen path
+   * when it is complete, so a failure never damages an existing file. Returns null if the user cancels.
    */
   save<T>(
     window: AppWindow,
@@ -291,34 +311,36 @@ export interface SystemEvents {
 }
 export interface System extends Source<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
-  /** All memory that the computer has. */
+  /** Total memory of this device */
   readonly memoryMb: number
   openExternal(url: string): void
   openPath(path: string): void
-  /** Links of ours and `.fig` files open with this application from now on. */
+  /** Registers the application as the program that opens its own links and `.fig` files */
   becomeHandler(): Promise<void>
 }
 
-/** Encrypts with a key that only this user's login can use. Every call may wait for the user to allow it. */
+/**
+ * Encrypts texts with a key that only this user can access. Every method may have to wait until the user allows access.
+ */
 export interface KeyStore {
   available(): Promise<boolean>
   encrypt(text: string): Promise<Uint8Array>
-  /** Rejected for bytes that another key, or nobody, encrypted. */
+  /** Rejects if the data is damaged or was encrypted with another key */
   decrypt(bytes: Uint8Array): Promise<string>
 }
 
-/** What programs left on the clipboard, in forms that no page is shown. */
+/** Reads the system's clipboard, including types of data that the browser doesn't give to pages. */
 export interface SystemClipboard {
-  /** Never rejected: what can't be read isn't there. */
+  /** Returns the available types of data. Never rejects: if the clipboard can't be read, the list is empty. */
   flavours(): Promise<{
     types: readonly string[]
-    /** Null for a flavour that is empty, or longer than `most` bytes. */
+    /** Returns null if the data is empty or has more than `most` bytes */
     read(type: string, most: number): Promise<Uint8Array | null>
   }>
 }
 
 export interface Debug {
-  /** Memory is known on Linux only. */
+  /** Lists the application's processes. Their memory is known only on Linux. */
   processes(): Promise<
     { type: string; pid: number; cpuSeconds?: number; workingSetKB?: number; peakWorkingSetKB?: number }[]
   >
@@ -334,38 +356,53 @@ export interface UnseenOptions {
   width: number
   height: number
   colorScheme: 'light' | 'dark'
-  /** With its name and password: all that the page loads goes through there, also what leads to this computer. */
+  /**
+   * All requests of the page go through this proxy, even those to this device. The URL contains its user name and
+   * password.
+   */
   proxy: URL
-  /** Before each request of the page. */
+  /** Called before each request of the page */
   asked(): void
-  /** So many bytes more are in the page's memory: unpacked, they may be a thousand times what came. */
+  /**
+   * Called with the number of bytes that the page has received, after decompression. Compressed data can expand to a
+   * thousand times its size.
+   */
   received(bytes: number): void
 }
 export interface UnseenPage {
-  /** Resolves with the address after all redirects once the page has loaded, or once the time is up. */
+  /** Loads a URL. Resolves when the page has loaded or after `mostMs`, with the URL after all redirects */
   load(url: string, mostMs: number): Promise<{ url: string; error?: string }>
   stopLoading(): void
-  /** The function runs in the page's document, where the page's own scripts can't touch it. It knows nothing from outside. */
+  /**
+   * Runs a function in the page's document, protected from the page's own scripts. The function can't use variables
+   * from outside.
+   */
   run<Args extends unknown[], Result>(
     script: (...args: Args) => Result | Promise<Result>,
     ...args: Args
   ): Promise<Result>
-  /** As PNG; also of what lies beyond the window. Where a page paints nothing it is white, or `clear`. */
+  /**
+   * Captures an area as a PNG image, also outside the visible part of the page. If the page has no background it is
+   * white, or transparent with `clear`.
+   */
   picture(area: Rect, clear?: boolean): Promise<Uint8Array>
   close(): Promise<void>
 }
-/** Pages that nobody sees, apart from the person's own browser and its windows. */
+/** Loads web pages in an invisible browser, separate from the application's windows. */
 export interface Unseen {
   open(options: UnseenOptions): Promise<UnseenPage>
   stop(): Promise<void>
 }
 
-/** Windows of other programs, never our own. */
+/** Lists and captures windows of other programs, but never those of this application. */
 export interface OtherWindows {
-  /** Whether the system lets this program see them. */
+  /** Returns whether the system allows the application to see other windows */
   permission(): Promise<'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'>
-  /** Fails where nobody may see them. */
+  /** Rejects if the system doesn't allow it */
   list(): Promise<{ id: string; name: string }[]>
-  /** As PNG; null for one that is closed. Some systems don't know what lies below other windows. */
+  /**
+   * Captures a window as a PNG image. Returns null if it was closed, and 'covered' if it is behind other windows on a
+   * system that can't capture it then.
+   */
   picture(id: string): Promise<Uint8Array | 'covered' | null>
 }

@@ -9,16 +9,17 @@ import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
 /**
- * After this long without an answer a page counts as hung, and the window takes the keyboard so that its tab can be
- * left. Until then it is busy: the browser keeps its keys for it, and the window would only drop them.
+ * After this many checks without a response, a page counts as hung. The window then takes the keyboard focus from it,
+ * so that the user can switch to another tab. Before that, the page is only considered busy. It keeps the focus,
+ * because the browser stores key presses for it.
  */
 const HUNG_TICKS = 2
 const TICK_MS = 4000
-/** Each answer wakes three processes, and nobody waits for a page behind. */
+/** Hidden pages are checked only every fourth time, because each check wakes up three processes. */
 const HIDDEN_TICKS = 4
 const MEMORY_PATIENCE_MS = 300
 
-/** What a screen reader calls their frames. */
+/** Titles of the pages' frames, which screen readers announce. */
 const TITLES = { editor: 'Canvas', home: 'Home', tabbar: 'Tabs', welcome: 'Mirelo' } as const
 const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
 
@@ -33,19 +34,19 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #window: BrowserWindow
   #options: ViewOptions
   #line: SocketLine | null = null
-  /** What was pushed while the page loads. */
+  /** Messages to the page that wait until it has loaded */
   #early: ToBridge[] = []
-  /** Its own for each load, also among the views that had its name before. */
+  /** Number of the page's current load. It is unique among all pages, also earlier ones with the same host name. */
   #load: number
   #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
   #look: { background: string; dark: boolean }
   #isolation: Isolation = 'document'
   #missed = 0
-  /** Called when it has answered. */
+  /** Functions to call when the page responds to a check */
   #heard: (() => void)[] = []
   #asked = false
   #store: { generation: number } | null = null
-  /** The start of the store that the page's document has shown it the way to. */
+  /** The generation of the store process for which the page's HTML contains an access token */
   #storeInDocument: number | undefined
 
   constructor(layer: Layer, options: ViewOptions) {
@@ -78,7 +79,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       toRight: rect.x + rect.width === content.width,
       toBottom: rect.y + rect.height === content.height,
       zoom,
-      // the browser would draw a sad face of its own
+      // Hide a crashed page, because the browser would show its own error page.
       shown: shown && this.state !== 'gone',
       layer,
       ...this.#look,
@@ -116,7 +117,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.load(this.query)
   }
 
-  /** The page document: its bridge script comes first, with what it must know. */
+  /** Returns the page's HTML. It begins with the bridge script and the data that this script needs. */
   document(nonce: string): string {
     this.#drop()
     this.state = 'loading'
@@ -159,14 +160,15 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   #take(line: SocketLine, message: FromBridge) {
-    // a page of the other isolation is about to be replaced: what waits for the view is for the next one
+    // Ignore a page that was isolated in another way than pages are now, because it is about to be reloaded. Messages
+    // wait for its next load.
     if (this.#line !== line || this.destroyed || this.#isolation !== this.#layer.isolation) return
     switch (message.t) {
       case 'hello': {
         if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
         this.state = 'live'
         this.#show()
-        // what its document said may have changed while it loaded
+        // These values may have changed since the HTML was created.
         this.sendKeys()
         this.send({ t: 'shown', on: this.#place.shown })
         for (const item of this.#layer.storage.since(message.change)) line.post({ t: 'item', ...item })
@@ -182,14 +184,16 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'whole':
         return void this.#window.whenLeft().then(() => this.#window.turns.do(() => this.send({ t: 'whole' })))
       case 'loaded':
-        // a frame loses the focus that it was given before its page came; given anew without need, it would lose letters
+        // A frame loses the focus if it gets it before its page has loaded. Repeat this only if necessary, because
+        // characters that the user is typing could be lost.
         if (this.#window.focusedView === this && !message.focused) this.focus(true)
         this.loaded = true
         this.#layer.blank.makeLater()
         return this.emit('loaded')
       case 'focus': {
         const { focusedView } = this.#window
-        // a page behind took the keys of whoever works in front, such as a list that chose a new file
+        // A hidden page has taken the focus from the page in front, for example when Home selects a new file in its
+        // list. Give it back.
         if (!this.#place.shown && focusedView && focusedView !== this) return focusedView.focus(true)
         this.#window.viewFocused(this)
         return this.emit('focus')
@@ -255,7 +259,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.#line) this.#line.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
   }
 
-  /** Called every few seconds. Pages are asked in the same turns, so that what they share wakes once for all of them. */
+  /**
+   * Checks whether the page responds. Called every few seconds for all pages at the same moment, so that the processes
+   * that they share wake up only once.
+   */
   tick(turn: number) {
     if (!this.#line || this.state === 'gone') return
     if (!this.#asked) {
@@ -274,7 +281,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#missed = 0
     if (this.state !== 'hung') return
     this.state = 'live'
-    // first: the question about it keeps the keyboard until it is withdrawn
+    // Emit this before setting the focus: it closes the question about the hung page, which keeps the focus until then.
     this.emit('back')
     if (this.#window.focusedView === this) this.focus()
   }
@@ -287,7 +294,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.emit('gone', { clean: false })
   }
 
-  /** All that it has said until now is here, or it takes too long. One that has hung isn't waited for. */
+  /**
+   * Resolves when all messages that the page has sent so far have arrived, or after `patience` ms. A hung page isn't
+   * waited for.
+   */
   heard(patience: number): Promise<void> {
     if (!this.#line || this.state === 'hung') return Promise.resolve()
     return new Promise((done) => {
@@ -301,7 +311,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     const before = this.#window.focusedView
     if (before !== this) this.#window.leftView = before
     this.#window.focusedView = this
-    // a frame without its page would swallow the application's keys
+    // Focus the window instead of a frame without a working page, which would swallow the application's shortcuts.
     if (this.state === 'hung' || this.state === 'loading') return this.#window.tell({ t: 'take' })
     this.#window.tell({ t: 'focus', id: this.id, anew })
     this.send({ t: 'focus' })
@@ -314,7 +324,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete') {
-    // told apart by name, since the browser takes back the last typing wherever the focus is
+    // The page recognises undo and redo by these key names. Otherwise the browser would undo the last typing, even in a
+    // field that isn't focused any more.
     const key = command === 'undo' ? 'Undo' : command === 'redo' ? 'Redo' : 'Unidentified'
     const press = { key, code: '', commands: [command] }
     this.#driven('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press }).catch(() => {})
@@ -338,7 +349,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     const { browser, targets } = this.#layer
     const open = this.#devTools
     this.#devTools = ''
-    // somebody may have closed them by hand: then they aren't found, and open again
+    // If the user has closed the developer tools manually, closing them fails and they are opened again below.
     if (open && (await browser!.send('Target.closeTarget', { targetId: open }).catch(() => null))) return
     const target = targets?.frame(this.id)
     if (!target) return
@@ -346,7 +357,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#devTools = opened?.targetId ?? ''
   }
 
-  /** A busy page can't tell, and whoever asks has something to show meanwhile. */
+  /**
+   * Returns the memory of the page's process in MB, or null after 300 ms: a busy page can't respond, and the caller has
+   * something to display.
+   */
   memoryMb(): Promise<number | null> {
     const late = new Promise<null>((done) => setTimeout(done, MEMORY_PATIENCE_MS, null))
     return Promise.race([this.#residentMb().catch(() => null), late])
@@ -359,7 +373,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
       this.#layer.browser!.send('SystemInfo.getProcessInfo'),
     ])
     const time = metrics.find((m: { name: string }) => m.name === 'ProcessTime')?.value as number
-    // the renderer that has used as much processor time as the page says its process has
+    // The browser doesn't say which process belongs to the page. Find the one whose processor time is closest to the
+    // time that the page reports.
     const renderers = processInfo.filter((p: { type: string }) => p.type === 'renderer')
     renderers.sort(
       (a: { cpuTime: number }, b: { cpuTime: number }) =>

@@ -5,7 +5,10 @@ import type { Layer } from './layer.ts'
 import { BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
-/** What a window's page is told, and a way for it to speak. */
+/**
+ * Simulates the connection to a window's host page. Records the messages that it receives, and can send messages in its
+ * name.
+ */
 function openPage() {
   const told: ToHost[] = []
   const hears: ((event: { data: string }) => void)[] = []
@@ -50,7 +53,7 @@ function openWindow() {
   return { window, open, documents }
 }
 
-test('nobody waits for more from a page that ends while hands leave it', async () => {
+test('does not wait for more input from a page that has ended', async () => {
   const { window, open } = openWindow()
   const [left, next] = [open('left'), open('next')]
   left.focus()
@@ -64,7 +67,7 @@ test('nobody waits for more from a page that ends while hands leave it', async (
   expect(await waited).toBe(0)
 })
 
-test('a view that ended before its window’s page could listen leaves no frame, nor keeps the next one out', () => {
+test('removes the frame of a view that ended before the host page was connected, and shows the view that follows it', () => {
   const { window, open, documents } = openWindow()
   const [first, second] = [open('first'), open('second')]
   window.document('')
@@ -79,7 +82,7 @@ test('a view that ended before its window’s page could listen leaves no frame,
   const shown = new Map(documents.start!.frames.map((frame) => [frame.id, frame]))
   for (const message of page.told) {
     if (message.t === 'remove') shown.delete(message.id)
-    // a frame's page stays while its load is the same
+    // The host page reloads a frame only if its load number has changed.
     if (message.t === 'frame' && shown.get(message.frame.id)?.load !== message.frame.load)
       shown.set(message.frame.id, message.frame)
   }

@@ -10,11 +10,14 @@ import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from '
 import type { BrowserView } from './views.ts'
 
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
-/** ms until a window whose page hasn't come asks for it again. */
+/** How long to wait for a window's page before requesting it again, in ms. */
 const PAGE_PATIENCE_MS = 8000
-/** A page that was left may be busy with saving. */
+/** How long to wait for the last input from a page that the user has left, in ms. It may be busy saving. */
 const LEFT_PATIENCE_MS = 1500
-/** A window follows its user's hand; afterwards it springs back to its smallest size. */
+/**
+ * How long after the last change the window's size is read, in ms. A window that is too small is enlarged only then,
+ * not while the user is dragging its edge.
+ */
 const SETTLED_MS = 200
 
 const boundsFor = ({ x, y, width, height }: Rect) => ({ left: x, top: y, width, height })
@@ -24,14 +27,14 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
   content: { width: number; height: number }
   closed = false
-  /** Main has asked the browser to close it. */
+  /** Whether the application has asked the browser to close the window */
   closing = false
-  /** The view that has, or last had, the keyboard. */
+  /** The view that has the keyboard focus, or had it last */
   focusedView: BrowserView | null = null
-  /** The one that had it before. */
+  /** The view that had the focus before `focusedView` */
   leftView: BrowserView | null = null
   readonly turns = new Turns()
-  /** The session through which the window is driven, once the browser shows it. */
+  /** The DevTools session that controls the window; null until the browser shows it */
   session: string | null = null
   #layer: Layer
   #options: WindowOptions
@@ -42,14 +45,17 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   readonly #isShown = new Promise<void>((done) => {
     this.#shown = done
   })
-  /** Menus and boxes that wait for the user's answer, and what a new host page must draw again. */
+  /** Open menus and message boxes. If the host page is reloaded, it shows them again. */
   readonly #questions = new Map<number, { show: ToHost; answer: (message: FromHost) => void }>()
   #settled: NodeJS.Timeout | undefined
   #greeted = false
   #placed = false
-  /** The views in its page's document: some may have ended before the page listens. */
+  /**
+   * IDs of the views whose frames are in the host page's HTML. Some may have ended before that page can receive
+   * messages
+   */
   #given: string[] = []
-  /** Its page has to load again, and may not have heard so yet. */
+  /** Whether the host page has to be reloaded, but may not have received the message yet */
   #outdated = false
 
   constructor(layer: Layer, id: string, options: WindowOptions) {
@@ -80,7 +86,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     return this.#layer.documents.window(nonce, start)
   }
 
-  /** The content in front comes first: it has most to load, and gets the process that the browser keeps ready. */
+  /**
+   * Returns the frames of the window's views, with the largest visible one first. It has the most to load, and gets the
+   * process that the browser keeps ready.
+   */
   #frames() {
     const seen = (frame: FrameState) => (frame.shown ? frame.width * frame.height : 0)
     return [...this.#layer.views.values()]
@@ -143,12 +152,15 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.turns.do(() => view?.send({ t: 'left' }))
   }
 
-  /** Resolves when all is here that hands did in the page that they left last. */
+  /** Resolves when all input from the page that the user left last has arrived, or after a time limit. */
   async whenLeft() {
     await this.leftView?.heard(LEFT_PATIENCE_MS)
   }
 
-  /** What hands did in a page that they had left, or in the window itself, is for the file in front. */
+  /**
+   * Sends input to the editor in front that was received by the window itself, or by a page that the user had already
+   * left. Pointer positions are converted to the editor's coordinates.
+   */
   carry(events: HandEvent[], from: BrowserView | null) {
     const to = this.focusedView
     if (to?.role !== 'editor') return
@@ -167,7 +179,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     to.send({ t: 'hands', events: events.map(moved) })
   }
 
-  /** Shows a menu or box; `answer` is called with each of its messages until `end`. */
+  /** Shows a menu or dialog. `answer` is called with each of its messages until the returned function is called. */
   ask(show: ToHost & { id: number }, answer: (message: FromHost) => void): () => void {
     this.#questions.set(show.id, { show, answer })
     this.tell(show)
@@ -180,7 +192,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.tell(show)
   }
 
-  /** The browser shows the window's page: from now on it can be driven. */
+  /** Called when the browser shows the window's page, which can be controlled from then on. */
   attached(target: { id: string; session: string }) {
     this.#target = target.id
     this.session = target.session
@@ -194,7 +206,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       })
   }
 
-  /** Escape stops a page that loads, for good: it is asked for again. Slow computers get longer each time. */
+  /**
+   * Requests the window's page again if it doesn't load in time, because pressing Escape stops it for good. The time
+   * limit doubles with each attempt, for slow devices.
+   */
   #expectPage(patience: number) {
     const timer = setTimeout(() => {
       const { browser } = this.#layer
@@ -213,7 +228,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const wanted = { ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top }
     const { screen, others } = await this.#screen()
     if (bounds.x === undefined && !leavesRoom(wanted, screen)) {
-      // only the system knows how tall its title bar is, and it stands outside of what the browser counts
+      // Maximise the window. Only the system knows the height of its title bar, which isn't included in the browser's
+      // figures.
       await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(within(screen)) })
       this.state = { ...this.state, maximised: true }
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
@@ -221,11 +237,11 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     }
     const fitted = onScreen(wanted, screen, { placed: bounds.x !== undefined, others })
     await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(fitted) })
-    // its frame counts, too, and is known once it stands
+    // The size of the title bar and borders is known only once the window is shown. Check its position again then.
     setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
   }
 
-  /** The part of its screen that no task bar takes, and whether that is one of several. */
+  /** Returns the area of the window's screen without the task bar, and whether there are more screens. */
   async #screen(): Promise<{ screen: Rect; others: boolean }> {
     const expression =
       '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight, screen.isExtended]'
@@ -260,7 +276,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (this.#greeted && this.#placed) this.#shown()
   }
 
-  /** A page that nobody has touched closes unasked; one gesture arms its `beforeunload`. */
+  /**
+   * Simulates a click in the page. The browser ignores the `beforeunload` handler of a page without any user input, and
+   * would close the window without asking.
+   */
   #arm() {
     if (!this.session) return
     this.#layer
@@ -296,7 +315,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     await this.#readState()
   }
 
-  /** Known at once, not after asking the window's page: the view's first key follows, and is for this window. */
+  /**
+   * Updates the window's state when a view gets the focus. Asking the host page would take too long, because the user's
+   * first key press may follow immediately.
+   */
   viewFocused(view: BrowserView) {
     this.focusedView = view
     this.#hostState({ ...this.content, fullScreen: this.state.fullScreen, focused: true })
@@ -330,7 +352,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const { minimum } = this.#options
     if (!minimum || bounds.windowState !== 'normal') return
     if (bounds.width >= minimum.width && bounds.height >= minimum.height) return
-    // a small screen at a large scale has less than that
+    // On a small screen with a large scale, the available space may be less than the minimum size.
     const most = within((await this.#screen()).screen)
     const size = {
       width: Math.max(bounds.width, Math.min(minimum.width, most.width)),
@@ -364,7 +386,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     await gone
   }
 
-  /** The browser has closed the window, whoever asked for it. */
+  /** Cleans up after the browser has closed the window, for whatever reason. */
   ended() {
     if (this.closed) return
     this.closed = true

@@ -16,10 +16,13 @@ interface Stored {
 }
 type Data = ReadonlyMap<string, Stored>
 
-/** Keys that mean something in the file. Those of plain data get one more "$", and lose it on reading. */
+/**
+ * Matches keys that mark binary data in the file ("$bytes"). If a plugin's own object has such a key, it is stored with
+ * an additional "$".
+ */
 const TAG = /^\$+bytes$/
 
-/** A value as the file holds it, with what it counts towards the quota. */
+/** Converts a value to the form in which it is stored as JSON, and calculates its size for the quota. */
 export function encodeValue(value: unknown, depth = 0): Stored {
   if (depth > MAX_DEPTH) throw new Error('clientStorage: the value is nested too deeply')
   if (typeof value === 'string') return { json: value, size: value.length }
@@ -60,7 +63,10 @@ export function decodeValue(stored: unknown): unknown {
 const sizeOf = (data: Data, except?: string) =>
   [...data].reduce((sum, [key, { size }]) => sum + (key === except ? 0 : key.length + size), 0)
 
-/** What plugins keep on this computer: one file for each. What was answered is on the disk. */
+/**
+ * Data that plugins store on this device, in one file for each plugin. A call resolves only when its change has been
+ * written to disk.
+ */
 export class ClientStorage {
   readonly #folder: string
   readonly #quota: number
@@ -104,7 +110,10 @@ export class ClientStorage {
     return undefined
   }
 
-  /** Ids hold signs that names of files may not. */
+  /**
+   * Returns the path of a plugin's file. Its name is a hash, because IDs may contain characters that aren't allowed in
+   * file names.
+   */
   #path(pluginId: string) {
     return join(this.#folder, `${createHash('sha256').update(pluginId).digest('hex')}.json`)
   }
@@ -117,7 +126,7 @@ export class ClientStorage {
     const found = await readOwn(path)
     const value = found && 'value' in found ? found.value : undefined
     const sound = typeof value === 'object' && value !== null && !Array.isArray(value)
-    // kept aside: the next write would end what somebody may still repair
+    // Rename the damaged file, so that the next write doesn't replace it and it can still be repaired.
     if (found && !sound) await rename(path, `${path}.broken`)
     const entries = sound ? Object.entries(value) : []
     const data = new Map(
@@ -127,7 +136,7 @@ export class ClientStorage {
     return data
   }
 
-  /** Writes that an end of the application broke off have left their beginnings. */
+  /** Deletes the temporary files of writes that were interrupted when the application ended. */
   async #clear(path: string) {
     const files = await readdir(this.#folder).catch(() => [])
     const begun = files.filter((file) => file.startsWith(basename(path)) && file.endsWith('.tmp'))

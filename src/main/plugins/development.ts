@@ -11,7 +11,7 @@ const isEntry = (value: unknown): value is DevelopmentPlugin => {
   return [path, id, name].every((text) => typeof text === 'string') && typeof addedAt === 'number'
 }
 
-/** The plugins that somebody makes on this computer, the last imported first. */
+/** The list of plugins that are being developed on this device. The last imported plugin comes first. */
 export class DevelopmentPlugins {
   readonly #path: string
   #list: Promise<DevelopmentPlugin[]> | null = null
@@ -24,7 +24,7 @@ export class DevelopmentPlugins {
   list(): Promise<DevelopmentPlugin[]> {
     if (!this.#list) {
       this.#list = this.#read()
-      // a disk that couldn't be read may be back later
+      // Forget a failed attempt, because the disk may be available again later.
       this.#list.catch(() => {
         this.#list = null
       })
@@ -35,7 +35,7 @@ export class DevelopmentPlugins {
   async #read() {
     const found = await readOwn(this.#path)
     if (found && 'value' in found && Array.isArray(found.value)) return found.value.filter(isEntry)
-    // the next save would write over what somebody may still repair
+    // Rename the damaged file, so that the next save doesn't replace it and it can still be repaired.
     if (found) await rename(this.#path, `${this.#path}.broken`)
     return []
   }

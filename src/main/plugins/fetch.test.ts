@@ -28,7 +28,7 @@ const ask = async (domains: string[], host: string, path = '/', ownPort = 1) => 
 const REFUSED = "Failed to fetch: http isn't in the plugin's allowed domains (networkAccess in its manifest)"
 
 test.each([
-  // a name that leads into the person's own network isn't enough, whoever owns it
+  // A host name that resolves to the local network isn't enough. The manifest must also list the IP address.
   [['http://api.example:PORT'], 'api.example', '/', REFUSED],
   [['http://api.example:PORT', 'http://127.0.0.1:PORT'], 'api.example', '/', 'hello'],
   [['http://localhost:PORT'], 'localhost', '/', 'hello'],
@@ -36,10 +36,10 @@ test.each([
   [['http://127.0.0.1:PORT'], '127.0.0.1', '/to?http%3A%2F%2Fapi.example%3APORT%2F', REFUSED],
   [['http://127.0.0.1:PORT'], '127.0.0.1', '/to?%2Fagain', 'hello'],
   [['*'], '127.0.0.1', '/', REFUSED],
-])('a plugin that names %j asks %s%s: %s', async (domains, host, path, answer) => {
+])('a plugin with the allowed domains %j requests %s%s: %s', async (domains, host, path, answer) => {
   expect(await ask(domains, host, path)).toBe(answer)
 })
 
-test('the application itself can’t be named', async () => {
+test('rejects requests to the application’s own server', async () => {
   expect(await ask(['http://localhost:PORT'], 'localhost', '/', port)).toBe(REFUSED)
 })

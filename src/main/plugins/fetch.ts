@@ -13,7 +13,7 @@ import {
 import { readCapped } from '../read-capped.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
-/** What a browser keeps a page from setting. */
+/** Request headers that browsers don't allow pages to set. */
 const FORBIDDEN_HEADERS = new Set(
   `accept-charset accept-encoding access-control-request-headers access-control-request-method
   access-control-request-private-network connection content-length cookie cookie2 date dnt expect host keep-alive
@@ -45,7 +45,7 @@ function cleanInit(init: unknown): Request {
     try {
       headers.set(name, value)
     } catch {
-      // no name or value that a request could have
+      // skip a header whose name or value is invalid
     }
   }
   const body = typeof given.body === 'string' || given.body instanceof Uint8Array ? given.body : undefined
@@ -56,16 +56,19 @@ function cleanInit(init: unknown): Request {
 }
 
 export interface FetchOptions {
-  /** The application's own port, which no plugin reaches. */
+  /** Port of the application's own server, which plugins can't access */
   ownPort: number
   timeoutMs?: number
   maxBytes?: number
   resolver?: Resolver
-  /** The proxy that leads to an address. */
+  /** Returns the proxy for requests to a URL, or null if there is none */
   proxy?: (url: URL) => URL | null
 }
 
-/** A plugin's request, made outside its page: its domains count for each address that it leads to. */
+/**
+ * Sends a plugin's request from the main process. The plugin's allowed domains must include the URL, and also that of
+ * each redirect.
+ */
 export async function pluginFetch(
   domains: readonly string[],
   address: unknown,
@@ -122,8 +125,9 @@ export async function pluginFetch(
 }
 
 /**
- * The address to connect to. "Any host" means those of the internet, and so does a name that leads into the person's
- * own network, whoever owns it: what lies there has to be named by its local name or by its address.
+ * Returns the IP address to connect to, or whether to use a proxy or refuse the request. Hosts in the user's local
+ * network must be listed in the manifest by their local name or IP address. Neither "*" nor a public host name that
+ * resolves to a local address is enough.
  */
 async function placeOf(
   url: URL,

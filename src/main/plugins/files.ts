@@ -8,7 +8,7 @@ import {
   parseManifest,
 } from '../../shared/plugins/manifest.ts'
 
-/** What is wrong with a plugin's files, in words for whoever makes it. */
+/** An error in a plugin's files. Its message is shown to the plugin's developer. */
 export class PluginFileError extends Error {
   override name = 'PluginFileError'
 }
@@ -16,7 +16,9 @@ export class PluginFileError extends Error {
 const MAX_PLUGIN_FILE_BYTES = 20 * 1024 * 1024
 const MAX_MANIFEST_BYTES = 1024 * 1024
 
-/** The real path of a file in a plugin's folder. Whatever leads out of it, links too, is refused. */
+/**
+ * Returns the real path of a file in a plugin's folder. Throws if the path or a symbolic link leads out of that folder.
+ */
 async function insideFolder(folder: string, file: string): Promise<string> {
   const outside = () => new PluginFileError(t('“{file}” isn’t inside the plugin’s folder', { file }))
   if (isAbsolute(file) || file.includes('\0')) throw outside()
@@ -43,7 +45,10 @@ export async function readCapped(path: string, max = MAX_PLUGIN_FILE_BYTES): Pro
   }
 }
 
-/** A published plugin keeps its data under its own id; one that has none yet is known by its place. */
+/**
+ * Reads and checks a plugin's manifest. A plugin without an ID, which hasn't been published yet, gets one that is
+ * derived from the manifest's path.
+ */
 export async function loadManifest(path: string): Promise<{ manifest: PluginManifest; warnings: string[] }> {
   const text = await readCapped(path, MAX_MANIFEST_BYTES).catch((error) => {
     throw error instanceof PluginFileError ? error : new PluginFileError(t('Couldn’t read {path}', { path }))
@@ -64,7 +69,7 @@ export async function loadManifest(path: string): Promise<{ manifest: PluginMani
 const uiFiles = ({ ui }: PluginManifest): [key: string, file: string][] =>
   ui === undefined ? [] : typeof ui === 'string' ? [['', ui]] : Object.entries(ui)
 
-/** Those that a run reads, seen from the manifest. */
+/** Lists the files that are read when a plugin runs, relative to its manifest. */
 export const watchedFiles = (manifest: PluginManifest): string[] => [
   'manifest.json',
   manifest.main,
@@ -79,7 +84,10 @@ export async function readBundle(path: string): Promise<PluginBundle> {
   return { manifest, code: await read(manifest.main), ui }
 }
 
-/** A file of ours as JSON; undefined when there is none. One that can't be read now may be fine, and stays. */
+/**
+ * Reads one of the application's own JSON files. Returns undefined if the file doesn't exist, and `broken` if it
+ * contains invalid JSON. Throws if the file can't be read at the moment, so that the caller doesn't replace it.
+ */
 export async function readOwn(path: string): Promise<{ value: unknown } | { broken: true } | undefined> {
   const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined

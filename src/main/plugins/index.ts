@@ -12,7 +12,10 @@ import { PluginRuns } from './runs.ts'
 import { templateFiles } from './templates.ts'
 import { PluginWatcher } from './watcher.ts'
 
-/** Does for the editors' plugins what their pages can't: files, requests, storage, and pages of their own. */
+/**
+ * Starts the services that plugins need from the main process: files, network requests, storage, and pages for their
+ * windows.
+ */
 export function startPlugins(
   platform: Platform,
   dialogs: Pick<Dialogs, 'open' | 'folder'>,
@@ -22,11 +25,11 @@ export function startPlugins(
   const runs = new PluginRuns()
   const development = new DevelopmentPlugins(folder)
   const storage = new ClientStorage(join(folder, 'storage'))
-  /** Null: the list. */
+  /** Notifies the pages that a plugin's files have changed, or with null that the list of plugins has changed. */
   const tellChanged = (id: string | null) => tell(platform.views(), pluginCalls, 'onChanged', { id })
   const watcher = new PluginWatcher((id) => {
     tellChanged(id)
-    // it may name other files now
+    // The manifest may refer to other files now.
     void followFiles()
   })
   platform.frames.serve((id) => runs.page(id))

@@ -22,17 +22,17 @@ function write(files: Record<string, string>, name = 'made') {
 
 const TEMPLATES: TemplateId[] = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen']
 
-test.each(TEMPLATES)('the template %s is a whole plugin', async (template) => {
+test.each(TEMPLATES)('the template %s creates a complete plugin', async (template) => {
   const plugins = new DevelopmentPlugins(folder)
   const { plugin, manifest, warnings } = await plugins.add(write(templateFiles(template, 'Mine')))
   expect([plugin.name, manifest.id.length, warnings]).toEqual(['Mine', 19, []])
   const { code } = await plugins.read(plugin.id)
   expect(() => new Function(code)).not.toThrow()
-  // another start of the application knows it too
+  // the list is stored on disk, so a second instance returns it too
   expect(await new DevelopmentPlugins(folder).list()).toEqual([plugin])
 })
 
-test('a plugin’s files lie in its folder', async () => {
+test('rejects plugin files outside the plugin’s folder', async () => {
   writeFileSync(join(folder, 'secret'), 'secret')
   const plugins = new DevelopmentPlugins(folder)
   const add = (main: string) => {
@@ -48,10 +48,10 @@ test('a plugin’s files lie in its folder', async () => {
   expect(await plugins.list()).toEqual([])
 })
 
-test('what a plugin keeps is there after the next start, and apart from that of others', async () => {
+test('stores the data of each plugin separately and permanently', async () => {
   const value = { text: 'é', bytes: new Uint8Array([1, 2, 255]), $bytes: 'no bytes', list: [1, null, true] }
   const storage = new ClientStorage(folder)
-  // calls that don't wait for one another keep their order
+  // simultaneous calls take effect in their order
   const writes = [1, 2, value].map((each) =>
     storage.call({ pluginId: 'a', op: 'set', key: '__proto__', value: each }),
   )
@@ -64,7 +64,7 @@ test('what a plugin keeps is there after the next start, and apart from that of 
   expect(readdirSync(folder)).toEqual([])
 })
 
-test('a plugin’s storage is full at some point, and keeps what it had', async () => {
+test('rejects values that exceed a plugin’s quota, and keeps the existing data', async () => {
   const storage = new ClientStorage(folder, 100)
   const set = (key: string, length: number) =>
     storage.call({ pluginId: 'a', op: 'set', key, value: 'x'.repeat(length) })
@@ -74,7 +74,7 @@ test('a plugin’s storage is full at some point, and keeps what it had', async 
   expect(await storage.call({ pluginId: 'a', op: 'get', key: 'a' })).toHaveLength(90)
 })
 
-test('storage that can’t be read is put aside, not lost', async () => {
+test('renames a damaged storage file instead of deleting it', async () => {
   const storage = new ClientStorage(folder)
   await storage.call({ pluginId: 'a', op: 'set', key: 'a', value: 1 })
   const [file] = readdirSync(folder)

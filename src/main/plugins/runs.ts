@@ -4,9 +4,9 @@ import type { FramePage, View } from '../platform/types.ts'
 interface Run {
   id: string
   owner: View
-  /** The entries in force. */
+  /** The domains to which the plugin may send requests */
   domains: string[]
-  /** While its window is open. */
+  /** The page in the plugin's window; null while the window is closed */
   html: string | null
 }
 
@@ -17,7 +17,10 @@ const MAX_UI_HTML_BYTES = 20 * 1024 * 1024
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
 
-/** What plugins run in which views, and what each may reach. A view has a hold on its own alone. */
+/**
+ * The plugins that are running, with the domains that each may access. A view can only control the plugins that it has
+ * started itself.
+ */
 export class PluginRuns {
   #runs = new Map<string, Run>()
   #followed = new WeakSet<View>()
@@ -40,7 +43,7 @@ export class PluginRuns {
     return run
   }
 
-  /** Its runs end with its page. */
+  /** Ends the plugins of a view when its page is reloaded, closed or crashes. */
   #follow(view: View) {
     if (this.#followed.has(view)) return
     this.#followed.add(view)
@@ -83,7 +86,7 @@ export class PluginRuns {
     return run
   }
 
-  /** The page of a run's window, for its frame. */
+  /** Returns the page that is shown in a plugin's window, or null if the window isn't open. */
   page(id: string): FramePage | null {
     const run = this.#runs.get(id)
     return run && run.html !== null ? { html: run.html, policy: pluginUiCsp(run.domains) } : null

@@ -19,7 +19,7 @@ const RECTANGLES = `  const made = []
   vuzir.currentPage.selection = made
 `
 
-/** The page of a plugin's window: in the application's colours, with one field and one button. */
+/** Creates the HTML page of a plugin's window, in the application's colours. */
 const page = (body: string, script: string) => `<!doctype html>
 <html>
   <head>
@@ -143,10 +143,10 @@ vuzir.codegen.on('generate', ({ node }) => {
   },
 }
 
-/** As long as those of published plugins, which they are compared with. */
+/** Returns a random ID with 19 digits, the same length as the IDs of published plugins. */
 const newPluginId = () => String(randomInt(1e9, 1e10)) + String(randomInt(1e8, 1e9))
 
-/** A new plugin's files, which run as they stand. */
+/** Returns the files of a new plugin, which can be run without changes. */
 export function templateFiles(
   template: TemplateId,
   name: string,

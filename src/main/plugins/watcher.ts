@@ -1,7 +1,10 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
-/** An editor writes a file in several steps, in ms. */
+/**
+ * How long to wait after the last change of a file before it is reported, in ms. Text editors write a file in several
+ * steps.
+ */
 const QUIET_MS = 200
 
 interface Watched {
@@ -10,7 +13,10 @@ interface Watched {
   timer?: NodeJS.Timeout
 }
 
-/** Tells when the files of plugins in development change. Only their own: folders may hold thousands of others. */
+/**
+ * Reports changes in the files of plugins that are being developed. Other files in their folders are ignored, since
+ * there may be thousands.
+ */
 export class PluginWatcher {
   #watched = new Map<string, Watched>()
   #changed: (id: string) => void
@@ -31,7 +37,7 @@ export class PluginWatcher {
       clearTimeout(watched.timer)
       watched.timer = setTimeout(() => this.#changed(id), this.#quietMs)
     }
-    // editors replace files: only their folder stays
+    // Watch the folders instead of the files, because text editors replace a file when they save it.
     for (const folder of new Set(paths.map(dirname))) {
       const names = paths.filter((path) => dirname(path) === folder).map((path) => basename(path))
       try {
@@ -41,7 +47,7 @@ export class PluginWatcher {
         watcher.on('error', () => watcher.close())
         watched.watchers.push(watcher)
       } catch {
-        // the folder has gone
+        // the folder no longer exists
       }
     }
     this.#watched.set(id, watched)
@@ -54,7 +60,7 @@ export class PluginWatcher {
     this.#watched.delete(id)
   }
 
-  /** Forgets those that aren't among the ids any more. */
+  /** Stops watching all plugins except those with the given IDs. */
   keep(ids: readonly string[]): void {
     for (const id of this.#watched.keys()) if (!ids.includes(id)) this.unwatch(id)
   }

@@ -1,4 +1,4 @@
-/** Theme, language and size of the whole interface. */
+/** The interface's theme, language and scale. */
 import type { Locale, ThemeState } from '../../shared/bridge.ts'
 import { getLocale, parseLocale, registerCatalogue, setLocale } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
@@ -6,12 +6,12 @@ import type { System } from '../platform/types.ts'
 import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, type Settings, ZOOM_STOPS } from './settings.ts'
 
 export class Look {
-  /** Tells what has changed. */
+  /** Emitted after a change, with the name of what has changed */
   readonly changes = new Emitter<'theme' | 'locale' | 'scale'>()
   #system: Pick<System, 'theme'>
   #settings: Settings
   #preference: ThemeState['preference']
-  /** Undefined follows the system. */
+  /** Whether the user has turned high contrast on or off; undefined to follow the system */
   #contrast: boolean | undefined
   #underlineLinks: boolean
   #stop: number
@@ -61,7 +61,10 @@ export class Look {
     return this.themeChanged()
   }
 
-  /** Called by whoever may have changed it; each change goes out once. */
+  /**
+   * Notifies listeners if the theme has changed since the last notification. Call this after anything that may affect
+   * the theme.
+   */
   themeChanged(): ThemeState {
     const state = this.theme()
     const key = this.themeArg()
@@ -120,11 +123,11 @@ export class Look {
 
   graphicsBackend(): GraphicsBackend {
     const { graphicsBackend = 'default' } = this.#settings.read()
-    // kept for when something draws with it
+    // Nothing is drawn with WebGPU yet. The setting is kept for when that is possible.
     return graphicsBackend === 'webgpu' ? 'default' : graphicsBackend
   }
 
-  /** What an editor page reads from its address about the graphics setting. */
+  /** Returns the URL parameter that tells an editor page which graphics backend to use. */
   backendQuery(): string {
     const backend = this.graphicsBackend()
     return backend === 'default' ? '' : `&gfx=${backend}`

@@ -12,7 +12,7 @@ import {
 const registry = (...lines: string[]) =>
   ['HKEY_LOCAL_MACHINE\\...', ...lines.map((line) => `    ${line}`)].join('\r\n')
 
-test('reads what administrators write', () => {
+test('reads policies from the Windows registry and from property lists', () => {
   expect(
     parseRegQuery(
       registry(
@@ -38,7 +38,7 @@ test('reads what administrators write', () => {
   expect(parsePlistJson('[1]')).toEqual({})
 })
 
-test("the machine's empty list beats the user's list", async () => {
+test("an empty list for the machine overrides the user's list", async () => {
   const policy = await readPolicy('win32', async (_command, [, key]) =>
     key!.startsWith('HKLM')
       ? registry('AllowedOriginHosts    REG_MULTI_SZ')
@@ -65,7 +65,7 @@ test.each([
   expect(originAllowed(origin, [pattern])).toBe(allowed)
 })
 
-test('a proxy that the store cannot use is told without its password', () => {
+test('warns about an unusable proxy without revealing its password', () => {
   const policy = (ProxyUrl: string) => mergePolicy([{ source: 'user', values: { ProxyUrl } }])
   expect(storeProxyEnv(policy('DIRECT://'))).toEqual({ env: {}, warning: null })
   expect(storeProxyEnv(policy('http://p:1')).env.HTTPS_PROXY).toBe('http://p:1')

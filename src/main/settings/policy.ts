@@ -1,4 +1,4 @@
-/** What an administrator has fixed for every user of the machine. */
+/** Settings that an administrator has fixed for all users of this device. */
 import { spawn } from 'node:child_process'
 
 const MAC_DOMAIN = 'design.mirelo.desktop'
@@ -13,13 +13,13 @@ export interface PolicySource {
 
 export interface DesktopPolicy {
   disableUpdater: boolean
-  /** Empty: any server. */
+  /** The cloud services that users may sign in to; empty to allow any */
   allowedOriginHosts: string[]
   proxyUrl: string | null
   sources: Partial<Record<Key, string>>
 }
 
-/** A command's output, nothing when it failed. */
+/** Runs a command and returns its output, or an empty text if it fails. */
 export type Exec = (command: string, args: string[], input?: string) => Promise<string>
 
 const LIMIT_MS = 2000
@@ -82,7 +82,7 @@ export function parseRegQuery(output: string): Values {
         : booleanOf(data)
       if (value !== undefined) values.DisableUpdater = value
     } else if (name === 'AllowedOriginHosts') {
-      // the query prints the separators of a list as \0
+      // `reg query` prints the separators of a list as \0.
       values.AllowedOriginHosts = data
         .split(/\\0|\0/)
         .map((host) => host.trim())
@@ -93,7 +93,7 @@ export function parseRegQuery(output: string): Values {
   return values
 }
 
-/** For each key the first source that defines it counts. */
+/** Combines the policies of several sources. For each setting, the first source that defines it has priority. */
 export function mergePolicy(list: PolicySource[]): DesktopPolicy {
   const sources: DesktopPolicy['sources'] = {}
   const first = <K extends Key>(key: K): Values[K] => {
@@ -134,7 +134,7 @@ export interface ProxyEnv {
   warning: string | null
 }
 
-/** The variables that send the store's requests through the proxy. */
+/** Returns the environment variables with which the store process sends its requests through the proxy. */
 export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
   const address = (policy.proxyUrl ?? '').trim()
   if (address === '' || address.toLowerCase() === 'direct://') return { env: {}, warning: null }
@@ -151,7 +151,7 @@ export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
   return { env, warning: null }
 }
 
-/** A proxy's password stays out of the log. */
+/** Hides the password in a proxy's URL, for the log. */
 const masked = (address: string) => address.replace(/\/\/[^/@]*@/, '//***@')
 
 export function originAllowed(origin: string, patterns: string[]): boolean {

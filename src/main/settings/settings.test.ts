@@ -11,7 +11,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('keeps only what it knows and what differs from the defaults', () => {
+test('keeps only known settings that differ from the defaults', () => {
   expect(
     sanitizeSettings({
       theme: 'purple',
@@ -31,7 +31,7 @@ test('keeps only what it knows and what differs from the defaults', () => {
   expect(sanitizeSettings('nonsense')).toEqual({})
 })
 
-test('a default takes its key out of the file, and a damaged file is replaced', () => {
+test('removes settings with their default values from the file, and replaces a damaged file', () => {
   const settings = new Settings(new DataFolder(folder))
   writeFileSync(join(folder, 'settings.json'), '{"theme":')
   settings.change({ locale: 'tr', zoomStop: 125 })
@@ -39,7 +39,7 @@ test('a default takes its key out of the file, and a damaged file is replaced', 
   expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({ zoomStop: 125 })
 })
 
-test('a change leaves the services that somebody runs here', () => {
+test('a change keeps the URLs of other servers', () => {
   const services = {
     githubServer: 'https://git.example',
     githubApp: 'app',

@@ -3,16 +3,16 @@ import type { ShortcutSettings } from '../../shared/bridge.ts'
 import { sanitizeShortcutSettings } from '../../shared/shortcuts/settings.ts'
 import type { DataFolder } from '../files.ts'
 
-/** The sizes of the whole interface, in percent. */
+/** The available scales of the interface, in percent. */
 export const ZOOM_STOPS = [50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200]
 export const DEFAULT_ZOOM_STOP = 100
 export const isZoomStop = (value: unknown): value is number => ZOOM_STOPS.includes(value as number)
 
 export type GraphicsBackend = 'default' | 'webgl2' | 'webgpu'
 
-/** What differs from the defaults; an absent key has its default. */
+/** The stored settings. A missing one has its default value. */
 export interface ShellSettings {
-  /** As the file has it; anything unknown counts as "system". */
+  /** The user's choice as it is in the file; values other than "light" and "dark" mean "system" */
   theme?: unknown
   shortcuts?: ShortcutSettings
   contrast?: boolean
@@ -21,22 +21,35 @@ export interface ShellSettings {
   zoomStop?: number
   disableHardwareAcceleration?: true
   graphicsBackend?: Exclude<GraphicsBackend, 'default'>
-  /** The address of the cloud service that people here sign in to. */
+  /** URL of the cloud service that users of this device sign in to */
   server?: string
-  /** The one before, for who comes back to it. */
+  /** URL of the previous cloud service, for users who return to it */
   lastServer?: string
-  /** Whose files are in reach while nobody is signed in: who was here last and didn't log out. Empty once they did. */
+  /**
+   * ID of the user whose files can be opened while nobody is signed in: the last one, unless that user has logged out.
+   * Empty after logging out.
+   */
   person?: string
-  /** Whose accounts were deleted, until the store has made their files this computer's own. */
+  /**
+   * IDs of deleted accounts whose files the store still has to release, so that they can be opened without an account
+   */
   deleted?: string[]
-  /** The service of each account that was logged in here, by the account's id: it alone knows whether that was deleted. */
+  /**
+   * URL of each account's cloud service, by the ID of the account. Only that service knows whether the account was
+   * deleted.
+   */
   homes?: Record<string, string>
-  /** Where exported files went last. */
+  /** The folder to which files were last exported */
   exportFolder?: string
-  /** The addresses of services that somebody runs in another's place, and this build's id at GitHub: only ever read. */
+  /**
+   * URL of a server to use instead of the Vuzir service. The application never changes this setting or the three below.
+   */
   vuzirServer?: string
+  /** URL of a server to use instead of Google Fonts */
   googleFontsServer?: string
+  /** URL of a server to use instead of GitHub */
   githubServer?: string
+  /** The ID with which this build is registered at GitHub */
   githubApp?: string
 }
 
@@ -90,7 +103,7 @@ export class Settings {
     return this.read().shortcuts ?? sanitizeShortcutSettings({})
   }
 
-  /** Rewrites the whole record; `undefined` takes a key back to its default. */
+  /** Saves changed settings. The value `undefined` resets a setting to its default. */
   change(changes: { [K in keyof ShellSettings]: ShellSettings[K] | undefined }) {
     this.#folder.writeAtomic('settings.json', sanitizeSettings({ ...this.read(), ...changes }))
   }

@@ -1,9 +1,15 @@
-/** The little stack language in which colour functions may be written. */
+/**
+ * A program in the small stack language that PDF files use for functions, for example to convert colours. It lists
+ * numbers, names of operators and nested procedures.
+ */
 export type Procedure = (number | string | Procedure)[]
 
 const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/
 
-/** More than any honest program holds; "dup copy" would double it without end. */
+/**
+ * Maximum number of values on the stack; more are dropped. Repeating "dup copy" would otherwise double the stack
+ * endlessly.
+ */
 const MAX_STACK = 100
 const MAX_DEPTH = 32
 
@@ -62,14 +68,14 @@ const TWO: Record<string, (a: number, b: number) => number> = {
   or: (a, b) => truth(a !== 0 || b !== 0),
 }
 
-/** Works on the stack in place; what it doesn't know it passes over. */
+/** Runs a program. It takes its input from `stack` and leaves its result there. Unknown operators are skipped. */
 export function runPostScript(procedure: Procedure, stack: number[], depth = 0): void {
   if (depth > MAX_DEPTH) return
   const pop = () => stack.pop() ?? 0
   const push = (...values: number[]) => {
     for (const value of values) if (stack.length < MAX_STACK) stack.push(Number.isFinite(value) ? value : 0)
   }
-  /** The top values, as many as there are. */
+  /** Returns the top `count` values of the stack, or all of them if there are fewer. */
   const top = (count: number) =>
     stack.slice(stack.length - Math.min(Math.max(0, Math.trunc(count)), stack.length))
 

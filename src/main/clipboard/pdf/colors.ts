@@ -4,7 +4,7 @@ import { makeFunction } from './functions.ts'
 import { type Entries, isDict, isStream, nameOf, type PdfValue, textOf } from './lexer.ts'
 
 export interface PdfColorSpace {
-  /** Number of components */
+  /** Number of components of a colour, for example 3 for RGB */
   n: number
   initial: readonly number[]
   toRgb(components: readonly number[]): Triple
@@ -12,7 +12,7 @@ export interface PdfColorSpace {
 }
 
 const MAX_DEPTH = 8
-/** What a pattern that can't be drawn is painted with. */
+/** The colour that replaces patterns that can't be converted. */
 export const MID_GREY: Triple = [0.5, 0.5, 0.5]
 
 const grey = (level: number): Triple => [level, level, level]
@@ -24,7 +24,10 @@ const RGB: PdfColorSpace = {
   toRgb: ([r = 0, g = 0, b = 0]) => [clamp01(r), clamp01(g), clamp01(b)],
 }
 
-/** How coated paper looks with each mix of full cyan, magenta and yellow: bit 1, 2 and 4. */
+/**
+ * The RGB colours of all mixtures of full cyan, magenta and yellow ink on coated paper. The index is a bit mask: 1 for
+ * cyan, 2 for magenta, 4 for yellow.
+ */
 const INKS: readonly Triple[] = [
   [1, 1, 1],
   [0, 0.68, 0.94],
@@ -37,7 +40,10 @@ const INKS: readonly Triple[] = [
 ]
 const BLACK_INK: Triple = [0.14, 0.12, 0.13]
 
-/** Between the inks as they are printed; the pure colours of a screen would glare. */
+/**
+ * Converts CMYK to RGB by interpolating between the colours of printed inks. A plain formula would give much brighter
+ * colours than print has.
+ */
 function printed(components: readonly number[]): Triple {
   const [c, m, y, k] = [0, 1, 2, 3].map((i) => clamp01(components[i] ?? 0))
   const channel = (i: number) => {
@@ -60,7 +66,7 @@ export function deviceByName(name: string | null): PdfColorSpace | null {
   return name === 'Pattern' ? patternSpace() : null
 }
 
-/** A space that isn't known counts as RGB. */
+/** Returns the colour space that a value in the PDF names or describes. Unknown colour spaces are treated as RGB. */
 export function resolveColorSpace(
   file: PdfFile,
   value: PdfValue | undefined,
@@ -115,7 +121,10 @@ const indexed = (base: PdfColorSpace, last: number, table: Uint8Array): PdfColor
   },
 })
 
-/** Inks by name, each with its recipe in another space. */
+/**
+ * Creates a colour space of named inks (spot colours). `recipe` is the PDF function that converts their amounts to a
+ * colour in the `alternate` space.
+ */
 function tinted(
   file: PdfFile,
   family: 'Separation' | 'DeviceN',

@@ -6,12 +6,13 @@ import type { Around } from './markup.ts'
 import type { Gradient, Stop } from './shading.ts'
 
 /**
- * Programs write a colour that fades as an opaque one under a mask of greys. Where that mask is one run of greys over
- * a box, the colour gets its transparency back; no other mask can be told by a gradient.
+ * A transparency mask that covers a rectangle with one grey or one gradient of greys. Programs write a gradient that
+ * fades out as an opaque gradient under such a mask, so it can be converted back to a gradient with transparency. Masks
+ * of other shapes can't be converted.
  */
 export interface Fade {
   within: Box
-  /** How much shows: everywhere the same, or along a gradient of greys */
+  /** How much of the colour shows through the mask: a number from 0 to 1, or a gradient of greys */
   greys: Gradient | number
 }
 
@@ -22,10 +23,10 @@ export interface Box {
   bottom: number
 }
 
-/** Rounding in files, in the drawing's units */
+/** Tolerance for rounding errors in PDF files, in the drawing's units */
 const NEAR = 0.05
 
-/** The box that a path draws, if it is one that stands upright. */
+/** Returns the rectangle that a path draws, or null if it draws another shape or a rotated rectangle. */
 export function uprightBox(paths: readonly Subpath[], near = NEAR): Box | null {
   const [first, ...others] = paths
   if (!first || others.length > 0 || first.segs.some(({ c1 }) => c1)) return null
@@ -43,7 +44,10 @@ function boxOf(paths: readonly Subpath[]): Box | null {
   return box && { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height }
 }
 
-/** Where a path under some clips shows, if all of them are upright boxes. */
+/**
+ * Returns the part of a rectangular path that isn't clipped away. Returns null if the path or a clip isn't an unrotated
+ * rectangle.
+ */
 export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Box | null {
   const clipped = clips.flatMap((clip) => ('paths' in clip ? [clip.paths] : []))
   const boxes = [path, ...clipped].map((paths) => uprightBox(paths))
@@ -56,7 +60,7 @@ export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Bo
   }
 }
 
-/** Whether a box holds all of a path that shows on the page. */
+/** Whether the box contains the whole part of a path that is on the page. */
 export function holds(box: Box, path: readonly Subpath[], page: { w: number; h: number }): boolean {
   const drawn = boxOf(path)
   return (
@@ -70,7 +74,10 @@ export function holds(box: Box, path: readonly Subpath[], page: { w: number; h: 
 
 const light = ([r, g, b]: Triple) => Math.round((0.3 * r + 0.59 * g + 0.11 * b) * 1e6) / 1e6
 
-/** How much a mask lets through that is painted like this. */
+/**
+ * Returns how much of a colour shows through a mask that is painted with `paint`. Masks of the kind "Alpha" use only
+ * the opacity, "Luminosity" masks also the brightness.
+ */
 export function greysOf(
   paint: { rgb: Triple } | Gradient,
   opacity: number,
@@ -85,7 +92,10 @@ export function greysOf(
   }
 }
 
-/** A colour or gradient under a mask of greys; null where the two run along different lines. */
+/**
+ * Applies a mask's gradient of greys to a colour or gradient. The result is a gradient with transparent stops, or null
+ * if the two gradients run along different lines.
+ */
 export function faded(paint: { rgb: Triple } | Gradient, greys: Gradient): Gradient | null {
   if ('rgb' in paint)
     return {
@@ -108,7 +118,10 @@ export function faded(paint: { rgb: Triple } | Gradient, greys: Gradient): Gradi
   return { ...paint, stops }
 }
 
-/** Right before or after the place, since colours may jump there. */
+/**
+ * Returns a gradient's colour at an offset. Where the colour changes abruptly, `after` selects the colour behind the
+ * edge.
+ */
 function colorAt(stops: readonly Stop[], offset: number, after: boolean): Triple {
   const next = stops.findIndex((stop) => (after ? stop.offset > offset : stop.offset >= offset))
   if (next <= 0) return stops[next === 0 ? 0 : stops.length - 1].rgb

@@ -28,12 +28,12 @@ it.each<[string, PdfValue]>([
   expect(read(text)).toEqual(value)
 })
 
-it('reads values that lie deeper in one another than the program could follow', () => {
+it('reads 20,000 nested arrays or dictionaries without overflowing the stack', () => {
   expect(read('['.repeat(20_000))).toBeInstanceOf(Array)
   expect(read('<</A'.repeat(20_000))).toHaveProperty('dict')
 })
 
-it('finds streams whatever their line ends and lengths', () => {
+it('finds streams with any line endings, and with wrong lengths', () => {
   const file = open(
     pdfOf(
       '<< /Length 9 0 R >>\nstream\r\none\r\nendstream',
@@ -45,7 +45,7 @@ it('finds streams whatever their line ends and lengths', () => {
   expect([1, 2, 3].map((ref) => content(file, { ref }))).toEqual(['one', 'two', 'six'])
 })
 
-it('takes the later of two definitions, and a direct one before a packed one', () => {
+it('prefers the later definition of an object, and a plain one to one in a compressed stream', () => {
   const packed = deflateSync('7 0 8 8 (packed) (also)')
   const file = open(
     Buffer.concat([
@@ -61,7 +61,7 @@ it('takes the later of two definitions, and a direct one before a packed one', (
   expect(file.get({ ref: 8 })).toEqual({ str: 'also' })
 })
 
-it('undoes filters in their order', () => {
+it("decodes a stream's filters in order", () => {
   expect(Buffer.from(ascii85(bytes('<~87cURD]j7BEbo7~>'))).toString()).toBe('Hello world')
   const hex = `${deflateSync('drawn').toString('hex')}>`
   const file = open(
@@ -71,7 +71,7 @@ it('undoes filters in their order', () => {
   expect(content(file, { ref: 2 })).toBe('')
 })
 
-it('finds the first page with what it takes over from its branches', () => {
+it('finds the first page with the properties inherited from its parents', () => {
   const box = (page: ReturnType<PdfFile['firstPage']>) => page?.get('MediaBox')
   const tree = open(
     pdfOf(

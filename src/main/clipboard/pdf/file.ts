@@ -12,23 +12,30 @@ import {
   referenceOf,
 } from './lexer.ts'
 
-/** Bytes in, bytes out; throws on data that it can't read. */
+/** Decompresses data in the deflate format. Throws if the data is invalid or expands beyond the limit. */
 export type Inflate = (bytes: Uint8Array) => Uint8Array
 
-/** The start of an object, up to its word "obj": its number, its generation. */
+/** Matches the start of an object before its keyword "obj": the object's number and its generation, as in "12 0 ". */
 const OBJECT = /(^|[\0\t\n\f\r ])(\d+)[\0\t\n\f\r ]+\d+[\0\t\n\f\r ]+$/
+/** How many bytes before the keyword "obj" are searched for the object's number. */
 const LOOK_BACK = 40
 
-/** What pages take over from the branches above them; without the turn, artwork would arrive lying down. */
+/**
+ * Properties that a page inherits from its parents in the page tree. Without Rotate, artwork from a rotated page would
+ * be imported on its side.
+ */
 const INHERITED = ['MediaBox', 'CropBox', 'Resources', 'Rotate']
 
 const CR = 13
 const LF = 10
 
-/** Finds objects by their own marks, so that files with wrong tables of contents or cut tails still read. */
+/**
+ * A parsed PDF file. Objects are found by searching the whole file for their markers. Damaged or truncated files can
+ * therefore be read too, although their table of object positions is wrong or missing.
+ */
 export class PdfFile {
   readonly objects = new Map<number, PdfValue>()
-  /** What reading and drawing this file may cost in all */
+  /** Limits the work for reading and drawing this file. A malicious PDF ends with an error when it is used up. */
   readonly budget = new Budget()
   readonly #bytes: Buffer
   readonly #inflate: Inflate
@@ -70,7 +77,10 @@ export class PdfFile {
     return this.array(value).map((one) => this.num(one))
   }
 
-  /** The stream's bytes with its filters undone; null when one of them isn't known or fails. */
+  /**
+   * Returns a stream's data after applying its filters, such as decompression. Returns null if a filter is unknown or
+   * fails.
+   */
   decode(stream: PdfStream): Uint8Array | null {
     const filter = this.get(stream.dict.get('Filter'))
     const names = (Array.isArray(filter) ? filter : filter == null ? [] : [filter]).map((one) =>
@@ -108,7 +118,7 @@ export class PdfFile {
     return null
   }
 
-  /** For a page that was found without its tree. */
+  /** Adds the properties inherited from its parents to a page that was found by itself, not through the page tree. */
   inherit(page: Entries): Entries {
     const above: Entries[] = []
     let parent = this.dict(page.get('Parent'))
@@ -147,7 +157,7 @@ export class PdfFile {
     const from = Math.max(0, at - LOOK_BACK)
     const match = OBJECT.exec(this.#bytes.toString('latin1', from, at))
     if (!match) return null
-    // the window may have cut a longer number
+    // The searched bytes may start within a number. Its last digits alone would be a wrong object number.
     const cut = match.index === 0 && match[1] === '' && from > 0 && !endsWord(this.#bytes[from - 1])
     return cut ? null : Number(match[2])
   }
@@ -183,7 +193,7 @@ export class PdfFile {
       if (this.objects.has(number)) continue
       const lexer = new Lexer(data, Math.max(0, first + offset))
       const value = lexer.next()
-      // many entries may name one long value
+      // Charge every entry for the bytes that it parses: many entries may point to the same long value.
       this.budget.spend('work', Math.max(1, lexer.pos - first - offset))
       if (value !== undefined) this.objects.set(number, value)
     }
@@ -193,7 +203,10 @@ export class PdfFile {
 const STREAM = Buffer.from('stream')
 const END = Buffer.from('endstream')
 
-/** The page's own entries, over those of the branches above it, the nearest last. */
+/**
+ * Adds inherited properties to a page's own entries, which take precedence. `above` lists the page's parents from the
+ * root down; a nearer parent replaces the values of one further up.
+ */
 function merged(above: readonly Entries[], page: Entries): Entries {
   const taken: Entries = new Map()
   for (const node of above)

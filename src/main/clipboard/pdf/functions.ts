@@ -5,17 +5,23 @@ import { type Entries, isDict, isStream, type PdfStream, type PdfValue } from '.
 export type PdfFunction = (inputs: readonly number[]) => number[]
 
 const MAX_DEPTH = 8
-/** A few bytes can name each other until they stand for billions of functions. */
+/**
+ * Work that each function costs of the file's budget. A few bytes suffice for functions that refer to each other so
+ * often that billions would be created.
+ */
 const COST = 1000
 
 const within = (value: number, low = -Infinity, high = Infinity) =>
   Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : 0
 
-/** Each value within its own pair of limits. */
+/** Limits each value to its own range. `limits` contains a minimum and a maximum for each value. */
 const clamped = (values: readonly number[], limits: readonly number[]) =>
   values.map((value, i) => within(value, limits[2 * i], limits[2 * i + 1]))
 
-/** Null for a function that isn't known or can't be read. */
+/**
+ * Converts a function in a PDF file to a JavaScript function. An array of functions becomes one function with several
+ * results. Returns null if the type is unknown or the data can't be read.
+ */
 export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth = 0): PdfFunction | null {
   if (depth > MAX_DEPTH) return null
   file.budget.spend('work', COST)
@@ -82,7 +88,10 @@ function stitching(
   }
 }
 
-/** Of one input only. */
+/**
+ * Creates a function that interpolates between the samples in a stream. Returns null for functions with several inputs,
+ * which aren't supported.
+ */
 function sampled(
   file: PdfFile,
   stream: PdfStream,

@@ -1,6 +1,9 @@
 import { type Lexer, operatorOf } from './lexer.ts'
 
-/** Its bytes may look like anything; they end at a lone "EI" with readable text behind it. */
+/**
+ * Skips the data of an image within a page's content. The data ends with "EI", but may also contain these letters by
+ * chance, so white space must surround them and readable text must follow.
+ */
 export function skipInlineImage(content: Uint8Array, lexer: Lexer): void {
   while (true) {
     const value = lexer.next(false)

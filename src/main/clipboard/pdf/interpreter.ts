@@ -25,22 +25,26 @@ interface OpenSubpath extends Subpath {
   closed: boolean
 }
 
-/** Operands before an operator, and states saved at once: more than any program writes. */
+/** Maximum number of operands before an operator. Further ones are ignored. */
 const MAX_OPERANDS = 1000
+/** Maximum number of graphics states that a page can save at the same time. */
 const MAX_SAVED = 1000
-/** Content run from within content */
+/** Maximum nesting of page content: a page draws forms, which may draw forms themselves. */
 const MAX_DEPTH = 16
 
-/** What content would paint, for those who only ask */
+/** A path that content would paint, with its colours and clips. Recorded when content is examined instead of drawn. */
 interface Shown {
   subpaths: readonly Subpath[]
   gs: GraphicsState
 }
 
-/** In place of a pattern or shading that has no paint here */
+/** The grey that replaces patterns and shadings that can't be converted */
 const UNREAD: Paint = { rgb: MID_GREY, isUnread: true }
 
-/** Draws what a page's content says: paths, their paints and clips. What is left out is told in `skipped`. */
+/**
+ * Runs the drawing commands of a PDF page and converts its paths to SVG, with their colours and clips. `skipped` counts
+ * the texts and images that are left out.
+ */
 export class Interpreter {
   readonly painted: Painted[] = []
   readonly defs: string[] = []
@@ -53,7 +57,10 @@ export class Interpreter {
 
   #path: OpenSubpath[] = []
   #current: OpenSubpath | null = null
-  /** The path becomes a clip once it is painted; the value is its even-odd flag. */
+  /**
+   * Whether the pending clip uses the even-odd rule, or null if no clip is pending. PDF files declare a clip before
+   * painting its path, so the path becomes a clip only after it has been painted.
+   */
   #pendingClip: boolean | null = null
   #gs!: GraphicsState
   #resources: Entries | null = null
@@ -61,7 +68,7 @@ export class Interpreter {
   readonly #decoded = new Map<PdfStream, Uint8Array | null>()
   readonly #gradients = new Map<string, Gradient>()
   readonly #tiles = new Map<PdfValue, { base: Matrix; paint: Paint }>()
-  /** Collects what would be painted, in place of the drawing */
+  /** If set, paths are recorded in this list instead of being drawn */
   readonly #asked: Shown[] | null
 
   constructor(file: PdfFile, page: { w: number; h: number }, asked: Shown[] | null = null) {
@@ -72,7 +79,7 @@ export class Interpreter {
 
   run(content: Uint8Array, resources: Entries | null, gs: GraphicsState): void {
     if (this.depth >= MAX_DEPTH) return
-    // a page may draw the same content again and again
+    // Charge every run, because a page may draw the same content many times.
     this.file.budget.spend('work', content.length + 100)
     const outer = [this.#gs, this.#resources] as const
     this.depth++
@@ -201,7 +208,10 @@ export class Interpreter {
     else Object.assign(gs, { strokeCs: cs, stroke: paint })
   }
 
-  /** Spaces may hold tables and programs, and a page names them at every other colour. */
+  /**
+   * Returns the colour space with a name, from a cache: pages switch colour spaces often, and some contain large tables
+   * or programs.
+   */
   #spaceOf(name: PdfValue | undefined): PdfColorSpace {
     const named = this.#named('ColorSpace', name)
     const known = this.#spaces.get(named)
@@ -253,7 +263,10 @@ export class Interpreter {
     return { within: shown.within, greys: greysOf(shown.fill, shown.alpha, kind) }
   }
 
-  /** The one box that some content paints; null when it paints anything else. */
+  /**
+   * Examines content without drawing it. If it paints exactly one rectangle, returns that rectangle with its colour and
+   * opacity, otherwise null.
+   */
   #ask(draw: (inner: Interpreter) => void) {
     const asked: Shown[] = []
     const inner = new Interpreter(this.file, this.page, asked)
@@ -305,7 +318,7 @@ export class Interpreter {
     if (matrix) gs.ctm = multiply(gs.ctm, matrix)
     gs.base = gs.ctm
     if (value.dict.has('Group')) {
-      // it is faint as a whole: what lies over each other in it doesn't shine through
+      // The opacity applies to the group as a whole, so that overlapping shapes in it don't show through each other.
       if (gs.fillAlpha < 1) gs.clips = [...gs.clips, { opacity: gs.fillAlpha }]
       gs.fillAlpha = gs.strokeAlpha = 1
     }
@@ -328,7 +341,7 @@ export class Interpreter {
     return content
   }
 
-  /** Fills all that isn't clipped away. */
+  /** Fills the clipped area with a gradient, or the whole page if there is no clip. */
   #shade(shading: PdfValue | undefined): void {
     const gs = this.#gs
     const id = this.gradient(shading, gs.ctm)
@@ -342,7 +355,7 @@ export class Interpreter {
     const whole: Subpath = { start: { x: 0, y: 0 }, segs: corners.map((p) => ({ p })), closed: true }
     const last = gs.clips.at(-1)
     const inner = last && 'paths' in last ? last : null
-    // the innermost clip is the shape that the shading stands for
+    // Fill the shape of the innermost clip, instead of a rectangle with that clip.
     const clips = inner ? gs.clips.slice(0, -1) : gs.clips
     this.emit(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
   }
@@ -366,7 +379,7 @@ export class Interpreter {
 
   #segment(p: Point, c1?: Point, c2?: Point): void {
     this.file.budget.spend('segments')
-    // after a closed subpath the next one starts where that one did
+    // A path that continues after a closed subpath starts where the closed subpath started.
     if (!this.#current || this.#current.closed) this.#move(this.#point() ?? c1 ?? p)
     this.#current?.segs.push(c1 && c2 ? { c1, c2, p } : { p })
   }
@@ -404,7 +417,7 @@ export class Interpreter {
     return !!box && box.left <= 0.5 && box.top <= 0.5 && box.right >= w - 0.5 && box.bottom >= h - 0.5
   }
 
-  /** The paint of a named pattern; null when there is none of this name. */
+  /** Returns the paint of the pattern with this name, or null if there is no such pattern. */
   pattern(name: string, resources: Entries | null, gs: GraphicsState): Paint | null {
     const dict = this.file.dict(this.file.dict(resources?.get('Pattern'))?.get(name))
     if (!dict) return null
@@ -416,7 +429,10 @@ export class Interpreter {
     return id ? { gradient: id } : UNREAD
   }
 
-  /** Browsers write a gradient that fades as one large tile. What repeats has no paint here. */
+  /**
+   * Returns the paint of a tiled pattern. Browsers write a gradient with transparency as one large tile, which can be
+   * converted. Patterns that repeat become grey.
+   */
   #tile(tile: PdfValue | undefined, base: Matrix): Paint {
     if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return UNREAD
     const known = this.#tiles.get(tile)
@@ -457,7 +473,8 @@ export class Interpreter {
   ): void {
     if (!fill && !stroke) return
     if (this.#asked) {
-      // whoever asks wants to know of one plain area
+      // The caller wants to know whether the content is one filled area. A stroked path is recorded twice, so that it
+      // doesn't count as one.
       this.#asked.push({ subpaths, gs: state }, ...(stroke ? [{ subpaths, gs: state }] : []))
       return
     }

@@ -1,4 +1,4 @@
-/** A PDF's own syntax. Text has one character for each byte. */
+/** A value in the syntax of PDF files. Strings have one character for each byte. */
 export type PdfValue =
   | number
   | boolean
@@ -34,10 +34,10 @@ export const referenceOf = (value: PdfValue | undefined): number | null =>
 const bytesOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
 export const WS: ReadonlySet<number> = bytesOf('\0\t\n\f\r ')
 const DELIM: ReadonlySet<number> = bytesOf('()<>[]{}/%')
-/** Asked for every byte of a page */
+/** For each byte value, 1 if that byte ends a word. This is a table because every byte of a page is looked up in it. */
 const ENDS = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIM.has(byte)))
 
-/** Whether a word has ended before this byte, or with the data. */
+/** Whether a word ends before this byte: at white space, at a delimiter, or at the end of the data (undefined). */
 export const endsWord = (byte: number | undefined): boolean => byte === undefined || ENDS[byte] === 1
 
 const code = (char: string) => char.charCodeAt(0)
@@ -48,10 +48,10 @@ const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f:
 const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)$/
 const isDigit = (byte: number) => byte >= 48 && byte <= 57
 
-/** Arrays and dictionaries in one another: more would overflow the program's own stack. */
+/** Maximum nesting of arrays and dictionaries. Parsing deeper ones could overflow the call stack. */
 const MAX_DEPTH = 100
 
-/** Reads values one after another; malformed input gives odd values, never an error. */
+/** Reads the values in PDF data one after another. Malformed input results in meaningless values, never in an error. */
 export class Lexer {
   pos: number
   readonly #bytes: Uint8Array
@@ -74,7 +74,10 @@ export class Lexer {
     }
   }
 
-  /** `refs` off: "12 0 R" is two numbers and a word. */
+  /**
+   * Returns the next value, or undefined at the end of the data. With `refs`, "12 0 R" is read as a reference to object
+   * 12, otherwise as two numbers and an operator.
+   */
   next(refs = true): PdfValue | undefined {
     this.skipWs()
     if (this.pos >= this.#end) return undefined
@@ -193,7 +196,7 @@ export class Lexer {
 
   #dictionary(refs: boolean): PdfValue {
     const dict: Entries = new Map()
-    /** At the closing marks, which are stepped over, or at the end of the data. */
+    /** Whether the dictionary ends here, with ">>" or with the data. Skips the ">>". */
     const ended = () => {
       this.skipWs()
       if (!this.#sees('>>')) return this.pos >= this.#end
@@ -233,7 +236,10 @@ export class Lexer {
     return word === 'null' ? null : { op: word }
   }
 
-  /** Steps over a generation number and the R behind it, or nothing. */
+  /**
+   * Whether the number that was just read begins a reference, as 12 does in "12 0 R". If so, skips the rest of the
+   * reference.
+   */
   #isReference(): boolean {
     const back = this.pos
     this.skipWs()

@@ -9,19 +9,22 @@ export interface ClipRecord {
   evenOdd: boolean
 }
 
-/** What lies around painted elements: a clip, or a group that is faint as a whole. */
+/** A group around painted elements: a clip, or an opacity that applies to all of them together. */
 export type Around = ClipRecord | { opacity: number }
 
 export interface Painted {
-  /** Outermost first */
+  /** The groups around the element, from the outermost to the innermost */
   clips: readonly Around[]
   el: string
 }
 
-/** Beyond this a number is an error of the file's, and would be written with an exponent. */
+/**
+ * Largest coordinate that is written. Larger values are errors in the file, and JavaScript would write them with an
+ * exponent.
+ */
 const FARTHEST = 1e12
 
-/** To a thousandth, in its shortest form. */
+/** Formats a number for SVG, rounded to three decimal places. */
 export function fmt(value: number): string {
   if (Number.isNaN(value)) return '0'
   return String(Math.round(Math.max(-FARTHEST, Math.min(FARTHEST, value)) * 1000) / 1000 + 0)
@@ -29,7 +32,10 @@ export function fmt(value: number): string {
 
 export const rgbHex = ([r, g, b]: Triple): string => rgbToHex({ r, g, b })
 
-/** Not rounded: a gradient may be drawn in a space a thousand times the page's size. */
+/**
+ * Formats a matrix for SVG with nine significant digits. Three decimal places, as for other numbers, would be too few:
+ * a gradient's own coordinates may be a thousand times as large as the page.
+ */
 export const matText = (m: Matrix): string =>
   `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((part) => Number(part.toPrecision(9))).join(' ')})`
 
@@ -43,7 +49,7 @@ export function toPathData(subpaths: readonly Subpath[], format: (value: number)
     .join('')
 }
 
-/** Neighbours with the same clips share their groups. */
+/** Creates the SVG document. Consecutive elements with the same clips share the same groups. */
 export function toDocument(
   size: { w: number; h: number },
   defs: readonly string[],

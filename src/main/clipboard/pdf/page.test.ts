@@ -9,13 +9,18 @@ const body = (svg: string) => svg.replace(/^<svg[^>]*>(<defs>.*<\/defs>)?/, '').
 
 it.each([
   ['a page', '/MediaBox [0 0 200 100]', '200 100', 'M10 90L30 90L30 70L10 70Z'],
-  ['a page that starts elsewhere', '/MediaBox [-10 -10 190 90]', '200 100', 'M20 80L40 80L40 60L20 60Z'],
+  ["a page whose corner isn't at 0, 0", '/MediaBox [-10 -10 190 90]', '200 100', 'M20 80L40 80L40 60L20 60Z'],
   ['a crop', '/MediaBox [0 0 9 9] /CropBox [0 0 200 100]', '200 100', 'M10 90L30 90L30 70L10 70Z'],
-  ['a page without a sound box', '/MediaBox [0 0 200]', '612 792', 'M10 782L30 782L30 762L10 762Z'],
-  ['a page turned right', '/MediaBox [0 0 200 100] /Rotate 90', '100 200', 'M10 10L10 30L30 30L30 10Z'],
+  ['a page with an invalid size', '/MediaBox [0 0 200]', '612 792', 'M10 782L30 782L30 762L10 762Z'],
+  ['a page rotated clockwise', '/MediaBox [0 0 200 100] /Rotate 90', '100 200', 'M10 10L10 30L30 30L30 10Z'],
   ['a page upside down', '/MediaBox [0 0 200 100] /Rotate 180', '200 100', 'M190 10L170 10L170 30L190 30Z'],
-  ['a page turned left', '/MediaBox [0 0 200 100] /Rotate -90', '100 200', 'M90 190L90 170L70 170L70 190Z'],
-])('places what it draws on %s', (_case, page, size, path) => {
+  [
+    'a page rotated anticlockwise',
+    '/MediaBox [0 0 200 100] /Rotate -90',
+    '100 200',
+    'M90 190L90 170L70 170L70 190Z',
+  ],
+])('positions a path on %s', (_case, page, size, path) => {
   const { svg, paths } = draw(pageOf(`${square} f`, { page }))
   expect(svg).toBe(
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}"><path d="${path}" fill="#000000"/></svg>`,
@@ -44,7 +49,7 @@ it.each([
   expect(body(draw(pageOf(content, { resources })).svg)).toMatch(new RegExp(`" ${attributes}/>$`))
 })
 
-it('groups neighbours under the clips they share', () => {
+it('puts consecutive paths with the same clips into one group', () => {
   const clip = '0 0 50 50 re W n'
   const { svg } = draw(
     pageOf(`0 0 200 100 re W n q ${clip} ${square} f ${square} f 5 5 9 9 re W* n ${square} f Q ${square} f`),
@@ -61,7 +66,7 @@ const blend = (from: string, to: string, n = 1) =>
 const offsets = (svg: string) =>
   [...svg.matchAll(/offset="([^"]*)" stop-color="([^"]*)"/g)].map(([, at, color]) => `${at} ${color}`)
 
-it('turns shadings into gradients', () => {
+it('converts shadings to gradients', () => {
   const filled = (pattern: string) =>
     draw(pageOf(`/Pattern cs /P scn ${square} f`, { resources: '/Pattern << /P 5 0 R >>' }, pattern)).svg
   const straight = filled(axial(blend('1 0 0', '0 0 1')))
@@ -77,7 +82,7 @@ it('turns shadings into gradients', () => {
   expect(offsets(ring)).toEqual(['0.25 #000000', '1 #ffffff'])
 })
 
-it('gives colours under a mask of greys their transparency back', () => {
+it('converts colours under a mask of greys to transparent colours', () => {
   const greys = axial(blend('1 1 1', '0 0 0'))
   const fades = (mask: string, content = `/Fade gs 1 0 0 rg ${square} f`, more = greys) => {
     const resources = `/ExtGState << /Fade << /SMask << /S /Luminosity /G 5 0 R >> >> >>
@@ -93,18 +98,18 @@ it('gives colours under a mask of greys their transparency back', () => {
   expect(fades(whole, `/Fade gs /Pattern cs /Run scn ${square} f`)).toContain('"#000000" stop-opacity="0"')
   expect(fades(whole, `/Pattern cs /Tile scn ${square} f`)).toContain('"#0000ff" stop-opacity="0"')
   expect(fades('.5 g 0 0 200 100 re f')).toContain('fill="#ff0000" fill-opacity="0.5"')
-  // a mask with a shape of its own is passed over
+  // a mask that isn't a rectangle, or doesn't cover the path, is ignored
   expect(body(fades('1 g 0 0 m 9 9 l 0 9 l f'))).toContain('fill="#ff0000"/>')
   expect(body(fades('1 g 0 0 15 15 re f'))).toContain('fill="#ff0000"/>')
 })
 
 it.each([
   ['a pattern that repeats', '/Pattern cs /Dots scn', true],
-  ['a pattern that nothing of it needs', '/Pattern cs /Dots scn 0 g', undefined],
+  ["a pattern that isn't used", '/Pattern cs /Dots scn 0 g', undefined],
   ['a mask with a shape', '/Mask gs', true],
   ['a blend mode', '/Multiply gs', true],
   ['the plain blend mode', '/Normal gs', undefined],
-])('says whether artwork lost some of its look: %s', (_case, state, looks) => {
+])("reports whether effects couldn't be converted: %s", (_case, state, looks) => {
   const resources = `/Pattern << /Dots 5 0 R >> /ExtGState << /Multiply << /BM [/Multiply] >>
     /Normal << /BM /Normal /SMask /None >> /Mask << /SMask << /S /Alpha /G 6 0 R >> >> >>`
   const dots = streamOf('0 0 2 2 re f', '/PatternType 1 /PaintType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4')
@@ -143,7 +148,7 @@ it.each([
   expect(stack).toEqual(left)
 })
 
-it('ends programs and content that would grow without end', () => {
+it('stops programs and content that would run endlessly', () => {
   const stack = [1, 1]
   runPostScript(parsePostScript(`{ ${'dup copy 99 '.repeat(1000)} }`), stack)
   expect(stack.length).toBeLessThanOrEqual(100)
@@ -152,7 +157,7 @@ it('ends programs and content that would grow without end', () => {
   expect(() => draw(pageOf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form))).toThrow()
 })
 
-it('draws content within content, and counts what it leaves out', () => {
+it('draws forms in a page, and counts omitted texts and images', () => {
   const form = streamOf(
     `${square} f`,
     '/Subtype /Form /Group << >> /Matrix [1 0 0 1 100 0] /BBox [0 0 50 50]',
@@ -173,7 +178,7 @@ it('draws content within content, and counts what it leaves out', () => {
   expect(svgToMessage(svg).layers).toBeGreaterThan(0)
 })
 
-it('draws nothing for what is no PDF', () => {
+it("returns null for data that isn't a PDF or has no page", () => {
   const inflate = (data: Uint8Array) => data
   expect(pdfToSvg(Buffer.from('<svg/>'), inflate)).toBeNull()
   expect(pdfToSvg(pdfOf('<< /Type /Font >>'), inflate)).toBeNull()

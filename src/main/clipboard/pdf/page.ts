@@ -8,14 +8,17 @@ import { initialState } from './state.ts'
 
 export interface PdfDrawing {
   svg: string
-  /** Painted paths; without any there is no artwork */
+  /** Number of painted paths. 0 means that the page has no vector artwork. */
   paths: number
   skipped: Skipped
 }
 
 const LETTER = [0, 0, 612, 792]
 
-/** The first page as SVG; null for data that is no PDF or has no page. Throws when it costs too much. */
+/**
+ * Converts the first page of a PDF to SVG. Returns null if the data isn't a PDF or has no page. Throws if the file
+ * exceeds the limits for its size or complexity.
+ */
 export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null {
   if (!Buffer.from(bytes.subarray(0, 1024)).includes('%PDF')) return null
   const file = new PdfFile(bytes, inflate)
@@ -28,7 +31,10 @@ export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null
   return { svg: toDocument(size, defs, painted), paths, skipped }
 }
 
-/** The page's size, and the way from its space, where y points up, to one with the top left at 0, 0. */
+/**
+ * Returns the page's size, and the matrix that converts its coordinates to those of the SVG. In the PDF, y points up;
+ * in the SVG it points down from the top left corner.
+ */
 function placeOf(file: PdfFile, page: Entries): { size: { w: number; h: number }; flip: Matrix } {
   const given = file.array(page.get(page.has('CropBox') ? 'CropBox' : 'MediaBox')).map((one) => file.get(one))
   const box = given.length === 4 ? given.filter((part) => typeof part === 'number') : []

@@ -6,8 +6,9 @@ const CAPS = ['', 'round', 'square']
 const JOINS = ['', 'round', 'bevel']
 
 interface Painting {
-  /** As SVG names paints; null where nothing is filled or stroked */
+  /** The fill as an SVG attribute, for example "#ff0000" or "url(#g1)"; null if the path isn't filled */
   fill: string | null
+  /** The stroke as an SVG attribute; null if the path isn't stroked */
   stroke: string | null
   evenOdd: boolean
 }

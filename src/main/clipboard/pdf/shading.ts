@@ -8,29 +8,32 @@ import { fmt, matText, rgbHex } from './markup.ts'
 
 const AXIAL = 2
 const RADIAL = 3
-/** Steps with which a curved run of colours is followed */
+/** Number of straight segments that approximate a gradient whose colours don't change evenly */
 const STEPS = 16
-/** How far two colours lie apart, at least, where a gradient jumps between them */
+/** Smallest difference between two colours, in any channel from 0 to 1, that counts as a hard edge in a gradient */
 const JUMP = 0.01
 
 export interface Stop {
-  /** From 0 to 1 */
+  /** Position along the gradient, from 0 to 1 */
   offset: number
   rgb: Triple
-  /** Opaque without it */
+  /** Opacity from 0 to 1; opaque if missing */
   alpha?: number
 }
 
 export interface Gradient {
   radial: boolean
-  /** Both ends of its line, or its centre and radius */
+  /** Start and end point of a linear gradient; centre and radius of a radial one */
   coords: readonly [number, number, number, number?]
-  /** From the space of its coordinates to the drawing's */
+  /** Converts the gradient's coordinates to those of the drawing */
   m: Matrix
   stops: readonly Stop[]
 }
 
-/** A shading as a gradient; null when none can show it. */
+/**
+ * Converts a PDF shading to a gradient. Returns null if the shading is neither linear nor radial, or if its colours
+ * can't be read.
+ */
 export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matrix): Gradient | null {
   const dict = file.dict(shading)
   const type = file.num(dict?.get('ShadingType'))
@@ -51,7 +54,7 @@ export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matr
   const stops = parametersOf(file, dict, t0, t1).flatMap((t, i, all) => {
     const color = rgbAt(t)
     if (i === 0 || i === all.length - 1) return [stop(t, color)]
-    // where two runs meet with different colours, the first needs its own end
+    // At a hard edge between two colours, a second stop keeps the colour before the edge.
     const before = rgbAt(t - (t1 - t0) * 1e-6)
     const jumps = before.some((channel, at) => Math.abs(channel - color[at]) > JUMP)
     return jumps ? [stop(t, before), stop(t, color)] : [stop(t, color)]
@@ -74,7 +77,10 @@ export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: strin
   return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${places} gradientTransform="${matText(m)}">${parts.join('')}</${element}>`
 }
 
-/** Where the run of colours must be read so that straight runs between give it back. */
+/**
+ * Returns the positions at which the shading's colours must be read, so that interpolating between them reproduces the
+ * shading.
+ */
 function parametersOf(file: PdfFile, shading: Entries, t0: number, t1: number): number[] {
   const run = file.dict(shading.get('Function'))
   const type = file.num(run?.get('FunctionType'), -1)

@@ -5,33 +5,34 @@ import type { Box, Fade } from './fading.ts'
 import type { Around } from './markup.ts'
 
 export type Paint = ({ rgb: Triple } | { gradient: string }) & {
-  /** A tile that stands alone: beyond it there would be others */
+  /** The area of the pattern's first tile. The paint is valid only there, because repeated tiles can't be converted. */
   within?: Box
-  /** It stands for something that can't be painted here */
+  /** Whether this is a grey that replaces a pattern or shading that can't be converted */
   isUnread?: true
 }
 
 export interface GraphicsState {
-  /** From user space to the drawing's */
+  /** The current transformation matrix, from the page's coordinates to the drawing's */
   ctm: Matrix
-  /** What the matrices of patterns start from */
+  /** The matrix that the matrices of patterns are relative to */
   base: Matrix
   fillCs: PdfColorSpace
   strokeCs: PdfColorSpace
   fill: Paint | null
   stroke: Paint | null
-  /** In user space, like the dashes */
+  /** Line width, before `ctm` is applied */
   lw: number
-  /** 0 butt, 1 round, 2 square */
+  /** Line caps: 0 butt, 1 round, 2 square */
   cap: number
-  /** 0 miter, 1 round, 2 bevel */
+  /** Line joins: 0 miter, 1 round, 2 bevel */
   join: number
   miter: number
+  /** Lengths of dashes and gaps, before `ctm` is applied */
   dash: readonly number[]
   fillAlpha: number
   strokeAlpha: number
   fade: Fade | null
-  /** Replaced as a whole, never changed in place: saved states share it */
+  /** The clips and opacities that apply. Replace this array to change it: saved states share it. */
   clips: readonly Around[]
 }
 
@@ -58,7 +59,7 @@ export const initialState = (flip: Matrix = IDENTITY): GraphicsState => ({
 export const meanScale = ({ m00, m01, m10, m11 }: Matrix): number =>
   Math.sqrt(Math.abs(m00 * m11 - m01 * m10))
 
-/** A PDF's six numbers; null for anything else. */
+/** Converts the six numbers of a PDF matrix. Returns null for any other number of values. */
 export const toMatrix = (parts: readonly number[]): Matrix | null =>
   parts.length === 6
     ? { m00: parts[0], m10: parts[1], m01: parts[2], m11: parts[3], m02: parts[4], m12: parts[5] }

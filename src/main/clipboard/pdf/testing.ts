@@ -1,7 +1,7 @@
 import { inflateSync } from 'node:zlib'
 import { type PdfDrawing, pdfToSvg } from './page.ts'
 
-/** A file of the given objects, numbered from 1, without a table of where they lie. */
+/** Creates a PDF file of the given objects, which are numbered from 1. It has no table of their positions. */
 export function pdfOf(...objects: string[]): Buffer {
   const bodies = objects.map((body, i) => `${i + 1} 0 obj\n${body}\nendobj\n`)
   return Buffer.from(`%PDF-1.7\n${bodies.join('')}trailer\n<< /Root 1 0 R >>\n`, 'latin1')
@@ -10,7 +10,7 @@ export function pdfOf(...objects: string[]): Buffer {
 export const streamOf = (content: string, entries = ''): string =>
   `<< /Length ${content.length} ${entries} >>\nstream\n${content}\nendstream`
 
-/** One page with this content; further objects are numbered from 5. */
+/** Creates a PDF file with one page that has the given content. Additional objects are numbered from 5. */
 export function pageOf(
   content: string,
   { page = '/MediaBox [0 0 200 100]', resources = '' } = {},

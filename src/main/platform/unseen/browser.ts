@@ -6,9 +6,12 @@ import { type Browser, findBrowser, speak } from '../browser.ts'
 import type { Unseen, UnseenOptions, UnseenPage } from '../types.ts'
 import { openPage } from './page.ts'
 
-/** It takes 340 MB with two pages, and a second to start: the next page often follows soon. */
+/**
+ * How long the browser is kept without a page. It takes 340 MB with two pages and a second to start, but the next page
+ * often follows soon.
+ */
 const IDLE_MS = 60_000
-/** Nobody answers there: what the browser itself would like to tell its maker goes nowhere. */
+/** Proxy for the browser's own requests, for example to its manufacturer. No server listens there, so they all fail. */
 const NOWHERE = '127.0.0.1:9'
 
 const flags = (profile: string): string[] => [
@@ -22,23 +25,26 @@ const flags = (profile: string): string[] => [
   ],
   ...['--disable-background-networking', '--disable-component-update', '--disable-default-apps'],
   ...['--disable-quic', `--proxy-server=${NOWHERE}`, '--proxy-bypass-list=<-loopback>'],
-  // names are looked up by whoever checks them
+  // The browser must not resolve host names itself. The proxy does that when it checks a request.
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
-  // calls between browsers would go around the proxy
+  // WebRTC connections would bypass the proxy.
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--enable-unsafe-swiftshader',
-  // the browser refuses to start as root with its sandbox
+  // The browser refuses to start as root with its sandbox.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
 ]
 
 interface Running {
   browser: Browser
-  /** With its profile. */
+  /** Resolves when the browser has ended and its profile has been deleted */
   gone: Promise<void>
 }
 
-/** A second browser with a profile of its own, which is thrown away with all that pages left in it. */
+/**
+ * Runs a second, invisible browser. Its temporary profile is deleted afterwards, with everything that the pages have
+ * stored in it.
+ */
 export class UnseenBrowser implements Unseen {
   #running: Promise<Running> | null = null
   #pages = 0

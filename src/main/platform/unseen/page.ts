@@ -1,7 +1,7 @@
 import type { Answer, Browser } from '../browser.ts'
 import type { Off, UnseenOptions, UnseenPage } from '../types.ts'
 
-/** One page in a context of its own: no cookie, file or right is shared with another. */
+/** Opens a page in a separate browser context, which shares no cookies, files or permissions with other pages. */
 export async function openPage(
   browser: Browser,
   { width, height, colorScheme, proxy, asked, received }: UnseenOptions,
@@ -18,7 +18,7 @@ export async function openPage(
   }
   try {
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
-    // all that isn't in the list is refused without a question
+    // Deny all permissions without asking the user.
     await browser.send('Browser.grantPermissions', { permissions: [], browserContextId })
     const { targetId } = await browser.send('Target.createTarget', {
       url: 'about:blank',
@@ -50,23 +50,23 @@ export async function openPage(
       { name: 'prefers-color-scheme', value: colorScheme },
       { name: 'prefers-reduced-motion', value: 'reduce' },
     ]
-    /** What holds for the page, and for all that it starts. */
+    /** Settings for the page, and for all frames and workers that it creates. */
     const rules: [method: string, params: object][] = [
       ['Network.enable', { maxTotalBufferSize: 0 }],
       ['Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }],
       ['Network.setCacheDisabled', { cacheDisabled: true }],
       ['Emulation.setEmulatedMedia', { features }],
-      // only of requests that stop here does the browser ask for a name and password
+      // The browser asks for a proxy's user name and password only if requests are paused here.
       ['Fetch.enable', { handleAuthRequests: true }],
       ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }],
     ]
-    // frames of other sites and workers load in sessions of their own, from their first request on
+    // Workers and frames from other websites have separate sessions. They are included from their first request.
     const sessions = new Set([sessionId])
     offs.push(
       browser.on('Target.attachedToTarget', ({ sessionId: session }, parent) => {
         if (!sessions.has(parent)) return
         sessions.add(session)
-        // a worker knows no media, and any of them may go at any time
+        // Errors are ignored: workers don't support all of these settings, and a frame can be removed at any time.
         for (const [method, params] of [...rules, ['Runtime.runIfWaitingForDebugger', {}] as const])
           browser.send(method, params, session).catch(() => {})
       }),
@@ -76,7 +76,7 @@ export async function openPage(
       }),
       browser.on('Fetch.authRequired', ({ requestId, authChallenge }, session) => {
         if (!sessions.has(session)) return
-        // a site that asks for a name would wait for a person to type one
+        // Cancel the password prompts of websites, which would wait for a user.
         const authChallengeResponse =
           authChallenge.source === 'Proxy'
             ? { response: 'ProvideCredentials', username: proxy.username, password: proxy.password }
@@ -109,10 +109,11 @@ export async function openPage(
             done()
           })
           late = setTimeout(done, mostMs)
-          // a page that was stopped never says that it has loaded
+          // A page whose loading is stopped sends no load event.
           stop = done
         })
-        // a server that never answers keeps the first call waiting too
+        // `Page.navigate` also waits for the server, which may never respond. The time limit must therefore apply to it
+        // too.
         const error = await Promise.race([
           send('Page.navigate', { url }).then(({ errorText }) => errorText as string | undefined),
           over.then(() => undefined),
@@ -144,7 +145,7 @@ export async function openPage(
             throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
           return result.value
         } catch (error) {
-          // it may hold words of the page, or those of the protocol
+          // The original error isn't passed on, because it may contain text of the page or details of the protocol.
           console.warn(`[unseen] ${script.name}:`, error instanceof Error ? error.message : error)
           throw new Error("The page couldn't be read.")
         }
