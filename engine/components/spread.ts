@@ -29,31 +29,34 @@ const drivenBy = ({ rec }: DocNode) => (rec.variableResolvedType === 'COLOR' ? F
 const groupsFor = ({ rec }: DocNode, groups: number) =>
   groups === VALUES && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
 
-/** Groups without a say in layout: other corner radii in thousands of components only need painting. */
-const LOOKS = FieldGroup.SHAPE | FieldGroup.COLORS
+/** The field groups that layout doesn't read. After a change in these alone, layers are only painted again. */
+const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
 
-const isLook = (field: VariableField | undefined) =>
-  !!field && !!FIELDS_OF[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~LOOKS))
+/** Whether a field that is bound to a variable changes no layout. */
+const isOnlyPainted = (field: VariableField | undefined) =>
+  !!field && !!FIELDS_OF[field]?.every((each) => !(meaningOf(each) & Meaning.GROUPS & ~PAINTED_GROUPS))
 
-/** The same record without its bindings of looks, also those in its changes to an instance. */
-function withoutLooks(rec: Readonly<NodeChange>): Readonly<NodeChange> {
+/** Returns a layer's record without its bindings that change no layout, also in the overrides of an instance. */
+function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
   const { parameterConsumptionMap, symbolData } = rec
   const overrides = symbolData?.symbolOverrides
   if (!parameterConsumptionMap && !overrides) return rec
-  const entries = parameterConsumptionMap?.entries?.filter(({ variableField }) => !isLook(variableField))
+  const entries = parameterConsumptionMap?.entries?.filter(
+    ({ variableField }) => !isOnlyPainted(variableField),
+  )
   return {
     ...rec,
     parameterConsumptionMap: { entries },
-    ...(overrides && { symbolData: { ...symbolData, symbolOverrides: overrides.map(withoutLooks) } }),
+    ...(overrides && { symbolData: { ...symbolData, symbolOverrides: overrides.map(withoutPaintBindings) } }),
   }
 }
 
-/** The field groups of a layer that may change with the value of a variable. */
+/** Returns the field groups of a layer that may change with the value of a variable. */
 function groupsInUser(variable: DocNode, user: DocNode): number {
   const groups = drivenBy(variable)
   if (groups !== VALUES) return groups
-  const needsLayout = assetRefs(withoutLooks(user.rec)).includes(variable.key)
-  return needsLayout ? groupsFor(user, groups) : LOOKS
+  const needsLayout = assetRefs(withoutPaintBindings(user.rec)).includes(variable.key)
+  return needsLayout ? groupsFor(user, groups) : PAINTED_GROUPS
 }
 
 /** Changes of a component's own layer that its instances don't show. */

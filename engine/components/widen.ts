@@ -54,7 +54,7 @@ function pushOthers(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
   }
 }
 
-/** How far each variant moves along an axis: as far as the end of any variant that was before it. */
+/** Returns how far each variant moves along an axis to keep its distance from the variants that end before it. */
 function pushesAlong(axis: 'x' | 'y', variants: readonly DocNode[], grown: ReadonlySet<DocNode>) {
   const start = ({ transform }: DocNode) => (axis === 'x' ? transform.m02 : transform.m12)
   const end = (variant: DocNode) => start(variant) + (variant.rec.size?.[axis] ?? 0)

@@ -75,7 +75,7 @@ export class Cell {
   naturalHeight = -1
   /** A height that stands before the widths do; −1 when it follows from them. */
   tall = -1
-  /** The width for which its children were last given theirs; −1 when they may have changed since. */
+  /** The width for which the children's widths were last set. −1 when those may have changed since. */
   childrenWidth = -1
   /** A group's box as its content makes it. */
   fitted: Vector | null = null
@@ -123,7 +123,7 @@ export class Cell {
     }
   }
 
-  /** Sets the height to lay out for. Another one may change the widths of the children. */
+  /** Sets the height to lay out for. A different height may change the children's widths. */
   setTall(height: number) {
     if (height === this.tall) return
     this.tall = height

@@ -205,7 +205,7 @@ export class Solver {
     let height: number | null = cell.tall
     if (height < 0) {
       if (!cell.hugsHeight) height = cell.limit('y', record.y)
-      else height = kind === 'ROW' && flow.some(waitsAcross) ? this.openHeight(cell, width) : null
+      else height = kind === 'ROW' && flow.some(waitsAcross) ? this.huggedHeight(cell, width) : null
     }
     if (height === null) return
     const { top, bottom } = cell.padding
@@ -217,13 +217,13 @@ export class Solver {
   }
 
   /**
-   * The height of a row that hugs its content, where the widths of some layers follow from it. Null where those can keep
-   * their recorded widths.
+   * Returns the height of a row that hugs its content, if the widths of some children follow from it. Returns null if those
+   * children can keep their recorded widths.
    */
-  private openHeight(cell: Cell, width: number | null): number | null {
+  private huggedHeight(cell: Cell, width: number | null): number | null {
     const standing = this.standingHeight(cell.flow)
     if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
-    // Trials within trials would take for ever. A row that fills its own container gets another height there
+    // Trying heights within a trial would take too long. A row that fills its container gets its height from that
     if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
     const heightAt = (tall: number) => {
       const same = new Cell(cell.layer, cell.depth, true)
@@ -233,7 +233,7 @@ export class Solver {
     }
     const natural = heightAt(-1)
     if (Math.abs(natural - cell.record.y) < 0.01) return null
-    // Text beside a photo gets higher the wider the photo is, so the two may never agree
+    // Text next to a photo gets higher the wider the photo is, so there may be no height that fits both
     let change = 0
     const height = steady(natural, (last) => {
       const next = heightAt(last)

@@ -58,21 +58,21 @@ export function standingOf(layers: readonly DocNode[]): Standing {
 }
 
 /**
- * Gives a layer the position in its container that `standingOf` has read from another one. Groups follow the edges of a
- * frame by the constraints of their children, so these get them.
+ * Gives a layer the auto-layout fields and constraints that `standingOf` has read from another layer. Groups follow the
+ * edges of a frame by their children's constraints, so the children of a group get the constraints.
  */
 export function applyStanding(write: Write, layer: DocNode, standing: Standing) {
   if (!followsContent(layer)) return write.set(layer, standing)
   const { horizontalConstraint, verticalConstraint, ...inFlow } = standing
   write.set(layer, inFlow)
-  if (horizontalConstraint) tie(write, layer, 'horizontalConstraint', horizontalConstraint)
-  if (verticalConstraint) tie(write, layer, 'verticalConstraint', verticalConstraint)
+  if (horizontalConstraint) constrainLayer(write, layer, 'horizontalConstraint', horizontalConstraint)
+  if (verticalConstraint) constrainLayer(write, layer, 'verticalConstraint', verticalConstraint)
 }
 
-function tie(write: Write, layer: DocNode, side: ConstraintSide, constraint: ConstraintType) {
+function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, constraint: ConstraintType) {
   // A group that already follows these edges as a whole keeps its children's own constraints
   if (tieOf([layer], side) === constraint) return
-  if (followsContent(layer)) for (const child of layer.nodes) tie(write, child, side, constraint)
+  if (followsContent(layer)) for (const child of layer.nodes) constrainLayer(write, child, side, constraint)
   else write.set(layer, { [side]: constraint })
 }
 

@@ -17,7 +17,7 @@ export class SvgLines {
   /** For each `open`, the group that blends for it from further out */
   private readonly lifted: (Group | null)[] = []
 
-  /** `isShownFaded`: the lines are shown inside something half clear. */
+  /** `isShownFaded`: whether the lines are shown in a group that isn't fully opaque. */
   constructor(private readonly isShownFaded = false) {}
 
   /**

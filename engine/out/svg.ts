@@ -72,7 +72,7 @@ interface Written {
   at: number
 }
 
-/** Browsers take seconds for more motifs, and a file with more of them is too large to be brought in again. */
+/** The most motifs of one pattern, and of all patterns in a file. Browsers take seconds to show more. */
 const MOST_REPEATS = { pattern: 5000, file: 15_000 }
 
 class SvgWriter implements Sink {

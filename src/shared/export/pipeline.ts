@@ -170,7 +170,7 @@ export const exportWhenReady = (
     engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
   )
 
-/** Images that are converted at the same time, as many as fit the memory. */
+/** Limits how many images are converted at the same time, by their number and their pixels. */
 class ImagesAtOnce {
   readonly #running = new Set<Promise<unknown>>()
   #pixels = 0
@@ -187,7 +187,7 @@ class ImagesAtOnce {
     converted.then(end, end)
   }
 
-  /** Waits until the next one can begin. */
+  /** Waits until the next conversion can begin. */
   async room(): Promise<void> {
     while (this.#pixels > MOST_PIXELS || this.#running.size >= this.most) await Promise.race(this.#running)
   }
@@ -225,9 +225,9 @@ async function writePages(
   }
 }
 
-/** Images that are converted for the engine at the same time. On a busy page each waits for several frames. */
+/** The most images that are converted for the engine at the same time. On a busy page each waits for several frames. */
 const MOST_HANDED = 32
-/** What an image counts for whose head doesn't tell its size */
+/** The size that is assumed for an image whose header doesn't state it. */
 const UNKNOWN_SIZE = { width: 2000, height: 2000 }
 
 /** Gives the engine the picture files that a vector export embeds. */
@@ -251,7 +251,7 @@ export async function handImages(
     const data = files[i]
     if (!data) continue
     await running.room()
-    // the others end first: what they hand in later would stay in the engine
+    // After a failure the other conversions still end first, or the engine would keep images that arrive later
     const one = hand(hash, data).catch((error) => failures.push(error))
     running.add(one, imageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
