@@ -42,7 +42,7 @@ async function costOf(count: number, text: TextData): Promise<number> {
   for (let round = 0; round < WARM_UP + ROUNDS; round++) {
     if (round === WARM_UP) before = process.cpuUsage()
     for (const person of people) {
-      person.type('abcdefghijkl'[round % 12]!)
+      person.engine.textInput('abcdefghijkl'[round % 12]!)
       await person.keepUp()
       person.tell()
     }

@@ -56,7 +56,7 @@ interface Readable {
 }
 
 /** Maximum number of frames that are merged in one go. */
-const MOST_AT_ONCE = 64
+const MOST_AT_ONCE = 200
 
 /** A frame of the room, and its message once it was decoded; null for one that can't be. */
 interface Arrived {
@@ -503,7 +503,8 @@ export class RoomLink {
   async #takeAll(arrived: Arrived[], isCurrent: () => boolean): Promise<void> {
     const { time, gatherMs = 0 } = this.host
     const pause = this.#typedAt + gatherMs - time.now()
-    if (pause > 0) await new Promise<void>((done) => void time.after(pause, done))
+    if (pause > 0 && arrived.length < MOST_AT_ONCE)
+      await new Promise<void>((done) => void time.after(pause, done))
     if (this.#arrived === arrived) this.#arrived = null
     for (let at = 0; at < arrived.length && isCurrent(); ) {
       const typed = await this.#takeTyped(arrived.slice(at))

@@ -70,10 +70,6 @@ export class Typist {
     return this.#road.down.length
   }
 
-  type(text: string): void {
-    this.engine.textInput(text)
-  }
-
   /** The page's changes go into the journal, and the page shows what else is new there. */
   async keepUp(): Promise<void> {
     const { journal } = this.#copy.disk

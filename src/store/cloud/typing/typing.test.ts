@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import type { TextEdit } from '../../../../engine/text/edit/text-edit.ts'
 import { startTextInNode } from '../../../../engine/text/fixture.ts'
 import type { TextData } from '../../../shared/schema/index.ts'
 import { Room, seeded } from '../fixture.ts'
@@ -22,6 +23,50 @@ const STYLED: TextData = {
 /** MIRELO_SEEDS=100 tries so many. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 4) }, (_, i) => i)
 
+/** Lets five people do `steps` things in one text, one of them without a connection for half of the time. */
+async function meet(
+  seed: number,
+  text: TextData,
+  steps: number,
+  act: (person: Typist, who: number, below: (count: number) => number) => void,
+) {
+  const random = seeded(seed)
+  const below = (count: number) => Math.floor(random() * count)
+  const room = new Room()
+  const start = articleOf(text)
+  const people = [1, 2, 3, 4, 5].map(
+    (number) => new Typist(room, number, start, number * PARAGRAPH.length - 20),
+  )
+  for (const person of people) await person.join()
+  const [away, from] = [below(people.length), below(steps / 10)]
+  for (let step = 0; step < steps; step++) {
+    const who = below(people.length)
+    const person = people[who]!
+    const isAway = who === away && step >= from && step < from + steps / 2
+    const what = random()
+    if (what < 0.5) {
+      act(person, who, below)
+      await person.keepUp()
+    } else if (what < 0.75 && !isAway) person.tell()
+    else if (!isAway) {
+      await person.hear(1 + below(12))
+      await person.keepUp()
+    }
+  }
+  for (let round = 0; people.some(({ isBusy }) => isBusy); round++) {
+    expect(round, `seed ${seed}`).toBeLessThan(100)
+    for (const person of people) {
+      person.tell()
+      await person.hear()
+      await person.keepUp()
+    }
+  }
+  const [first, ...others] = people.flatMap(({ texts }) => texts)
+  for (const other of others) expect(other, `seed ${seed}`).toEqual(first)
+  for (const person of people) person.close()
+  return first!.characters!
+}
+
 test.each([
   ['plain', PLAIN],
   ['styled', STYLED],
@@ -29,51 +74,31 @@ test.each([
   'what five people type in one %s text is all there, each one’s in one piece, however late they hear',
   async (_, text) => {
     for (const seed of SEEDS) {
-      const random = seeded(seed)
-      const below = (count: number) => Math.floor(random() * count)
-      const room = new Room()
-      const start = articleOf(text)
-      const people = [1, 2, 3, 4, 5].map(
-        (number) => new Typist(room, number, start, number * PARAGRAPH.length - 20),
-      )
-      const typed = people.map(() => '')
-      for (const person of people) await person.join()
-      // one of them is away for long
-      const [away, from] = [below(people.length), below(40)]
-      for (let step = 0; step < 400; step++) {
-        const who = below(people.length)
-        const person = people[who]!
-        const isAway = who === away && step >= from && step < from + 200
-        const what = random()
-        if (what < 0.5) {
-          const letter = 'abcde'[who]! + (below(6) ? '' : ' ')
-          person.type(letter)
-          typed[who] += letter
-          await person.keepUp()
-        } else if (what < 0.75 && !isAway) person.tell()
-        else if (!isAway) {
-          await person.hear(1 + below(12))
-          await person.keepUp()
-        }
-      }
-      for (let round = 0; people.some(({ isBusy }) => isBusy); round++) {
-        expect(round).toBeLessThan(100)
-        for (const person of people) {
-          person.tell()
-          await person.hear()
-          await person.keepUp()
-        }
-      }
-      const [first, ...others] = people.flatMap(({ texts }) => texts)
-      const said = `seed ${seed}`
-      for (const other of others) expect(other, said).toEqual(first)
-      expect(first!.characters, said).toHaveLength(text.characters!.length + typed.join('').length)
+      const typed = ['', '', '', '', '']
+      const characters = await meet(seed, text, 400, (person, who, below) => {
+        const letter = 'abcde'[who]! + (below(6) ? '' : ' ')
+        person.engine.textInput(letter)
+        typed[who] += letter
+      })
+      expect(characters, `seed ${seed}`).toHaveLength(text.characters!.length + typed.join('').length)
       expect(
-        typed.filter((own) => !first!.characters!.includes(own)),
-        said,
+        typed.filter((own) => !characters.includes(own)),
+        `seed ${seed}`,
       ).toEqual([])
-      for (const person of people) person.close()
     }
   },
   2_000_000,
 )
+
+test('whatever five people do in one text at once, all read the same in the end', async () => {
+  const words = ['a', 'one ', '12', '.50', ' €', '\n', '']
+  for (const seed of SEEDS)
+    await meet(seed, seed % 2 ? STYLED : PLAIN, 300, ({ engine }, _, below) => {
+      const edit = engine.it.mode as TextEdit
+      const at = below((edit.text.length || 1) - 1)
+      if (below(6) === 0) edit.selectRange(at, Math.min(edit.text.length, at + below(30)))
+      if (below(12) === 0) edit.undo(below(2) === 0)
+      else if (below(12) === 0) engine.setProps(['1:2'], { fontSize: 10 + below(9) })
+      else engine.textInput(words[below(words.length)]!)
+    })
+}, 2_000_000)
