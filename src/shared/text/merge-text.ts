@@ -68,13 +68,12 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
   for (let i = 0; i <= from.text.length; i++) {
     // most characters stay where they are
     const [first, byHere, byThere] = [i, hereAt - i, thereAt - i]
-    while (
-      toHere[i] === i + byHere &&
-      toThere[i] === i + byThere &&
-      from.text.charCodeAt(i) === here.text.charCodeAt(i + byHere) &&
-      from.text.charCodeAt(i) === there.text.charCodeAt(i + byThere)
-    )
+    while (toHere[i] === i + byHere && toThere[i] === i + byThere) {
+      // in the place of a price another one may be
+      const letter = from.hasPrices && from.text[i]
+      if (letter && (letter !== here.text[i + byHere] || letter !== there.text[i + byThere])) break
       i++
+    }
     put('both', first, i)
     ;[hereAt, thereAt] = [i + byHere, i + byThere]
     const isEnd = i === from.text.length
@@ -243,6 +242,25 @@ function written<T extends StyledText>(
     }
     // neighbours mostly look the same
     let [oldId, nowId, nextId, id] = [-1, -1, -1, 0]
+    const lookOf = (a: number, b: number, c: number) => {
+      if (a === oldId && b === nowId && c === nextId) return id
+      ;[oldId, nowId, nextId] = [a, b, c]
+      const style = own.styleOf(c)
+      id = table.idOf(isSameStyle(was.styleOf(a), style) ? is.styleOf(b) : style)
+      return id
+    }
+    if (!from.hasPrices) {
+      const offset = start - run.at
+      for (let at = now.characters!.indexOf('\n', start); at >= 0 && at < end; ) {
+        const i = at - offset
+        lines.push(changedLine(was.lineAt(i), is.lineAt(at), own.lineAt(toThere[i]!)))
+        at = now.characters!.indexOf('\n', at + 1)
+      }
+      const [oldIds, nowIds, nextIds] = texts.map(({ characterStyleIDs = [] }) => characterStyleIDs)
+      for (let i = run.at; i < run.at + run.count; i++)
+        ids.push(lookOf(oldIds![i] ?? 0, nowIds![i + offset] ?? 0, nextIds![toThere[i]!] ?? 0))
+      continue
+    }
     for (let i = run.at; i < run.at + run.count; i++) {
       const [a, b] = [toHere[i]!, toThere[i]!]
       const count = isOwn ? there.starts[b + 1]! - there.starts[b]! : here.starts[a + 1]! - here.starts[a]!
@@ -252,12 +270,7 @@ function written<T extends StyledText>(
         const mine = Math.min(here.starts[a]! + of, here.starts[a + 1]! - 1)
         const theirs = Math.min(there.starts[b]! + of, there.starts[b + 1]! - 1)
         if (isFeed(ids.length)) lines.push(changedLine(was.lineAt(old), is.lineAt(mine), own.lineAt(theirs)))
-        if (was.idAt(old) !== oldId || is.idAt(mine) !== nowId || own.idAt(theirs) !== nextId) {
-          ;[oldId, nowId, nextId] = [was.idAt(old), is.idAt(mine), own.idAt(theirs)]
-          const style = own.styleOf(nextId)
-          id = table.idOf(isSameStyle(was.styleOf(oldId), style) ? is.styleOf(nowId) : style)
-        }
-        ids.push(id)
+        ids.push(lookOf(was.idAt(old), is.idAt(mine), own.idAt(theirs)))
       }
     }
   }

@@ -24,6 +24,8 @@ export interface Folded {
   text: string
   /** Where its letters stand in the text itself, and the end behind them. */
   starts: ArrayLike<number>
+  /** Whether one of the texts that are merged has a price. */
+  hasPrices: boolean
   /** Of a stop behind a price as well: whoever types it may be on the way to the cents. */
   isPrice(at: number): boolean
 }
@@ -64,6 +66,7 @@ export function foldPrices(texts: readonly string[]): Folded[] {
     return {
       text: folded,
       starts,
+      hasPrices: true,
       isPrice: (at) => prices.has(folded[at]!) || (/[.,:]/.test(folded[at]!) && prices.has(folded[at - 1]!)),
     }
   })
@@ -79,4 +82,4 @@ function countTo(length: number): Int32Array {
 
 /** The same with each letter by itself. */
 export const asLetters = (texts: readonly string[]): Folded[] =>
-  texts.map((text) => ({ text, starts: countTo(text.length + 1), isPrice: () => false }))
+  texts.map((text) => ({ text, starts: countTo(text.length + 1), hasPrices: false, isPrice: () => false }))
