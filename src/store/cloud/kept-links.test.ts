@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -31,7 +31,7 @@ async function linked(role: 'editor' | 'owner') {
   return fileKey
 }
 
-/** The list of links is that of a backup from before the first of them. */
+/** Starts with the list of links as a backup has it that was made before the first link. */
 async function startSetBack() {
   await store.shutdown()
   for (const name of ['multiplayer.json', 'multiplayer.json.bak'])
@@ -47,6 +47,17 @@ it('stores links of earlier builds with their files at the next start', async ()
   await vi.waitFor(() => readFile(linkOf(fileKey)))
   await startSetBack()
   expect(cloud.links.record(fileKey)).toMatchObject({ ...RIGHTS, role: 'editor' })
+})
+
+it('saves other files’ links though one that ended can’t be removed from its file', async () => {
+  const [left, other] = [await linked('editor'), await linked('editor')]
+  await rm(linkOf(left))
+  await mkdir(linkOf(left))
+  await cloud.links.unlink(left)
+  await store.shutdown()
+  await start()
+  expect(cloud.links.record(left)).toBeNull()
+  expect(cloud.links.record(other)).not.toBeNull()
 })
 
 it('links no file again that left its room', async () => {

@@ -116,8 +116,12 @@ export class KeptLinks {
   }
 
   async #forget(fileKey: string): Promise<void> {
+    const { fileLinks, log } = this.place
     this.#changed.delete(fileKey)
-    await this.place.fileLinks!.remove(fileKey)
+    // a file that can't be removed mustn't keep the links of all others from being saved
+    await fileLinks!
+      .remove(fileKey)
+      .catch((error) => log('warn', `${fileKey}: its stored link wasn't removed`, error))
   }
 
   async #storeWithFiles(): Promise<void> {
