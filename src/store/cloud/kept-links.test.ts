@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -58,6 +58,17 @@ it('saves other files’ links though one that ended can’t be removed from its
   await start()
   expect(cloud.links.record(left)).toBeNull()
   expect(cloud.links.record(other)).not.toBeNull()
+})
+
+it('brings stored links up to date that are older than the list after a crash', async () => {
+  const fileKey = await linked('editor')
+  const early = await readFile(linkOf(fileKey))
+  cloud.links.record(fileKey)!.since = 9
+  await cloud.links.keep()
+  await store.shutdown()
+  await writeFile(linkOf(fileKey), early)
+  await start()
+  await vi.waitFor(async () => expect(JSON.parse(await readFile(linkOf(fileKey), 'utf8')).link.since).toBe(9))
 })
 
 it('links no file again that left its room', async () => {

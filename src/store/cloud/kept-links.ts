@@ -8,18 +8,22 @@ import type { Workplace } from './workplace.ts'
 
 type Links = CloudState['links']
 
-/** Files whose stored links are read or written at once. */
+/** Maximum number of `link.json` files that are read or written at the same time. */
 const AT_ONCE = 16
-/** Longest ms that the link stored with a file's document may lag behind the list, unless the program crashes. */
-const LONGEST_LAG = 60_000
+/** ms between two writes of changed links to their `link.json`. After a crash these may be older than the list. */
+const WRITE_INTERVAL = 60_000
 
-/** The links' records as they are on disk: after a crash nothing else is known. */
+/**
+ * Saves the links of shared files: all of them in one list, and each also in a `link.json` next to its document. Knows which
+ * of them are on disk, since a crash loses the others.
+ */
 export class KeptLinks {
   readonly #saving = new SerialQueue()
   #onDisk: Links = {}
-  /** Files whose link changed since it was last stored with their document. */
+  /** Files whose `link.json` is older than the list. */
   readonly #changed = new Set<string>()
-  #storedAt = 0
+  #writtenAt = 0
+  #isClosing = false
 
   constructor(
     private readonly place: Pick<
@@ -35,10 +39,10 @@ export class KeptLinks {
     const listed = state?.links ?? {}
     this.#onDisk = listed
     if (!fileLinks) return state
-    const found = await this.#findUnlisted(listed)
-    void this.#saving.run(() => this.#storeWithFiles())
-    if (Object.keys(found).length === 0) return state
-    const links = { ...found, ...listed }
+    const { unlisted, outdated } = await this.#readFileLinks(listed)
+    void this.#writeInSteps(outdated)
+    if (Object.keys(unlisted).length === 0) return state
+    const links = { ...unlisted, ...listed }
     const restored = { ...state, links } as CloudState
     await saveState(restored).catch((error) => log('warn', "the restored links weren't saved", error))
     this.#onDisk = links
@@ -46,30 +50,31 @@ export class KeptLinks {
   }
 
   /**
-   * Returns the links that are stored with files, but missing from the list: a backup that was copied over the workspace
-   * brings back an older list and leaves later files where they are.
+   * Returns the links that only a `link.json` has: a backup that was copied over the workspace brings back an older list and
+   * keeps later files. Also returns the listed files whose `link.json` is missing or differs from the list.
    */
-  async #findUnlisted(listed: Links): Promise<Links> {
+  async #readFileLinks(listed: Links): Promise<{ unlisted: Links; outdated: string[] }> {
     const { ws, fileLinks, log } = this.place
-    const found: Links = {}
-    const look = async (meta: FileMeta) => {
+    const unlisted: Links = {}
+    const outdated: string[] = []
+    const read = async (meta: FileMeta) => {
       const { fileKey } = meta
       const stored = storedLink(await fileLinks!.read(fileKey))
       if (listed[fileKey]) {
-        // earlier builds stored links in the list only
-        if (!stored) this.#changed.add(fileKey)
+        // after a crash, and after earlier builds, which save links in the list only
+        if (!isEqual(stored?.link, listed[fileKey])) outdated.push(fileKey)
         return
       }
       if (!stored) return
       const { link } = stored
-      // a folder that was copied within the workspace has the link of its original
+      // a folder that was copied within the workspace contains the link of the original file
       if (stored.fileKey === fileKey && fitsLink(meta, link) && !(meta.cloud && isLinked(listed, link))) {
-        // the original may be at work elsewhere: this copy needs a name of its own
+        // another device may still use the original workspace, so this copy of the file gets a new id
         const { copy: _, ...rest } = link
-        found[fileKey] = rest as Links[string]
+        unlisted[fileKey] = rest as Links[string]
         return
       }
-      // without a link it would be a file of whoever logs in next
+      // without a link or an owner, the file would go to the next account that logs in
       if (!meta.cloud && typeof link.uid === 'string') {
         const cloud = { uid: link.uid, key: null, pendingCreate: true }
         await ws.queue.run(() => ws.patchFile(fileKey, { cloud }))
@@ -78,9 +83,15 @@ export class KeptLinks {
     }
     const here = [...ws.files.values()].filter((meta) => !placeOf(meta)?.remote)
     await eachOf(here, AT_ONCE, (meta) =>
-      look(meta).catch((error) => log('error', `${meta.fileKey}: its stored link wasn't read`, error)),
+      read(meta).catch((error) => log('error', `${meta.fileKey}: its stored link wasn't read`, error)),
     )
-    return found
+    return { unlisted, outdated }
+  }
+
+  /** Writes `link.json` files a few at a time, so that saving a link never waits for thousands of them. */
+  async #writeInSteps(fileKeys: readonly string[]): Promise<void> {
+    for (let i = 0; i < fileKeys.length && !this.#isClosing; i += AT_ONCE)
+      await this.#saving.run(() => this.#writeFileLinks(fileKeys.slice(i, i + AT_ONCE)))
   }
 
   save(state: CloudState): Promise<void> {
@@ -98,24 +109,27 @@ export class KeptLinks {
           if (old) kept.links[fileKey] = old
         })
       const before = this.#onDisk
-      // first: after a crash in between, a link that ended would be restored
+      // before the list is saved: after a crash in between, the next start would restore a link that has ended
       if (fileLinks)
-        for (const fileKey of Object.keys(before)) if (!kept.links[fileKey]) await this.#forget(fileKey)
+        for (const fileKey of Object.keys(before))
+          if (!kept.links[fileKey]) await this.#removeFileLink(fileKey)
       await this.place.saveState(kept)
       this.#onDisk = kept.links
       if (!fileLinks) return
-      let isNew = false
+      const added: string[] = []
       for (const [fileKey, link] of Object.entries(kept.links)) {
         const old = before[fileKey]
-        if (old && JSON.stringify(old) === JSON.stringify(link)) continue
-        isNew ||= old?.key !== link.key || old.uid !== link.uid
-        this.#changed.add(fileKey)
+        if (old?.key !== link.key || old.uid !== link.uid) added.push(fileKey)
+        else if (!isEqual(old, link)) this.#changed.add(fileKey)
       }
-      if (isNew || performance.now() - this.#storedAt >= LONGEST_LAG) await this.#storeWithFiles()
+      await this.#writeFileLinks(added)
+      if (performance.now() - this.#writtenAt < WRITE_INTERVAL) return
+      this.#writtenAt = performance.now()
+      void this.#writeInSteps([...this.#changed])
     })
   }
 
-  async #forget(fileKey: string): Promise<void> {
+  async #removeFileLink(fileKey: string): Promise<void> {
     const { fileLinks, log } = this.place
     this.#changed.delete(fileKey)
     // a file that can't be removed mustn't keep the links of all others from being saved
@@ -124,12 +138,10 @@ export class KeptLinks {
       .catch((error) => log('warn', `${fileKey}: its stored link wasn't removed`, error))
   }
 
-  async #storeWithFiles(): Promise<void> {
+  async #writeFileLinks(fileKeys: Iterable<string>): Promise<void> {
     const { ws, fileLinks, log } = this.place
-    this.#storedAt = performance.now()
-    const changed = [...this.#changed]
-    this.#changed.clear()
-    await eachOf(changed, AT_ONCE, async (fileKey) => {
+    await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
+      this.#changed.delete(fileKey)
       const link = this.#onDisk[fileKey]
       if (!link || !ws.files.has(fileKey)) return
       await fileLinks!.write(fileKey, { fileKey, link }).catch((error) => {
@@ -139,12 +151,13 @@ export class KeptLinks {
     })
   }
 
-  /** Stores what still lags behind the list. */
+  /** Brings every `link.json` up to date with the list. */
   async close(): Promise<void> {
-    if (this.place.fileLinks) await this.#saving.run(() => this.#storeWithFiles())
+    this.#isClosing = true
+    if (this.place.fileLinks) await this.#saving.run(() => this.#writeFileLinks(this.#changed))
   }
 
-  /** Up to which entry of its journal a file's room has everything for sure; null for a file without a room. */
+  /** Returns the last entry of a file's journal up to which its room certainly has all changes; null for a file without a room. */
   sentUpTo(fileKey: string): number | null {
     const linked = this.links().record(fileKey)?.acked
     const kept = this.#onDisk[fileKey]?.acked
@@ -156,12 +169,14 @@ export class KeptLinks {
 const storedLink = (value: unknown): { fileKey: unknown; link: Partial<Links[string]> } | null =>
   isObject(value) && isObject(value.link) ? { fileKey: value.fileKey, link: value.link } : null
 
+const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
 const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =>
   Object.values(links).some((link) => link.key === key && link.uid === uid)
 
 /**
- * Whether a file's record is from after its link. One that was set back to before its owner's first log-in finds its draft
- * in the account's list then.
+ * Whether a file's record still belongs to a link. A backup may have set the record back to before its owner's first log-in:
+ * then the next log-in finds the draft in the account's list.
  */
 function fitsLink(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
   const place = placeOf(meta)
