@@ -9,6 +9,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { type Cloud, cloudFor, type Outside } from '../cloud/cloud.ts'
 import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
+import type { LinkRecord } from '../cloud/link-record.ts'
 import type { CloudState } from '../cloud/links.ts'
 import { servedWithCloud } from '../cloud/served.ts'
 import type { Journals, Workplace } from '../cloud/workplace.ts'
@@ -222,8 +223,13 @@ function linkRecords({ storage }: MemoryStore) {
       const next = new Map(
         Object.entries(links).map(([fileKey, record]) => [fileKey, JSON.stringify(record)]),
       )
-      for (const [fileKey, text] of next)
-        if (known?.get(fileKey) !== text) storage.set(KEYS.link(fileKey), text)
+      for (const [fileKey, text] of next) {
+        if (known?.get(fileKey) === text) continue
+        const saved = readRecord<LinkRecord>(storage.get(KEYS.link(fileKey)))
+        const { copy, since } = links[fileKey]!
+        // another page may have kept the copy in step since this page read its link
+        if (saved?.copy !== copy || saved.since <= since) storage.set(KEYS.link(fileKey), text)
+      }
       for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))
       known = next
       await settled(storage)
