@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Outside } from '../../src/store/cloud/cloud.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
@@ -100,7 +100,8 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
       const copy = desk.file('Made here')
       if (!copy) await desk.drafts.sync()
       if (copy?.cloud?.remote) await desk.drafts.ensureLocal(copy.fileKey).catch(() => {})
-      return copy ? desk.layers(copy.fileKey).catch(() => []) : []
+      // layers without a position are in the order of their ids
+      return copy ? (await desk.layers(copy.fileKey).catch(() => [])).sort() : []
     })
     .toEqual(['New', 'Newer'])
 })
@@ -161,6 +162,57 @@ it('home makes no draft of a colleague’s file that another page of the browser
   drafts.length = 0
   await home.drafts.sync()
   expect(drafts).toEqual([])
+})
+
+/** Exclusive locks of a browser. Node.js has none. */
+class Locks {
+  readonly #last = new Map<string, Promise<unknown>>()
+  request(name: string, ...rest: unknown[]): Promise<unknown> {
+    const task = rest.at(-1) as () => unknown
+    const running = (this.#last.get(name) ?? Promise.resolve()).then(task, task)
+    this.#last.set(name, running)
+    return running
+  }
+  query = async () => ({ held: [], pending: [] })
+}
+
+it('home leaves a colleague’s file to the page that is opening it, and its link as that page saved it', async () => {
+  vi.stubGlobal('navigator', { locks: new Locks() })
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  await desk.signIn(await (await newcomer(cloud)).login())
+  const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
+  await expect.poll(() => desk.links.live(theirs)?.connection).toBe('live')
+  await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
+
+  const kept = memoryStorage()
+  const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
+  const token = await ada.login()
+  for (const each of [home, editor]) await each.signIn(token)
+  const drafts: unknown[] = []
+  home.store.ws.events.on((event) => event.type === 'file.updated' && drafts.push(event.file.cloud))
+  let syncing: Promise<void> | undefined
+  editor.store.ws.events.on((event) => {
+    if (event.type !== 'file.created') return
+    // the file has no link yet
+    syncing = home.store.ws.adoptMeta(event.file, { persist: false }).then(() => {
+      drafts.length = 0
+      return home.drafts.sync()
+    })
+  })
+  const { fileKey } = await editor.api.multiplayer.openShared(desk.links.record(theirs)!.key)
+  await syncing
+  expect(drafts).toEqual([])
+
+  await editor.draw(fileKey, 'Card')
+  await desk.draw(theirs, 'Circle')
+  await expect.poll(() => editor.links.record(fileKey)?.since).toBe(2)
+  await editor.links.keep()
+  await home.links.keep()
+  const next = await page(kept, 'home')
+  await next.links.records()
+  expect(next.links.record(fileKey)).toMatchObject({ since: 2, acked: 2 })
+  vi.unstubAllGlobals()
 })
 
 it('a picture that a closed page of a browser still owed follows from the next one', async () => {

@@ -192,6 +192,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
   const copies = new Copies(links, access, {
     newFileKey,
+    alone,
     create: (file) => place.create(file),
     unpack: (bytes) => place.unpack(bytes),
     hasDocument: (fileKey) => place.hasDocument(fileKey),

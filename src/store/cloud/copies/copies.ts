@@ -40,6 +40,8 @@ type Common = Pick<LinkRecord, 'since' | 'acked'>
 
 export interface CopiesHost {
   newFileKey(): string
+  /** Runs a task on a file while no other page of the browser does. */
+  alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   /** A new file with a room's document as it is: the room's changes name its layers. */
   create(file: Kept & { fileKey: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
   /** False where bringing it was interrupted. */
@@ -150,8 +152,10 @@ export class Copies {
     const read = await this.#read(key, fileKey)
     this.#unlinked.add(fileKey)
     try {
-      await this.host.create({ ...kept, fileKey, snapshot: read.message, message: read.document })
-      await this.#link(fileKey, key, link, read, replaces)
+      await this.host.alone(fileKey, async () => {
+        await this.host.create({ ...kept, fileKey, snapshot: read.message, message: read.document })
+        await this.#link(fileKey, key, link, read, replaces)
+      })
     } finally {
       this.#unlinked.delete(fileKey)
     }

@@ -193,7 +193,7 @@ export class PersonalDrafts {
 
   /** The files of this computer become the account's drafts when it first signs in here. */
   async #migrate(): Promise<void> {
-    const { host, links, copies, sharing } = this.parts
+    const { host, links, copies, sharing, alone } = this.parts
     const uid = this.#status.uid!
     const isCurrent = this.#watch()
     for (const meta of host.metas()) {
@@ -202,8 +202,8 @@ export class PersonalDrafts {
       if (placeOf(meta)?.uid === uid && isLeftBehind(meta, links.record(fileKey) !== null))
         await this.#takeLeftBehind(meta)
       if (meta.cloud || meta.space || meta.branch || copies.isComing(fileKey)) continue
-      // another page of the browser may have linked it just now
-      if (sharing) await links.reread(fileKey)
+      // another page of the browser may be linking the file just now: wait until it has
+      if (sharing && !links.record(fileKey)) await alone(fileKey, async () => {})
       const link = links.record(fileKey)
       const isOthers = link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))
       if (isOthers || link?.isBranch) continue
