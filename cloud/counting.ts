@@ -2,8 +2,8 @@ import { Refusal } from './refusal.ts'
 import type { Service } from './service.ts'
 
 /**
- * Counts one more try and refuses it above `most` in a window of ms. Kept in the database: a restart gives nobody
- * new tries, and all processes count together. For limits by the minute see http/rates.ts.
+ * Counts an attempt, and throws if there were more than `most` of them within `window` ms. The counts are stored in the
+ * database, so they survive restarts and apply to all processes together. For limits per minute see http/rates.ts.
  */
 export async function countTry(service: Service, scope: string, kind: string, most: number, window: number) {
   if (!service.faults.limits) return
@@ -17,7 +17,7 @@ export async function countTry(service: Service, scope: string, kind: string, mo
 export const forgetTries = (service: Service, scope: string, kind: string) =>
   service.db.all('DELETE FROM counters WHERE scope = $1 AND kind = $2', [scope, kind])
 
-/** How often it happened in this window with `more` times now, and when the next one begins. */
+/** Adds `more` to a counter. Returns its value in the current time window, and when that window ends. */
 export async function addOne({ db, now }: Service, scope: string, kind: string, window: number, more = 1) {
   const endsAt = (Math.floor(now() / window) + 1) * window
   const [{ n }] = await db.all<{ n: number }>(

@@ -8,7 +8,10 @@ import { turkish } from './http/turkish.ts'
 
 registerCatalogue('tr', { ...branches, ...libraries, ...cloud, ...refusals, ...notifications, ...turkish })
 
-/** Writes texts in the language a caller asks for. `write` can't wait, so nobody changes the language meanwhile. */
+/**
+ * Creates texts in the language that a client prefers. `write` must be synchronous: the language is a global setting,
+ * and another request could change it in the meantime.
+ */
 export function inLanguage<T>(languages: string, write: (language: 'en' | 'tr') => T): T {
   const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
   setLocale(language)

@@ -21,12 +21,13 @@ try {
     isStopping = true
   }
   process.once('SIGINT', stop)
-  // who ends a whole group of processes says it twice: here, and by the one that started this
+  // When a whole process group is ended, SIGTERM arrives twice: directly, and passed on by the parent process. The
+  // second signal must not end this process before it has stopped properly.
   process.on('SIGTERM', stop)
 } catch (error) {
   const { code, syscall } = error as NodeJS.ErrnoException
   const taken = code === 'EADDRINUSE'
-  // a folder or an address that can't be used: the system says which
+  // The data folder or the port can't be used. The system's message says why.
   if (!syscall && !(error instanceof SettingError)) throw error
   console.error(
     taken

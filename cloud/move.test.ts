@@ -10,7 +10,7 @@ import { startService } from './start.ts'
 import { enginesFor, startTestCloud } from './testing/service.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
-  'takes everything along from a folder to servers, once',
+  'moves all data from a folder to servers, but only into an empty database',
   async () => {
     const data = await mkdtemp(join(tmpdir(), 'mirelo-move-'))
     const before = await startTestCloud({ data, database: null, objects: null })

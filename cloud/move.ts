@@ -8,14 +8,14 @@ import { bucketObjects } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { SettingError, type Settings } from './settings.ts'
 
-/** Rows read at a time: a change's row may hold a megabyte. */
+/** Number of rows that are read at once. A single row with a change can have a megabyte. */
 const ROWS = 50
-/** Who serves the folder, and uploads under way, which begin again. */
+/** Tables that aren't copied: the list of running processes, and unfinished uploads, which clients start again. */
 const LEFT = ['nodes', 'uploads']
 
 /**
- * Brings everything from the data folder to the servers that the settings name. The folder stays as it is. The servers
- * must be empty, and the service mustn't run.
+ * Copies all data from the data folder to the database and the bucket that the settings name. The folder stays
+ * unchanged. The database must be empty, and the service must not be running.
  */
 export async function moveToServers({ data, database, objects, say }: Settings): Promise<void> {
   if (!database || !objects)
@@ -38,7 +38,8 @@ export async function moveToServers({ data, database, objects, say }: Settings):
         (await to.all('SELECT key FROM files LIMIT 1')).length > 0
       )
         throw new SettingError('The database isn’t empty: somebody’s files are there. Nothing was changed.')
-      // bytes first: if this breaks off, the database is still empty of people, and it can begin again
+      // Copy the objects first. If this is interrupted, the database still has no users, and the move can be started
+      // again.
       const count = await moveObjects(
         from,
         folderObjects(join(data, 'objects')),
@@ -93,7 +94,7 @@ async function moveObjects(from: Db, folder: Objects, bucket: Objects): Promise<
     )
     for (const { id, size } of rows) {
       after = id
-      // half an upload, or lost before: it is as much there as it was here
+      // Skip objects that are incomplete or missing in the folder, and those that are in the bucket already.
       const stored = storedSize(id, size)
       if (!(await folder.has(id, stored)) || (await bucket.has(id, stored))) continue
       await bucket.put(id, await folder.get(id), stored)

@@ -2,11 +2,11 @@ import { REFUSALS, type RefusalBody, type RefusalCode } from '../src/shared/clou
 import { isStoreError, type StoreErrorCode } from '../src/shared/store/errors.ts'
 import { DbError } from './engines/db.ts'
 
-/** An answer that isn't what was asked for. Throw it anywhere below a route. */
+/** An error that the client receives as its response. Throw it anywhere while handling a request. */
 export class Refusal extends Error {
   readonly code: RefusalCode
   readonly detail: Partial<RefusalBody>
-  /** Whose limit was reached, where that may be somebody else than whoever called. */
+  /** ID of the account whose limit was reached. It may be another account than the caller's. */
   account?: string
   constructor(code: RefusalCode, sentence: string, detail: Partial<RefusalBody> = {}) {
     super(sentence)
@@ -17,12 +17,15 @@ export class Refusal extends Error {
     return REFUSALS[this.code]
   }
   get body(): RefusalBody {
-    // "forbidden" has no code of its own: the status says it
+    // The code "forbidden" is omitted, because the status 403 means the same.
     return { error: this.message, ...(this.code === 'forbidden' ? {} : { code: this.code }), ...this.detail }
   }
 }
 
-/** Tells a caller whose limit it was: nobody else can make room for a file than its owner. */
+/**
+ * Marks an exceeded limit that isn't the caller's own. Only the owner of a file can make space for it, so the
+ * application has to say that.
+ */
 export function forCaller(error: unknown, caller: string | undefined): unknown {
   if (!(error instanceof Refusal) || !error.account || error.account === caller) return error
   return new Refusal(error.code, error.message, { ...error.detail, ofOwner: true })
@@ -33,7 +36,7 @@ export const notFound = (detail?: Partial<RefusalBody>) =>
 
 export const forbidden = () => new Refusal('forbidden', "You don't have access")
 
-/** What the shared rules of organisations refuse. */
+/** The response codes for errors that the shared rules of organisations throw. */
 const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
   invalid: 'invalid',
   conflict: 'already',
@@ -41,7 +44,7 @@ const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
   'not-found': 'not_found',
 }
 
-/** Whether the bucket's server is out of reach, stands still or has troubles of its own. */
+/** Whether the server of the object store can't be reached, doesn't respond or reports an internal error. */
 const isStoreAway = ({ name, code, $metadata }: Error & Away) =>
   name === 'TimeoutError' ||
   /^E(CONNREFUSED|HOST|NET|NOTFOUND)/.test(code ?? '') ||
@@ -52,7 +55,7 @@ interface Away {
   $metadata?: { httpStatusCode?: number }
 }
 
-/** What an error tells who called; null for a fault of the service. */
+/** Converts an error to the client's response. Returns null for an internal error of the service. */
 export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
   const ofRules = isStoreError(error) && OF_RULES[error.code]
@@ -65,7 +68,7 @@ export function refusalFrom(error: Error & { code?: string; statusCode?: number 
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
   const away = error instanceof DbError ? ['met', 'away'].includes(error.kind) : isStoreAway(error)
   if (away) return new Refusal('busy', 'The server is busy. Try again in a moment.')
-  // only what somebody sent nests so deep
+  // The call stack overflows only with very deeply nested data from a client.
   if (error instanceof RangeError && /call stack/.test(error.message))
     return new Refusal('invalid', 'That is nested too deep')
   if (error.statusCode === 413) return new Refusal('too_large', 'That is too large')

@@ -1,26 +1,26 @@
--- Every table of the service. SQLite and PostgreSQL both take this text, so: BIGINT for all whole numbers
--- (times in ms since 1970, 0 and 1 for no and yes), TEXT (JSON where a comment says so), BYTEA.
--- Databases made earlier get what is new from engines/steps.mjs: each change here needs a step there.
--- No foreign keys: deleting is a job that can stop and go on. What belongs to a file goes in jobs/sweep.ts, what
--- belongs to a person in accounts/deletion.ts. Statements end with ";" at a line's end.
+-- All tables of the cloud service. This text must work in SQLite and in PostgreSQL, so use only these types:
+-- BIGINT for whole numbers, including times (in ms since 1970) and booleans (0 and 1); TEXT; BYTEA for bytes.
+-- Each change here also needs a migration in engines/steps.mjs, for databases that exist already.
+-- There are no foreign keys, because deleting runs in the background and can be interrupted. Add new tables to
+-- jobs/sweep.ts if their rows belong to a file, or to accounts/deletion.ts if they belong to a user.
 
 -- People -------------------------------------------------------------------------------------------------------
 
 CREATE TABLE users (
   id TEXT PRIMARY KEY,
-  email TEXT NOT NULL,               -- as written; compared in lower case
+  email TEXT NOT NULL,               -- as the user has written it; compared in lower case
   provider TEXT NOT NULL,            -- google, saml, password, dev
-  subject TEXT,                      -- the person's id at that provider
+  subject TEXT,                      -- the user's ID at that provider
   name TEXT NOT NULL,
   picture TEXT NOT NULL DEFAULT '',
   work_role TEXT NOT NULL DEFAULT '',
   view_history BIGINT NOT NULL DEFAULT 1,
   prefs TEXT NOT NULL DEFAULT '{}',  -- JSON
-  language TEXT NOT NULL DEFAULT '', -- of their application, for letters
+  language TEXT NOT NULL DEFAULT '', -- of the user's application; emails use it too
   password TEXT,                     -- argon2id
-  two_factor TEXT,                   -- sealed JSON: the authenticator's key and hashes of the recovery codes
+  two_factor TEXT,                   -- encrypted JSON: the authenticator app's key, hashes of the recovery codes
   operator BIGINT NOT NULL DEFAULT 0,
-  confirmed_at BIGINT,               -- the address was proven: only then invitations count
+  confirmed_at BIGINT,               -- when the email address was confirmed; invitations count only then
   created_at BIGINT NOT NULL,
   suspended_at BIGINT,
   suspended_reason TEXT
@@ -30,8 +30,8 @@ CREATE UNIQUE INDEX users_subject ON users (provider, subject);
 
 CREATE TABLE auth_sessions (
   hash TEXT PRIMARY KEY,             -- SHA-256 of the token
-  id TEXT NOT NULL UNIQUE,           -- what lists show
-  user_id TEXT NOT NULL,             -- a guest's has no row in users
+  id TEXT NOT NULL UNIQUE,           -- shown in the user's list of sessions
+  user_id TEXT NOT NULL,             -- a guest has no row in users
   guest BIGINT NOT NULL DEFAULT 0,
   installation TEXT,
   client TEXT NOT NULL DEFAULT '',
@@ -39,12 +39,12 @@ CREATE TABLE auth_sessions (
   created_at BIGINT NOT NULL,
   active_at BIGINT NOT NULL,
   expires_at BIGINT NOT NULL,
-  ended_at BIGINT                    -- its person logged out
+  ended_at BIGINT                    -- when the user logged out
 );
 CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
 
 CREATE TABLE codes (
-  hash TEXT PRIMARY KEY,             -- SHA-256 of a code that counts once
+  hash TEXT PRIMARY KEY,             -- SHA-256 of a code that can be used once
   kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, saml, two-factor, render
   user_id TEXT,
   data TEXT NOT NULL DEFAULT '{}',   -- JSON
@@ -66,20 +66,22 @@ CREATE INDEX api_tokens_user ON api_tokens (user_id);
 CREATE TABLE devices (
   installation TEXT PRIMARY KEY,
   ordinal BIGINT NOT NULL,
-  user_id TEXT NOT NULL,             -- who used it last; empty once that account is deleted
+  user_id TEXT NOT NULL,             -- the last user; empty if that account was deleted
   seen_at BIGINT NOT NULL
 );
 
 -- Counting -----------------------------------------------------------------------------------------------------
 
+-- Counts of attempts and of actions that are limited per day
 CREATE TABLE counters (
-  scope TEXT NOT NULL,               -- who or what is counted: an account, an address, a file
+  scope TEXT NOT NULL,               -- what is counted: an account, an IP address or a file
   kind TEXT NOT NULL,
-  ends_at BIGINT NOT NULL,           -- the end of the window in which it is counted
+  ends_at BIGINT NOT NULL,           -- end of the time window for which it counts
   n BIGINT NOT NULL,
   PRIMARY KEY (scope, kind, ends_at)
 );
 
+-- Quotas that an operator has changed for an account
 CREATE TABLE quotas (
   user_id TEXT NOT NULL,
   kind TEXT NOT NULL,
@@ -87,13 +89,14 @@ CREATE TABLE quotas (
   PRIMARY KEY (user_id, kind)
 );
 
--- Raised whenever rights change. Whoever judged them earlier judges again before anything more is written.
+-- Counters that increase whenever access rights change. If one has changed since the rights of a user were checked,
+-- they are checked again before anything is stored.
 CREATE TABLE revs (
   scope TEXT PRIMARY KEY,            -- file:KEY or user:ID
   n BIGINT NOT NULL
 );
 
--- What those who run the service settled for all of it.
+-- Settings of the whole service, which its operators can change
 CREATE TABLE server_parts (
   part TEXT PRIMARY KEY,
   value TEXT NOT NULL                -- JSON
@@ -102,10 +105,10 @@ CREATE TABLE server_parts (
 -- Files --------------------------------------------------------------------------------------------------------
 
 CREATE TABLE files (
-  key TEXT PRIMARY KEY,              -- kept for ever: a deleted file's key answers "gone"
+  key TEXT PRIMARY KEY,              -- kept forever: requests for a deleted file get the response "gone"
   owner_id TEXT NOT NULL,
-  family TEXT NOT NULL,              -- a file and its branches: they share the numbers of layers
-  main_key TEXT,                     -- a branch's main file
+  family TEXT NOT NULL,              -- shared by a file and its branches, which also share the IDs of layers
+  main_key TEXT,                     -- the main file of a branch
   name TEXT NOT NULL,
   editor_type TEXT NOT NULL,
   link_access TEXT NOT NULL DEFAULT 'none',
@@ -114,28 +117,29 @@ CREATE TABLE files (
   proto_org_link_access TEXT NOT NULL DEFAULT 'none',
   link_expires_at BIGINT,
   link_password TEXT,                -- argon2id
-  pass_version BIGINT NOT NULL DEFAULT 0, -- raised with each password, so that older passes end
+  pass_version BIGINT NOT NULL DEFAULT 0, -- increases with each new password, which ends older passes
   viewers_can_copy BIGINT NOT NULL DEFAULT 1,
-  upload_installation TEXT,          -- who may fill the empty file
+  upload_installation TEXT,          -- the device that may upload the first content
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL,
   updated_by TEXT,
   trashed_at BIGINT,
   deleted_at BIGINT,
-  org_id TEXT,                       -- whose file it is, if an organisation's
-  folder_id TEXT,                    -- null among its owner's drafts
-  left_by TEXT                       -- JSON: who had it among their drafts when they left the organisation
+  org_id TEXT,                       -- the organisation to which the file belongs, if any
+  folder_id TEXT,                    -- null for drafts
+  left_by TEXT                       -- JSON: the user whose draft it was when leaving the organisation
 );
 CREATE INDEX files_owner ON files (owner_id);
 CREATE INDEX files_org ON files (org_id);
 CREATE INDEX files_folder ON files (folder_id);
 CREATE INDEX files_main ON files (main_key);
 
+-- Numbers of devices, with which the IDs of their layers begin in a file and its branches
 CREATE TABLE family_numbers (
   family TEXT NOT NULL,
   ordinal BIGINT NOT NULL,
   installation TEXT NOT NULL,
-  next BIGINT NOT NULL,              -- the first counter that nobody was given
+  next BIGINT NOT NULL,              -- the next free counter for layer IDs
   PRIMARY KEY (family, ordinal)
 );
 CREATE UNIQUE INDEX family_numbers_installation ON family_numbers (family, installation);
@@ -151,7 +155,7 @@ CREATE TABLE members (
 CREATE INDEX members_user ON members (user_id);
 CREATE INDEX members_email ON members (email);
 
--- People who have a file by its team, and may not open it
+-- Users who would have access to a file through its team, but were excluded from it
 CREATE TABLE exclusions (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,
@@ -165,7 +169,8 @@ CREATE TABLE edit_requests (
   PRIMARY KEY (file_key, user_id)
 );
 
--- When a person last looked. Files that came to them by a link are listed as shared until it is switched off.
+-- When a user has last viewed a file. Files that were opened by a link stay in the user's list of shared files until the
+-- link is turned off.
 CREATE TABLE opened (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,
@@ -176,7 +181,7 @@ CREATE INDEX opened_user ON opened (user_id);
 
 CREATE TABLE file_activity (
   file_key TEXT NOT NULL,
-  id BIGINT NOT NULL,                -- counts up in each file
+  id BIGINT NOT NULL,                -- consecutive numbers for each file
   at BIGINT NOT NULL,
   kind TEXT NOT NULL,
   action TEXT NOT NULL,
@@ -187,23 +192,26 @@ CREATE TABLE file_activity (
 
 -- Rooms --------------------------------------------------------------------------------------------------------
 
+-- The running processes of the service
 CREATE TABLE nodes (
-  id TEXT PRIMARY KEY,               -- a process of the service
+  id TEXT PRIMARY KEY,
   address TEXT NOT NULL,
   alive_until BIGINT NOT NULL,
-  key_name TEXT NOT NULL DEFAULT ''  -- of the master key that it has
+  key_name TEXT NOT NULL DEFAULT ''  -- identifies the process's master key
 );
 
+-- The live session of each file, which numbers and stores its changes
 CREATE TABLE rooms (
   key TEXT PRIMARY KEY,
   owner TEXT,
-  epoch BIGINT NOT NULL DEFAULT 0,   -- raised with each owner: an older one writes nothing more
-  head BIGINT NOT NULL DEFAULT 0,
-  bytes BIGINT NOT NULL DEFAULT 0,   -- of the frames kept
+  epoch BIGINT NOT NULL DEFAULT 0,   -- increases with each new owner, so that an older one can't write any more
+  head BIGINT NOT NULL DEFAULT 0,    -- number of the last change
+  bytes BIGINT NOT NULL DEFAULT 0,   -- size of the stored changes
   next_session BIGINT NOT NULL DEFAULT 1,
-  key_name TEXT                      -- of the data key that its frames are encrypted with from now on
+  key_name TEXT                      -- the data key with which new changes are encrypted
 );
 
+-- The changes of each file
 CREATE TABLE frames (
   room TEXT NOT NULL,
   seq BIGINT NOT NULL,
@@ -212,11 +220,12 @@ CREATE TABLE frames (
   user_id TEXT NOT NULL,
   at BIGINT NOT NULL,
   schema_sha1 TEXT,
-  bytes BYTEA NOT NULL,              -- the change's message
-  key_name TEXT,                     -- of the data key that it is encrypted with
+  bytes BYTEA NOT NULL,              -- the message with the change
+  key_name TEXT,                     -- the data key with which the message is encrypted
   PRIMARY KEY (room, seq)
 );
 
+-- Whole documents, as they are after the change with the number `seq`
 CREATE TABLE snapshots (
   room TEXT NOT NULL,
   seq BIGINT NOT NULL,
@@ -241,25 +250,26 @@ CREATE TABLE versions (
   editors TEXT NOT NULL DEFAULT '[]', -- JSON list of {id, name}
   by_user TEXT NOT NULL,
   at BIGINT NOT NULL,
-  object TEXT,                       -- its folded snapshot, once an editor sent one
+  object TEXT,                       -- the version's document, once an editor has uploaded it
   size BIGINT NOT NULL DEFAULT 0
 );
 CREATE INDEX versions_room ON versions (room, seq);
 CREATE INDEX versions_object ON versions (object);
 
+-- Document schemas, with which the messages of older changes are decoded
 CREATE TABLE schemas (
   sha1 TEXT PRIMARY KEY,
   bytes BYTEA NOT NULL
 );
 
 -- Branches -----------------------------------------------------------------------------------------------------
--- A branch is a file with a main_key. Its people are its main file's.
+-- A branch also has a row in files, with a main_key. It has the same members as its main file.
 CREATE TABLE branches (
   key TEXT PRIMARY KEY,
   created_by TEXT NOT NULL,
   created_at BIGINT NOT NULL,
   status TEXT NOT NULL,              -- active, archived, merged
-  base_seq BIGINT NOT NULL,          -- up to here it holds its main file's changes
+  base_seq BIGINT NOT NULL,          -- the last change of its main file that it contains
   archived_at BIGINT,
   merged_at BIGINT,
   merged_by TEXT,
@@ -267,7 +277,8 @@ CREATE TABLE branches (
   review TEXT                        -- JSON
 );
 
--- The main file as a branch got it, at its start and with each update: older versions of it belong to older ones.
+-- The main file's document on which a branch is based, from its creation and from each update. Older versions of the
+-- branch need the older ones.
 CREATE TABLE branch_bases (
   branch TEXT NOT NULL,
   seq BIGINT NOT NULL,
@@ -279,19 +290,20 @@ CREATE INDEX branch_bases_object ON branch_bases (object);
 
 -- Bytes --------------------------------------------------------------------------------------------------------
 
--- Each table whose column "object" points here stands in UNPOINTED of jobs/sweep.ts, or its bytes are cleared away.
+-- Data in the object store. Tables whose column "object" refers to it must be listed in UNPOINTED in jobs/sweep.ts.
+-- Otherwise the data is deleted as unused.
 CREATE TABLE objects (
   id TEXT PRIMARY KEY,
   sha256 TEXT NOT NULL,
   size BIGINT NOT NULL,
   at BIGINT NOT NULL,
-  arriving_for TEXT,                 -- whose storage it takes while its bytes come in; null afterwards
-  lost_at BIGINT                     -- when its bytes were found to be gone or damaged
+  arriving_for TEXT,                 -- the user whose storage it takes during the upload; null afterwards
+  lost_at BIGINT                     -- when the data was found to be missing or damaged
 );
 CREATE INDEX objects_content ON objects (sha256, size);
 CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;
 
--- Equal bytes are stored once, but a file has only what was sent to it.
+-- The images of each file. Identical ones share an object, but a file has only those that were uploaded for it.
 CREATE TABLE file_blobs (
   file_key TEXT NOT NULL,
   sha1 TEXT NOT NULL,
@@ -317,19 +329,19 @@ CREATE TABLE uploads (
 );
 CREATE INDEX uploads_end ON uploads (expires_at);
 
--- Comments and the bell ----------------------------------------------------------------------------------------
+-- Comments and notifications ----------------------------------------------------------------------------------
 
 CREATE TABLE comments (
   file_key TEXT NOT NULL,
-  id TEXT NOT NULL,                  -- made by who writes it, so that sending it twice adds it once
-  thread_id TEXT NOT NULL,           -- the id of the thread's first comment
+  id TEXT NOT NULL,                  -- created by the client, so that a repeated request adds nothing
+  thread_id TEXT NOT NULL,           -- ID of the thread's first comment
   user_id TEXT NOT NULL,
   message TEXT NOT NULL,
   meta TEXT,                         -- JSON: the formatted text
-  mentions TEXT NOT NULL,            -- JSON: ids and addresses
+  mentions TEXT NOT NULL,            -- JSON: user IDs and email addresses
   created_at BIGINT NOT NULL,
   edited_at BIGINT,
-  number BIGINT,                     -- this and what follows: of a thread's first comment
+  number BIGINT,                     -- this and the next columns: only for a thread's first comment
   anchor TEXT,                       -- JSON
   resolved_at BIGINT,
   resolved_by TEXT,
@@ -351,26 +363,26 @@ CREATE TABLE comment_reads (
   file_key TEXT NOT NULL,
   thread_id TEXT NOT NULL,
   user_id TEXT NOT NULL,
-  at BIGINT NOT NULL,                -- 0: marked unread
+  at BIGINT NOT NULL,                -- 0: marked as unread
   PRIMARY KEY (file_key, thread_id, user_id)
 );
 
 CREATE TABLE notifications (
   id TEXT PRIMARY KEY,
-  user_id TEXT NOT NULL,             -- who reads it
+  user_id TEXT NOT NULL,             -- the recipient
   kind TEXT NOT NULL,
   count BIGINT NOT NULL DEFAULT 1,
   file_key TEXT,
   thread_id TEXT,
-  actor_id TEXT,                     -- who did it last
+  actor_id TEXT,                     -- the user who caused the last event
   role TEXT,
-  state TEXT,                        -- of a request: how it was answered
+  state TEXT,                        -- for a request: the answer
   text TEXT,
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL,
   read_at BIGINT,
-  letter_at BIGINT,                  -- when a letter tells of it, if nobody read it by then; null for none
-  about TEXT                         -- what it counts, each between blanks; null where everything that happened counts
+  letter_at BIGINT,                  -- when to send an email about it, unless it was read before; null for never
+  about TEXT                         -- the designs that `count` counts, with spaces around each; null: it counts events
 );
 CREATE INDEX notifications_user ON notifications (user_id, updated_at);
 CREATE INDEX notifications_letter ON notifications (letter_at);
@@ -384,21 +396,23 @@ CREATE TABLE notification_prefs (
 
 CREATE TABLE hand_off (
   file_key TEXT NOT NULL,
-  kind TEXT NOT NULL,                -- link: of a layer, code: of a component
-  id TEXT NOT NULL,                  -- code: the component's id and the label
+  kind TEXT NOT NULL,                -- link: on a layer; code: of a component
+  id TEXT NOT NULL,                  -- for code: the component's ID and the label
   node_id TEXT NOT NULL,
   record TEXT NOT NULL,              -- JSON
   PRIMARY KEY (file_key, kind, id)
 );
 
+-- Users who are notified when a design is ready for development
 CREATE TABLE status_readers (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,
-  viewed_at BIGINT,                  -- in Dev Mode
-  notify BIGINT,                     -- 0: no, 1: yes, null: as long as they look at it
+  viewed_at BIGINT,                  -- last time in Dev Mode
+  notify BIGINT,                     -- 0: no, 1: yes, null: as long as the user views the file
   PRIMARY KEY (file_key, user_id)
 );
 
+-- Users who may only play a file's prototype
 CREATE TABLE prototype_members (
   file_key TEXT NOT NULL,
   email TEXT NOT NULL,               -- in lower case
@@ -417,11 +431,11 @@ CREATE TABLE orgs (
   created_by TEXT NOT NULL,
   created_at BIGINT NOT NULL,
   deleted_at BIGINT,
-  icon TEXT,                        -- the image's SHA-1
-  idle_ms BIGINT,                   -- its members are logged out after so long without anybody there
-  gates TEXT,                       -- JSON: what people have to meet before they reach its files; null: nothing
-  networks TEXT,                    -- JSON: ranges from which nobody else comes in; null: none
-  place TEXT NOT NULL DEFAULT ''    -- what ids of its objects begin with: see engines/placed.ts
+  icon TEXT,                        -- SHA-1 of the image
+  idle_ms BIGINT,                   -- inactivity after which members are logged out
+  gates TEXT,                       -- JSON: conditions for access to its files; null for none
+  networks TEXT,                    -- JSON: IP ranges in which other accounts are blocked; null for none
+  place TEXT NOT NULL DEFAULT ''    -- beginning of its objects' IDs, see engines/placed.ts
 );
 CREATE INDEX orgs_maker ON orgs (created_by);
 
@@ -435,14 +449,14 @@ CREATE TABLE org_people (
   workspace_id TEXT,
   billing_group_id TEXT,
   expires_at BIGINT,                -- when a guest's access ends
-  idp TEXT,                         -- JSON: what the identity provider says of them
-  offered TEXT,                     -- a guest's: the role that waits for their yes
+  idp TEXT,                         -- JSON: data from the identity provider
+  offered TEXT,                     -- for a guest: the offered role, until it is accepted
   PRIMARY KEY (org_id, email)
 );
 CREATE INDEX org_people_user ON org_people (user_id);
 CREATE INDEX org_people_email ON org_people (email);
 
--- What nobody has to search by the row: workspaces, requests, user groups, policies, sign-in and the like.
+-- Data of an organisation that is always read as a whole: workspaces, requests, user groups, policies and others
 CREATE TABLE org_parts (
   org_id TEXT NOT NULL,
   part TEXT NOT NULL,               -- a field of the rules' `OrgState`
@@ -450,27 +464,27 @@ CREATE TABLE org_parts (
   PRIMARY KEY (org_id, part)
 );
 
--- What an organisation is found by before anybody is logged in; written with its parts.
+-- Names by which an organisation is found before a user has signed in. They are updated together with org_parts.
 CREATE TABLE org_names (
-  kind TEXT NOT NULL,               -- domain: proven to be theirs; tenant: an identity provider of theirs
+  kind TEXT NOT NULL,               -- domain: a verified domain; tenant: an identity provider
   name TEXT NOT NULL,
   org_id TEXT NOT NULL,
   PRIMARY KEY (kind, name)
 );
 CREATE INDEX org_names_org ON org_names (org_id);
 
--- Who is in a user group, by whose record in org_parts it is kept.
+-- Members of user groups. The groups themselves are in org_parts.
 CREATE TABLE group_people (
   group_id TEXT NOT NULL,
   org_id TEXT NOT NULL,
-  email TEXT NOT NULL,              -- of somebody in org_people
+  email TEXT NOT NULL,              -- of a row in org_people
   PRIMARY KEY (group_id, email)
 );
 CREATE INDEX group_people_email ON group_people (email);
 
--- Teams and folders that a user group is in
+-- Access of user groups to teams and folders
 CREATE TABLE group_places (
-  place_id TEXT NOT NULL,           -- a team or a folder
+  place_id TEXT NOT NULL,           -- ID of a team or folder
   group_id TEXT NOT NULL,
   role TEXT NOT NULL,               -- editor, viewer
   admin BIGINT NOT NULL DEFAULT 0,
@@ -478,7 +492,7 @@ CREATE TABLE group_places (
 );
 CREATE INDEX group_places_group ON group_places (group_id);
 
--- Tokens of identity providers and programs. Each counts while the organisation lists its id.
+-- Tokens of identity providers and programs. A token is valid as long as the organisation's list contains its ID.
 CREATE TABLE org_tokens (
   hash TEXT PRIMARY KEY,
   id TEXT NOT NULL,
@@ -487,7 +501,7 @@ CREATE TABLE org_tokens (
 );
 CREATE INDEX org_tokens_org ON org_tokens (org_id);
 
--- Under which organisations' files are encrypted, each sealed by the master key
+-- Keys with which organisations' files are encrypted. They are encrypted with the master key.
 CREATE TABLE data_keys (
   name TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
@@ -495,20 +509,21 @@ CREATE TABLE data_keys (
 );
 CREATE INDEX data_keys_org ON data_keys (org_id);
 
--- Where an organisation's programs hear of its files
+-- Webhooks, which notify an organisation's programs of events in its files
 CREATE TABLE webhooks (
   id TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
   event TEXT NOT NULL,              -- file_changed, version, library, comment
   url TEXT NOT NULL,
-  secret TEXT NOT NULL,             -- sealed: signs what is sent
+  secret TEXT NOT NULL,             -- encrypted; used to sign requests
   created_at BIGINT NOT NULL,
-  seen_at BIGINT NOT NULL,          -- what happened until then is told, or among its deliveries
+  seen_at BIGINT NOT NULL,          -- events until then were sent, or are in deliveries
   failed_at BIGINT,
   error TEXT
 );
 CREATE INDEX webhooks_org ON webhooks (org_id);
 
+-- Webhook requests that haven't succeeded yet
 CREATE TABLE deliveries (
   id TEXT PRIMARY KEY,
   webhook_id TEXT NOT NULL,
@@ -519,30 +534,31 @@ CREATE TABLE deliveries (
 CREATE INDEX deliveries_due ON deliveries (due_at);
 CREATE INDEX deliveries_webhook ON deliveries (webhook_id);
 
--- What people spent on AI in an organisation
+-- AI credits that users have spent in an organisation
 CREATE TABLE ai_days (
   user_id TEXT NOT NULL,
   org_id TEXT NOT NULL,
-  day TEXT NOT NULL,                -- in UTC, as 2026-12-28
+  day TEXT NOT NULL,                -- in UTC, for example 2026-12-28
   editor_type TEXT NOT NULL,
-  credits BIGINT NOT NULL,          -- in hundredths
+  credits BIGINT NOT NULL,          -- in hundredths of a credit
   PRIMARY KEY (user_id, org_id, day, editor_type)
 );
 CREATE INDEX ai_days_org ON ai_days (org_id, day);
 
--- What identity providers call an organisation's people and groups
+-- The IDs that identity providers use for an organisation's users and groups
 CREATE TABLE scim_links (
   tenant TEXT NOT NULL,
   id TEXT NOT NULL,
   kind TEXT NOT NULL,               -- user, group
-  target TEXT NOT NULL,             -- a person's address; a group's kind and id, as in "workspace:ws1001"
-  record TEXT NOT NULL,             -- JSON: what the provider says of them
+  target TEXT NOT NULL,             -- a user's email address; a group's kind and ID, such as "workspace:ws1001"
+  record TEXT NOT NULL,             -- JSON: data from the provider
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL,
   PRIMARY KEY (tenant, id)
 );
 CREATE UNIQUE INDEX scim_links_target ON scim_links (tenant, kind, target);
 
+-- When users have accepted an organisation's policies
 CREATE TABLE policy_acks (
   policy_id TEXT NOT NULL,
   user_id TEXT NOT NULL,
@@ -551,7 +567,7 @@ CREATE TABLE policy_acks (
 );
 
 CREATE TABLE icons (
-  owner TEXT NOT NULL,              -- an organisation or a team
+  owner TEXT NOT NULL,              -- ID of an organisation or a team
   sha1 TEXT NOT NULL,
   bytes BYTEA NOT NULL,
   PRIMARY KEY (owner, sha1)
@@ -559,7 +575,7 @@ CREATE TABLE icons (
 
 CREATE TABLE org_log (
   org_id TEXT NOT NULL,
-  id BIGINT NOT NULL,               -- counts up in each organisation
+  id BIGINT NOT NULL,               -- consecutive numbers for each organisation
   event TEXT NOT NULL,              -- JSON
   PRIMARY KEY (org_id, id)
 );
@@ -570,19 +586,19 @@ CREATE TABLE teams (
   name TEXT NOT NULL,
   description TEXT NOT NULL DEFAULT '',
   visibility TEXT NOT NULL,         -- visible, hidden
-  org_access TEXT NOT NULL,         -- what every member of the organisation may: none, viewer, editor
-  owner_id TEXT NOT NULL,           -- also among its members
+  org_access TEXT NOT NULL,         -- access of all members of the organisation: none, viewer, editor
+  owner_id TEXT NOT NULL,           -- the owner is also in team_members
   created_at BIGINT NOT NULL,
   deleted_at BIGINT,
   icon TEXT,
   workspace_id TEXT,
-  workspace_access TEXT NOT NULL DEFAULT 'none' -- what people of its workspace may: none, viewer
+  workspace_access TEXT NOT NULL DEFAULT 'none' -- access of its workspace: none, viewer
 );
 CREATE INDEX teams_org ON teams (org_id);
 
 CREATE TABLE team_members (
   team_id TEXT NOT NULL,
-  email TEXT NOT NULL,              -- of somebody in org_people
+  email TEXT NOT NULL,              -- of a row in org_people
   role TEXT NOT NULL,               -- editor, viewer
   admin BIGINT NOT NULL DEFAULT 0,
   PRIMARY KEY (team_id, email)
@@ -599,9 +615,9 @@ CREATE TABLE team_requests (
 CREATE TABLE folders (
   id TEXT PRIMARY KEY,
   team_id TEXT NOT NULL,
-  parent_id TEXT,                   -- null at the top of its team
+  parent_id TEXT,                   -- null for a folder at the top level of its team
   name TEXT NOT NULL,
-  access TEXT NOT NULL,             -- inherited; limited: only its own members
+  access TEXT NOT NULL,             -- inherited: from its parent; limited: only its own members
   created_at BIGINT NOT NULL,
   trashed_at BIGINT
 );
@@ -609,13 +625,13 @@ CREATE INDEX folders_team ON folders (team_id);
 
 CREATE TABLE folder_members (
   folder_id TEXT NOT NULL,
-  email TEXT NOT NULL,              -- of somebody in org_people
+  email TEXT NOT NULL,              -- of a row in org_people
   role TEXT NOT NULL,               -- editor, viewer
   PRIMARY KEY (folder_id, email)
 );
 CREATE INDEX folder_members_email ON folder_members (email);
 
--- Calls of programs on an organisation's files, and what people asked AI for there.
+-- Requests by programs for an organisation's files
 CREATE TABLE dev_log (
   id TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
@@ -624,24 +640,25 @@ CREATE TABLE dev_log (
 );
 CREATE INDEX dev_log_org ON dev_log (org_id, at);
 
+-- Prompts that users have sent to AI in an organisation's files
 CREATE TABLE prompts (
   id TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
   user_id TEXT NOT NULL,
   file_key TEXT NOT NULL,
-  feature TEXT NOT NULL,            -- where it was typed
+  feature TEXT NOT NULL,            -- the feature in which it was entered
   text TEXT NOT NULL,
   at BIGINT NOT NULL
 );
 CREATE INDEX prompts_org ON prompts (org_id, at);
 
--- Shared with people of an organisation or a team. All faces of a file have its id.
+-- Fonts that an organisation or a team shares. All styles in a font file have the same ID.
 CREATE TABLE fonts (
   id TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
-  team_id TEXT,                     -- null: the whole organisation has it
+  team_id TEXT,                     -- null: shared with the whole organisation
   family TEXT NOT NULL,
-  faces TEXT NOT NULL,              -- JSON: its styles
+  faces TEXT NOT NULL,              -- JSON: the font's styles
   sha1 TEXT NOT NULL,
   format TEXT NOT NULL,             -- ttf, otf
   object TEXT NOT NULL,
@@ -660,9 +677,9 @@ CREATE INDEX fonts_uploader ON fonts (uploaded_by);
 
 CREATE TABLE previews (
   id TEXT PRIMARY KEY,
-  user_id TEXT NOT NULL,             -- who wrote it first
-  file_key TEXT,                     -- its key in the cloud, where it is shared
-  manifest TEXT,                     -- JSON; null until everything else is there
+  user_id TEXT NOT NULL,             -- the user who has created it
+  file_key TEXT,                     -- the file's key, if it is in the cloud
+  manifest TEXT,                     -- JSON; null until all files are uploaded
   expires_at BIGINT,
   updated_at BIGINT NOT NULL
 );
@@ -672,7 +689,7 @@ CREATE INDEX previews_end ON previews (expires_at);
 
 CREATE TABLE preview_files (
   preview_id TEXT NOT NULL,
-  name TEXT NOT NULL,                -- "doc", or the hash of a picture
+  name TEXT NOT NULL,                -- "doc", or the hash of an image
   object TEXT NOT NULL,
   size BIGINT NOT NULL,
   PRIMARY KEY (preview_id, name)
@@ -684,8 +701,8 @@ CREATE INDEX preview_files_object ON preview_files (object);
 CREATE TABLE plugins (
   id TEXT PRIMARY KEY,
   org_id TEXT NOT NULL,
-  user_id TEXT NOT NULL,             -- who published the current version
-  version BIGINT NOT NULL DEFAULT 0, -- 0 until the first is committed
+  user_id TEXT NOT NULL,             -- the user who has published the current version
+  version BIGINT NOT NULL DEFAULT 0, -- 0 until the first one is published
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL
 );
@@ -707,40 +724,41 @@ CREATE TABLE plugin_parts (
   name TEXT NOT NULL,                -- "code", "ui", "ui:key"
   sha1 TEXT NOT NULL,
   size BIGINT NOT NULL,
-  object TEXT,                       -- null until it is here
+  object TEXT,                       -- null until it is uploaded
   PRIMARY KEY (plugin_id, version, name)
 );
 CREATE INDEX plugin_parts_object ON plugin_parts (object);
+
 -- Libraries -------------------------------------------------------------------------------------------------
--- A library has the key of the file that it is published from.
+-- A library has the same key as the file from which it is published.
 
 CREATE TABLE libraries (
   key TEXT PRIMARY KEY,
   status TEXT NOT NULL,              -- published, unpublished
-  scope TEXT NOT NULL,               -- team: for files of its team; org: for all of the organisation's
-  latest BIGINT NOT NULL,            -- its newest version
+  scope TEXT NOT NULL,               -- team: for the files of its team; org: for all files of its organisation
+  latest BIGINT NOT NULL,            -- number of the newest version
   first_at BIGINT NOT NULL,
   last_at BIGINT NOT NULL,
   counts TEXT NOT NULL,              -- JSON
-  moved_in TEXT NOT NULL,            -- JSON: assets that came from other libraries
-  collections TEXT NOT NULL          -- JSON: of variables, with their modes
+  moved_in TEXT NOT NULL,            -- JSON: assets that were moved here from other libraries
+  collections TEXT NOT NULL          -- JSON: collections of variables, with their modes
 );
 
 CREATE TABLE library_versions (
   library_key TEXT NOT NULL,
   n BIGINT NOT NULL,
   at BIGINT NOT NULL,
-  object TEXT NOT NULL,              -- JSON: the list of its assets
+  object TEXT NOT NULL,              -- a JSON list of the version's assets
   size BIGINT NOT NULL,
   PRIMARY KEY (library_key, n)
 );
 CREATE INDEX library_versions_object ON library_versions (object);
 
--- Many small parts may share an object: each has a range of it.
+-- The content of assets, and their images. Many small parts can share an object, of which each has a range.
 CREATE TABLE library_parts (
   library_key TEXT NOT NULL,
-  asset TEXT NOT NULL,               -- empty for a picture
-  hash TEXT NOT NULL,                -- of the asset's state, or the picture's bytes
+  asset TEXT NOT NULL,               -- empty for an image
+  hash TEXT NOT NULL,                -- of the asset's state, or of the image
   object TEXT NOT NULL,
   start BIGINT NOT NULL,
   size BIGINT NOT NULL,
@@ -752,15 +770,15 @@ CREATE TABLE enabled_libraries (
   file_key TEXT NOT NULL,
   library_key TEXT NOT NULL,
   at BIGINT NOT NULL,
-  added_by TEXT,                     -- null: every new file of its place has it
+  added_by TEXT,                     -- null: all new files of that team or organisation have it
   PRIMARY KEY (file_key, library_key)
 );
 CREATE INDEX enabled_libraries_library ON enabled_libraries (library_key);
 
--- How libraries are used.
+-- How often the assets of libraries were inserted or detached
 CREATE TABLE library_actions (
   library_key TEXT NOT NULL,
-  day TEXT NOT NULL,                 -- in UTC, as 2026-12-28
+  day TEXT NOT NULL,                 -- in UTC, for example 2026-12-28
   asset TEXT NOT NULL,
   type TEXT NOT NULL,                -- component, style, variable
   action TEXT NOT NULL,              -- insert, detach
@@ -770,7 +788,7 @@ CREATE TABLE library_actions (
 );
 CREATE INDEX library_actions_file ON library_actions (file_key);
 
--- Lists of actions that were counted: sent again, they aren't.
+-- Lists of such actions that were received, so that a repeated request isn't counted again
 CREATE TABLE library_batches (
   user_id TEXT NOT NULL,
   id TEXT NOT NULL,
@@ -778,14 +796,14 @@ CREATE TABLE library_batches (
   PRIMARY KEY (user_id, id)
 );
 
--- What each file uses of libraries, as its newest list says.
+-- The assets of libraries that each file uses
 CREATE TABLE library_usage (
   file_key TEXT NOT NULL,
   library_key TEXT NOT NULL,
-  asset TEXT NOT NULL,               -- of a mode: its collection
+  asset TEXT NOT NULL,               -- for a mode: its collection
   type TEXT NOT NULL,                -- component, style, variable, mode
   mode TEXT NOT NULL DEFAULT '',
-  n BIGINT NOT NULL,                 -- layers
+  n BIGINT NOT NULL,                 -- number of layers
   PRIMARY KEY (file_key, library_key, type, asset, mode)
 );
 CREATE INDEX library_usage_library ON library_usage (library_key, type);

@@ -14,38 +14,47 @@ import { isKey, SettingError } from './settings.ts'
 
 export const random = (length: number): string => randomText(length, (bytes) => crypto.getRandomValues(bytes))
 
-/** Tokens and codes are stored as this: they are long and random, so nothing slower is needed. */
+/** Returns the hash with which a token or code is stored. These secrets are long and random, so a fast hash is safe. */
 export const fingerprint = (secret: string): string => createHash('sha256').update(secret).digest('hex')
 
 const COST = { memoryCost: 19 * 1024, timeCost: 2, parallelism: 1 }
 
-/** For what people choose themselves. */
+/** Hashes a password. This is slow on purpose, because users may choose passwords that can be guessed. */
 export const hashPassword = (password: string): Promise<string> => hash(password, COST)
 
 let nobodys: Promise<string> | undefined
-/** Takes as long when there is nothing to compare with, so that the time tells nobody who has an account. */
+/**
+ * Checks a password. This takes equally long if no hash is stored, so that the response time doesn't reveal whether an
+ * account exists.
+ */
 export async function passwordFits(password: string, stored: string | null | undefined): Promise<boolean> {
   nobodys ??= hashPassword(random(20))
   const fits = await verify(stored ?? (await nobodys), password)
   return fits && Boolean(stored)
 }
 
-/** What the master key protects. */
+/** Signs and encrypts data with the service's master key. */
 export interface Vault {
-  /** Tells master keys apart, and nothing about them. */
+  /** Identifies the master key without revealing anything about it */
   readonly keyName: string
-  /** A text that only this service can have written, good until `expiresAt`. `purpose` keeps kinds apart. */
+  /**
+   * Returns a signed text that contains the data and is valid until `expiresAt`. `purpose` prevents it from being
+   * accepted in place of another kind of text.
+   */
   sign(purpose: string, data: unknown, expiresAt: number): string
-  /** Its data; null for what is forged, changed, of another purpose or too old. */
+  /**
+   * Returns the data of a signed text. Returns null if the text was forged or changed, has expired, or has another
+   * purpose.
+   */
   check<T>(purpose: string, text: string, now: number): T | null
-  /** For secrets that must be read again. */
+  /** Encrypts a secret that must be readable again, so that hashing isn't enough */
   seal(text: string): string
   open(sealed: string): string
 }
 
 export async function openVault(folder: string, hex: string | null): Promise<Vault> {
   const key = Buffer.from(hex ?? (await keptKey(join(folder, 'key'))), 'hex')
-  // the key's name stands with what it sealed, so that it can be changed one day
+  // The key's name is stored with everything that it encrypts, so that the key can be replaced one day.
   const name = fingerprint(`name of ${key.toString('hex')}`).slice(0, 8)
   const mac = (purpose: string, body: string) =>
     createHmac('sha256', key).update(`${purpose}\n${body}`).digest('base64url')
@@ -83,7 +92,7 @@ export async function openVault(folder: string, hex: string | null): Promise<Vau
 async function keptKey(path: string): Promise<string> {
   try {
     const key = (await readFile(path, 'utf8')).trim()
-    // an empty key would sign as well, for everybody
+    // An empty key would work too, but then everybody could forge signatures.
     if (isKey(key)) return key
     throw new SettingError(
       `${path} holds no key any more. Put back a copy of it: without it nobody with a second factor can log in. Where nobody has one, delete the file and start again.`,
@@ -91,7 +100,7 @@ async function keptKey(path: string): Promise<string> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     const key = randomBytes(32).toString('hex')
-    // whole or not there, even where the disk is full
+    // Write to a temporary file first. Even on a full disk, the key file is then either complete or missing.
     await writeFile(`${path}.new`, key, { mode: 0o600, flush: true })
     await rename(`${path}.new`, path)
     return key

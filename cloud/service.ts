@@ -13,25 +13,25 @@ import type { RestJobs } from './rooms/rest-jobs.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
 
-/** What `/dev` sets; all off in real life. */
+/** Settings for tests, such as simulated faults. They are changed through `/dev`. */
 export interface Faults {
-  /** Calls still to be answered "busy". */
+  /** Number of requests that still get the response "busy" */
   busy: number
-  /** ms that each answer waits. */
+  /** Delay of each response, in ms */
   delay: number
-  /** ms by which the service's time runs ahead. */
+  /** By how much the service's clock is ahead of the real time, in ms */
   ahead: number
-  /** Limits by minute and day count. Off in a service for tests, until one sets them. */
+  /** Whether limits per minute and per day apply. They are off in test services until a test turns them on. */
   limits: boolean
-  /** Other quotas for all accounts. */
+  /** Quotas that replace the usual ones for all accounts, by kind */
   quota: Record<string, number>
-  /** ms that sessions of these accounts last while nobody is there. */
+  /** Time without activity after which an account's sessions end, in ms, by user ID */
   idle: Map<string, number>
-  /** The process kills itself once the next changes are stored, before anybody is told. */
+  /** Whether the process kills itself after storing the next changes, but before acknowledging them */
   dieUntold: boolean
 }
 
-/** What every part of the service works with. */
+/** The services and settings that all parts of the cloud service share. */
 export interface Service {
   settings: Settings
   db: Db
@@ -40,19 +40,22 @@ export interface Service {
   mail: Mail
   keys: DataKeys
   networks: Networks
-  /** Other people's servers, by the addresses that somebody typed. */
+  /** Requests to servers of others, whose URLs were entered by users */
   outside: Outside
-  /** Where people may sign in instead, when one is set. */
+  /** An external identity provider for signing in, if one is configured */
   provider: Provider | null
   vault: Vault
-  /** The other processes of the service, and which of them has which room. */
+  /** The other processes of this service, and which process each room (a file's live session) belongs to */
   nodes: Nodes
   passing: Passing
   line: RoomLine
   jobs: RestJobs
-  /** The service's time in ms. Never the machine's own: processes and tests may be apart. */
+  /**
+   * Returns the service's time in ms. Use it instead of `Date.now()`: the clocks of several processes may differ, and
+   * tests change it.
+   */
   now(): number
-  /** Where people reach it, known once it listens. */
+  /** The URL at which users reach the service. It is empty until the service listens. */
   origin: string
   faults: Faults
 }

@@ -6,52 +6,58 @@ import { type Bucket, bucketOf } from './engines/s3.ts'
 export interface Settings {
   host: string
   port: number
-  /** Where people reach the service, when that isn't host and port. */
+  /** The URL at which users reach the service; null if it consists of host and port */
   origin: string | null
-  /** Further origins that a sign-in may go back to: web builds served elsewhere. */
+  /** Other origins to which a sign-in may return, for web builds on other servers */
   returns: string[]
-  /** Folder of the database, objects, letters and the key. */
+  /** Folder for the database, objects, emails and the master key */
   data: string
-  /** A PostgreSQL database; null: a file in the data folder. */
+  /** URL of a PostgreSQL database; null for a file in the data folder */
   database: string | null
-  /** A bucket of an S3-compatible store; null: a folder in the data folder. */
+  /** A bucket of an S3-compatible store; null for a folder in the data folder */
   objects: Bucket | null
-  /** The same in the European Union, for organisations that want their files there; null: none can. */
+  /**
+   * A bucket or folder in the European Union, for organisations that want to store their files there; null if they
+   * can't choose that
+   */
   objectsEu: Bucket | string | null
-  /** Where other processes of the service reach this one, as host:port. */
+  /** Host and port at which other processes of the service reach this one; null if there are no others */
   peer: string | null
-  /** Proxies whose forwarded address is believed. */
+  /** IP addresses of proxies that are trusted to report the client's IP address */
   proxies: string[]
-  /** The master key, 32 bytes in hex; null: kept in the data folder. */
+  /** The master key, 32 bytes in hexadecimal form; null if it is stored in the data folder */
   key: string | null
-  /** The mail server as an address with name and password; `from` in its query is the sender. */
+  /** URL of the mail server, with user name and password. Its parameter `from` contains the sender's address. */
   smtp: string | null
-  /** An outside provider to sign in with: its address, with this service's name and password there. */
+  /** URL of an external identity provider, with this service's client ID and secret */
   oidc: string | null
-  /** Folder of the web build, which links open then. */
+  /** Folder of the built web application. If it is set, links open in the browser. */
   web: string | null
-  /** Servers that help two people's computers to reach each other for an audio call. */
+  /** Servers that help two devices to connect for an audio call */
   ice: IceServer[]
-  /** Name servers that know the domains of organisations; none: the machine's own. */
+  /** IP addresses of name servers that know the domains of organisations; if empty, the system's own are used */
   dns: string[]
-  /** Organisations may name addresses of this network: for their identity provider and for webhooks. */
+  /** Whether organisations may use servers in the service's own network, as identity providers and for webhooks */
   local: boolean
-  /** Opens /dev and lifts the limits by minute and day. Only on a loopback host. */
+  /** Whether `/dev` is available and the limits per minute and per day are off. Only allowed on a loopback host. */
   dev: boolean
-  /** Lines for the person who started the service. */
+  /** Prints a line for the person who started the service */
   say: (line: string) => void
 }
 
 export interface IceServer {
-  /** stun:host:port, turn:host:port or turns:host:port. */
+  /** The server's URL: stun:host:port, turn:host:port or turns:host:port */
   address: string
-  /** What a relay shares with this service: people get passwords made from it that end. */
+  /**
+   * A secret shared with the server. The service derives temporary passwords for users from it. Null for STUN servers,
+   * which need none.
+   */
   secret: string | null
 }
 
 export class SettingError extends Error {}
 
-/** The master key's 32 bytes. */
+/** Whether a text is a valid master key: 32 bytes in hexadecimal form. */
 export const isKey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text)
 
 const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
@@ -59,11 +65,14 @@ const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part
 export const isLoopback = (host: string): boolean =>
   host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
 
-/** Whether an address such as http://[::1]:8790 is this computer's own. */
+/** Whether a URL such as http://[::1]:8790 leads to this device. */
 export const isOwnAddress = (address: string): boolean =>
   URL.canParse(address) && isLoopback(new URL(address).hostname.replace(/^\[|\]$/g, ''))
 
-/** Only people at this computer reach the service, unless a call tells of a proxy. */
+/**
+ * Whether only users of this device can reach the service. A request that was forwarded by an unknown proxy may still
+ * come from elsewhere.
+ */
 export const isPrivate = ({ host, origin, proxies }: Settings): boolean =>
   isLoopback(host) && proxies.length === 0 && (!origin || isOwnAddress(origin))
 
@@ -83,7 +92,7 @@ function isProvider(text: string): boolean {
 
 function iceServer(text: string): IceServer {
   const [, scheme, secret = null, place] = /^(stuns?|turns?):(?:([^@]+)@)?([^@\s/]+)$/.exec(text) ?? []
-  // a relay without a secret would be everybody's
+  // A TURN server without a secret could be used by everybody.
   if (place && scheme.startsWith('turn') === (secret !== null))
     return { address: `${scheme}:${place}`, secret }
   throw new SettingError(
@@ -91,7 +100,7 @@ function iceServer(text: string): IceServer {
   )
 }
 
-/** Reads `MIRELO_CLOUD_*`. */
+/** Reads the settings from the environment variables `MIRELO_CLOUD_*`. */
 export function readSettings(env: Record<string, string | undefined>): Settings {
   const of = (name: string) => env[`MIRELO_CLOUD_${name}`] || undefined
   const port = Number(of('PORT') ?? 8790)
@@ -128,7 +137,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const peer = of('PEER') ?? null
   if (peer && !/^([\w.-]+|\[[\da-f:]+\]):\d{1,5}$/i.test(peer))
     throw new SettingError('MIRELO_CLOUD_PEER needs a host and a port, such as 10.0.0.5:8790.')
-  // letters of one process would speak of rooms and bytes that the others don't know
+  // Several processes must share the database, the object store and the key. Otherwise, a file or a signature of one
+  // process would be unknown to the others.
   const lacking =
     peer && Object.entries({ DATABASE: database, OBJECTS: objects, KEY: key }).find(([, value]) => !value)
   if (lacking)

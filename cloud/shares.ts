@@ -1,11 +1,14 @@
-/** Room that accounts share: none takes more than it leaves to others, so whoever comes next finds some, too. */
+/**
+ * A limited resource that accounts share. An account can take only as much as remains for the others afterwards, so
+ * that a new account always gets a part.
+ */
 export class Shares {
   readonly #taken = new Map<string, number>()
   #all = 0
 
   constructor(readonly most: number) {}
 
-  /** Answers what gives it back; null where there is no room. */
+  /** Reserves an amount for an account. Returns a function that releases it, or null if too little is left. */
   take(who: string, size: number): (() => void) | null {
     if (this.#of(who) + size > this.most - this.#all - size) return null
     this.#add(who, size)

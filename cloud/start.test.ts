@@ -3,7 +3,7 @@ import { WebSocket } from 'ws'
 import { CLOSE, INBOX_PATH } from '../src/shared/cloud/room.ts'
 import { startTestCloud } from './testing/service.ts'
 
-it('ends though somebody comes back while it takes its leave', { timeout: 60_000 }, async () => {
+it('stops even if a client connects again during shutdown', { timeout: 60_000 }, async () => {
   const cloud = await startTestCloud()
   const key = await cloud.addFile()
   const { token } = cloud.people.owner
@@ -14,7 +14,7 @@ it('ends though somebody comes back while it takes its leave', { timeout: 60_000
     socket.on('error', () => {})
     return new Promise<WebSocket>((done) => socket.on('open', () => done(socket)))
   }
-  // reads no farewell, so the service waits for it
+  // This client doesn't read the close message, so the service has to wait for its connection.
   const slow = await open(`/files/${key}/ws`)
   slow.pause()
   const bell = await open(INBOX_PATH)

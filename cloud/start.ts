@@ -36,7 +36,7 @@ export interface Running extends Service {
   stop(): Promise<void>
 }
 
-/** ms in which people may answer a goodbye. */
+/** How long clients may take to close their connections when the service stops, in ms. */
 const FAREWELL = 500
 
 export async function startService(settings: Settings): Promise<Running> {
@@ -79,7 +79,7 @@ export async function startService(settings: Settings): Promise<Running> {
       line: roomLine(),
       jobs: new RestJobs(
         (id) => {
-          // what is left of a failure is swept away
+          // Ignore errors: a regular cleanup deletes what is left.
           discard(service, id).catch(() => {})
         },
         (key) => void summonEditor(service, key).catch(() => {}),
@@ -118,8 +118,8 @@ export async function startService(settings: Settings): Promise<Running> {
 }
 
 /**
- * What calls turned into sockets: their server waits for all of them when it closes, and ends none. Some people come back
- * while it says goodbye, and others only talk through it to another process.
+ * Keeps track of all connections that became WebSockets. When the HTTP server closes, it waits for them but doesn't end
+ * them. Some belong to clients that connect again during shutdown, others only pass data on to another process.
  */
 function socketsOf(server: Server): ReadonlySet<Duplex> {
   const open = new Set<Duplex>()
@@ -145,7 +145,10 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
   }
 }
 
-/** Says what is missing before anybody finds their files closed, or writes what can't be read later. */
+/**
+ * Checks that the settings match the stored data. With another master key or a missing store, users couldn't open their
+ * files, and new data might become unreadable.
+ */
 async function checkStored({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
   if (!(await isMasterKey(db, vault)))
     throw new SettingError(
@@ -172,7 +175,7 @@ const openBucket = (bucket: Bucket) =>
 async function openObjects({ objects, database, data }: Settings): Promise<Objects> {
   if (objects) return openBucket(objects)
   const folder = join(data, 'objects')
-  // somebody else may be writing into a folder that several share
+  // Another process may be writing to a folder that several processes share, so its unfinished files are kept.
   if (!database) await dropUnfinished(folder)
   return folderObjects(folder)
 }

@@ -37,25 +37,31 @@ export interface FileRow {
 export interface Person {
   id: string
   guest: boolean
-  /** Where they call from: some organisations let people in from their own networks only. */
+  /** The IP address of the request. Some organisations allow access only from their own networks. */
   ip?: string
 }
 
-/** What one person may do with one file now. Nobody keeps it longer than the rights stand: see revs.ts. */
+/**
+ * What a user may do with a file at this moment. Don't keep this object, because rights can change at any time: see
+ * revs.ts.
+ */
 export interface Access {
   file: FileRow
   rights: FileAccess
-  /** Waits for the link's password: says that there is a file, and nothing more. */
+  /**
+   * Whether the password of the file's link is still missing. Until then, the user only learns that the file exists.
+   */
   locked: boolean
-  /** Of a branch: what they may do with its main file. */
+  /** For a branch: what the user may do with its main file */
   main?: FileAccess
-  /** When that was thrown away, if it was. */
+  /** For a branch: when its main file was moved to the trash */
   mainTrashedAt?: number
 }
 
 /**
- * The one judge of rights, for calls, sockets, blobs and pages. Throws `gone`, `link_expired`, or `not_found` for
- * what isn't there as for what isn't theirs.
+ * Determines what a user may do with a file. All requests, WebSockets and pages check access with this function. Throws
+ * `gone`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access, so that this
+ * isn't revealed.
  */
 export async function accessOf(
   service: Service,
@@ -73,7 +79,8 @@ export async function accessOf(
       [key, person.id],
     ),
   )
-  // a deleted file's row stays: only a service that was restored from a backup never heard of one that people have
+  // The rows of deleted files are kept. A file without a row can still exist on clients if the service was restored
+  // from a backup.
   if (!row) throw notFound({ unknown: true })
   if (row.main_key !== null)
     return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
@@ -91,8 +98,8 @@ export async function accessOf(
 }
 
 /**
- * The same for the files of a list, whose rows were read already; those that are closed to the person are left out. Nobody
- * but an organisation has rules beyond the row.
+ * Determines the access to many files, whose rows were read already. Files that the user can't access are left out.
+ * Only files of organisations and branches need more queries.
  */
 export async function accessOfAll(
   service: Service,
@@ -114,7 +121,10 @@ export async function accessOfAll(
   return found
 }
 
-/** Copies on people's computers stay linked, and wait until the team or folder is restored. */
+/**
+ * Throws if the file's team was deleted or its folder is in the trash. With this error, local copies stay linked to the
+ * file and wait until it is restored.
+ */
 async function passClosed(db: Db, { folder_id }: FileRow): Promise<void> {
   const closed = folder_id && (await closedBy(db, folder_id))
   if (closed === 'team')
@@ -123,7 +133,7 @@ async function passClosed(db: Db, { folder_id }: FileRow): Promise<void> {
     throw new Refusal('place_closed', 'This file’s folder is in the trash. Restore it to open the file.')
 }
 
-/** Whether a file is somebody's by more than its link, which opens it for everybody. */
+/** Whether a user has access to a file by more than its link, which opens it for everybody. */
 export const hasFile = (service: Service, person: Person, key: string): Promise<boolean> =>
   accessOf(service, person, key).then(
     ({ rights, main = rights }) => !main.via.includes('link'),
@@ -134,8 +144,9 @@ export const hasFile = (service: Service, person: Person, key: string): Promise<
   )
 
 /**
- * Whoever edits by the link alone may bring others, but takes the file from nobody: neither from those who were invited
- * nor from its team. Nor do they count themselves among those: they would keep the file when its link is closed.
+ * Throws if a user can edit the file only through its link. Such users may invite others, but can't take the file away
+ * from invited people or the team. They can't invite themselves either, or they would keep access after the link is
+ * closed.
  */
 export function requireInvited({ rights }: Access): void {
   if (rights.via.includes('link'))
@@ -150,7 +161,10 @@ async function isExcluded(db: Db, key: string, userId: string): Promise<boolean>
   return found.length > 0
 }
 
-/** A branch has the people and the link of its main file. Merged or archived, it is only looked at. */
+/**
+ * Determines the access to a branch. It has the same people and link as its main file, and is read-only after it was
+ * merged or archived.
+ */
 async function accessOfBranch(
   service: Service,
   person: Person,
@@ -160,7 +174,7 @@ async function accessOfBranch(
 ): Promise<Access> {
   if (row.deleted_at !== null) throw gone()
   const main = await accessOf(service, person, row.main_key, pass, db)
-  // a prototype is played from the main file
+  // Users who may only play the prototype have no access to branches.
   if (main.rights.prototypeOnly) throw notFound()
   const branch = await one(
     db.all<{ status: string }>('SELECT status FROM branches WHERE key = $1', [row.key]),
@@ -181,7 +195,7 @@ async function accessOfBranch(
 
 const gone = () => new Refusal('gone', 'This file was deleted')
 
-/** Which file's people count for one: a branch's main file, or the file itself. */
+/** Returns the key of the file whose list of people applies: for a branch its main file, otherwise the file itself. */
 export async function peopleKeyOf(db: Db, key: string): Promise<string> {
   const row = await one(
     db.all<{ main_key: string | null }>('SELECT main_key FROM files WHERE key = $1', [key]),
@@ -189,17 +203,17 @@ export async function peopleKeyOf(db: Db, key: string): Promise<string> {
   return row?.main_key ?? key
 }
 
-/** A file's row with the person's role among its members, and whether its owner is suspended. */
+/** A file's row together with the user's role as a member, and when the owner was suspended. */
 export type JudgedRow = FileRow & {
   member_role: 'editor' | 'viewer' | null
   owner_suspended_at: number | null
-  /** What the file's folder lets the person do; missing where that doesn't matter. */
+  /** The user's role through the file's folder; omitted where it doesn't matter */
   place?: PlaceRole | null
-  /** The address by which the person was invited to the prototype; missing where that doesn't matter. */
+  /** Email address with which the user was invited to play the prototype; omitted where it doesn't matter */
   plays_as?: string | null
 }
 
-/** `accessOf` for a row that was read already: lists judge many at once. */
+/** Determines the access to a file whose row was read already, without further queries. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
   if (row.deleted_at !== null) throw gone()
   const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
@@ -219,14 +233,17 @@ export function judge(service: Service, person: Person, row: JudgedRow, pass?: s
   const rights = rightsFrom(facts)
   if (rights === null) throw notFound()
   if (rights === 'expired') throw new Refusal('link_expired', 'This link has expired')
-  // "forbidden" keeps the copies on people's computers linked until the file is served again
-  // what lies in an organisation's folder is the team's work
+  // The owner's account is suspended. With the error "forbidden", local copies stay linked until the file is available
+  // again. Files in an organisation's folder belong to the team and stay available.
   if (owner_suspended_at !== null && file.folder_id === null)
     throw new Refusal('forbidden', 'This file isn’t available at the moment')
   return { file, rights: accessRecord(rights, facts), locked: rights.locked }
 }
 
-/** What a right password gives: for this person, the file with its branches, and this password. */
+/**
+ * Creates a pass for a user who has entered the password of a file's link. It is valid for this user, for the file with
+ * its branches, and until the password changes.
+ */
 export const makePass = (service: Service, person: Person, file: FileRow): string =>
   service.vault.sign('pass', [person.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
 

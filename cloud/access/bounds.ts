@@ -6,12 +6,12 @@ import { settingsOf } from '../orgs/orgs.ts'
 import type { Access, FileRow } from './access.ts'
 import { canWorkOn } from './seats.ts'
 
-/** What an organisation lets one person do with its files, whatever a file itself says. */
+/** The limits that an organisation sets for one user's access to its files, whatever the settings of a file say. */
 export interface Bounds {
-  /** Null for people who aren't in it. */
+  /** The user's role in the organisation; null for people outside it */
   role: OrgRole | null
   seat: Seat | null
-  /** When a guest's access ends. */
+  /** When a guest's access ends; null for everybody else */
   endsAt: number | null
   settings: OrgSettings
 }
@@ -51,7 +51,10 @@ export async function boundsOf(
   }
 }
 
-/** A file's link as it counts for this person: people of the organisation may have one of their own. */
+/**
+ * Returns the file with the link access that applies to this user. Members of the organisation may have more access
+ * through a link than others.
+ */
 export function linkWithin<File extends FileRow>(file: File, { role, settings }: Bounds, now: number): File {
   if (role !== null && role !== 'guest') {
     const isMore = file.org_link_access === 'editor' || file.link_access === 'none'
@@ -65,7 +68,10 @@ export function linkWithin<File extends FileRow>(file: File, { role, settings }:
   return publicLink(file, settings, now)
 }
 
-/** A file's link as strangers find it. */
+/**
+ * Returns the file with the link access that applies to people outside the organisation. If the link breaks the
+ * organisation's rules, it gives no access.
+ */
 export function publicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
   const link = { hasPassword: file.link_password !== null, endsAt: file.link_expires_at }
   return linkFault(settings, link, now) === null
@@ -73,7 +79,10 @@ export function publicLink<File extends FileRow>(file: File, settings: OrgSettin
     : { ...file, link_access: 'none', proto_link_access: 'none' }
 }
 
-/** What is left of their rights outside. Their own files stay theirs. */
+/**
+ * Reduces the user's access to read-only if an organisation doesn't allow its members to edit files elsewhere.
+ * `keepers` contains the IDs of such organisations. A user's own files aren't affected.
+ */
 export function outside(access: Access, keepers: ReadonlySet<string>): Access {
   const { rights, file } = access
   if (keepers.size === 0 || rights.role === 'owner' || keepers.has(file.org_id ?? '')) return access
@@ -88,7 +97,9 @@ export const LOOKS_ON = {
   develops: false,
 } as const
 
-/** What somebody's seat leaves of their rights. */
+/**
+ * Reduces the user's access to read-only if their seat (the type of licence) doesn't include editing this kind of file.
+ */
 export function seated(access: Access, { role, seat }: Pick<Bounds, 'role' | 'seat'>): Access {
   const { rights, file } = access
   if (seat === null || canWorkOn(file.editor_type, seat) || !rights.canEdit) return access

@@ -3,8 +3,9 @@ import type { Db, Value } from '../engines/db.ts'
 import { dropPreviews } from '../files/previews.ts'
 
 /**
- * Links and previews that the rules of their files' place forbid are closed for good when the files go elsewhere: nobody
- * opened them there, and what made them never meant the new place. `where` says which files.
+ * Closes the links and deletes the previews that an organisation's rules forbid, before the files are moved elsewhere.
+ * They were blocked until now, and would start to work in the new location although nobody intended that. `where` is an
+ * SQL condition that selects the files.
  */
 export async function closeForbidden(t: Db, rules: LinkRules, now: number, where: string, args: Value[]) {
   const linked = await t.all<{ key: string; link_password: string | null; link_expires_at: number | null }>(
@@ -23,6 +24,9 @@ export async function closeForbidden(t: Db, rules: LinkRules, now: number, where
     if (previewFault(rules, endsAt, now) !== null) await dropPreviews(t, 'id', id)
 }
 
-/** Why an organisation wants no such preview: everybody opens one, without a password. */
+/**
+ * Checks a preview against an organisation's rules for links, and returns the broken rule or null. Everybody can open a
+ * preview without a password.
+ */
 export const previewFault = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
   linkFault(rules, { hasPassword: false, endsAt }, now)

@@ -5,7 +5,7 @@ import type { Db } from '../engines/db.ts'
 import { invitationsFor, meetInvitations } from '../orgs/joining.ts'
 import { raiseRights } from './revs.ts'
 
-/** Everybody a file was given to, its owner first. */
+/** Returns a file's owner, followed by its members and invited people. */
 export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
   const [owner] = await db.all<{ email: string; id: string; name: string; picture: string }>(
     'SELECT u.email, u.id, u.name, u.picture FROM files f JOIN users u ON u.id = f.owner_id WHERE f.key = $1',
@@ -15,7 +15,7 @@ export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
     email: string
     user_id: string | null
     role: 'editor' | 'viewer'
-    /** The address as its account writes it: people find themselves by it. */
+    /** The email address as it is written in the account. Clients compare it with their own. */
     account_email: string | null
     name: string | null
     picture: string | null
@@ -48,7 +48,10 @@ export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
   ]
 }
 
-/** Gives a file to an address, or another role to who has it. Without an account behind it, it waits. */
+/**
+ * Adds a member to a file, or changes the member's role. If no account has this email address yet, the invitation waits
+ * for one.
+ */
 export async function setMember(
   t: Db,
   key: string,
@@ -71,8 +74,9 @@ interface Invited {
 }
 
 /**
- * Lets the invitations of an address count for its account. Only once the address is confirmed, or whoever types
- * somebody else's at sign-up gets their files. Where it answers true, `tellRights` of the person follows.
+ * Gives an account all invitations that were sent to its email address. Call this only after the address was confirmed:
+ * otherwise, anyone could sign up with somebody else's address and get their files. If it returns true, call
+ * `tellRights` for the user afterwards.
  */
 export async function joinInvited(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const joined = await t.all<Invited>(
@@ -86,7 +90,8 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
   )
   const isExpected = await meetInvitations(t, userId, email.toLowerCase(), now)
   for (const news of await invitationsFor(t, { email: email.toLowerCase() })) await notify(t, news, now)
-  // the bell lists the way there: a letter that was read elsewhere has none
+  // Add the invitations to the user's notifications, because the email with the link may have been read on another
+  // device.
   for (const { file_key: fileKey, role, created_at } of [...joined, ...players]) {
     const [file] = await t.all<{ owner_id: string }>(
       'SELECT owner_id FROM files WHERE key = $1 AND deleted_at IS NULL',
@@ -102,7 +107,7 @@ export async function joinInvited(t: Db, userId: string, email: string, now: num
   return any
 }
 
-/** Who asks to edit, the longest waiting first. */
+/** Returns the users who have asked for permission to edit a file, the oldest request first. */
 export const requestsOf = (db: Db, key: string) =>
   db.all<EditRequest>(
     `SELECT u.id AS "userId", u.email, u.name, u.picture FROM edit_requests r JOIN users u ON u.id = r.user_id

@@ -10,12 +10,12 @@ const HOUR = 3_600_000
 
 let cloud: TestCloud
 beforeAll(async () => {
-  // so that a test says where its people are
+  // the service trusts this proxy, so tests can choose the IP address of their clients
   cloud = await startTestCloud({ proxies: ['127.0.0.1'] })
 })
 afterAll(() => cloud.stop())
 
-/** "viewer" is a member of the organisation of "editor", and "owner" a guest of it. */
+/** Creates an organisation of the user "editor", with "viewer" as a member and "owner" as a guest. */
 async function organisation() {
   const { json } = await cloud.call('editor', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
@@ -28,7 +28,7 @@ async function organisation() {
   return params
 }
 
-it('keeps an enforced network for the accounts of its organisation where the service’s operator says so, after a day of testing', async () => {
+it('blocks other accounts in a network that an operator has reserved, after a day of testing', async () => {
   const { service, people } = cloud
   const { db } = service
   const operator = (on: number) =>
@@ -63,7 +63,8 @@ it('keeps an enforced network for the accounts of its organisation where the ser
   ])
   expect(await me('stranger', {})).toBe(200)
 
-  // anybody can name a network: without the operator's word it is closed to the organisation's own domains alone
+  // Any organisation can claim a network. Unless an operator has done it, only accounts with the organisation's own
+  // domains are blocked there.
   await operator(0)
   expect([await me('stranger'), await me('guest')]).toEqual([200, 200])
   await db.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', 'example.com', $1)", [
@@ -94,7 +95,7 @@ it('keeps an enforced network for the accounts of its organisation where the ser
   expect(await me('stranger')).toBe(200)
 })
 
-it('logs members out who were away too long, and nobody when the limit is set', async () => {
+it('logs out members who were inactive too long, but nobody at the moment when the limit is set', async () => {
   const { service } = cloud
   const params = await organisation()
   const limit = async () => (await cloud.call('viewer', 'GET /me')).json.session?.idleLimitMs

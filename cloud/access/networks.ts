@@ -6,18 +6,18 @@ import type { Bus } from '../engines/bus.ts'
 import { type Db, places } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 
-/** Networks whose organisation lets nobody but its own people in from there. */
+/** IP ranges that organisations have reserved. From there, only their own accounts may use the service. */
 export interface Networks {
   check(userId: string, ip: string): Promise<void>
-  /** Reads them anew in every process. */
+  /** Makes all processes of the service read the ranges again */
   tellChanged(): void
 }
 
-/** ms that they are remembered, should a notice get lost. */
+/** How long the ranges are cached, in ms, in case the notification of a change gets lost. */
 const REMEMBERED = 60_000
 const WEEK = 7 * 86_400_000
 
-/** The ranges that an organisation enforces; null for none. */
+/** Returns the IP ranges that an organisation enforces, as JSON, or null if there are none. */
 export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): string | null => {
   const ranges = governance.networkRanges.filter(({ state }) => state === 'enforced').map(({ cidr }) => cidr)
   return governance.governancePlus && ranges.length > 0 ? JSON.stringify(ranges) : null
@@ -57,7 +57,7 @@ export function openNetworks(db: Db, bus: Bus): Networks {
         return around.length > 0 ? [{ id, ranges: around }] : []
       })
       if (owners.length === 0) return
-      // whoever runs the service has to get in, whatever is claimed
+      // Operators of the service are never blocked, whichever ranges are reserved.
       const own = await db.all(
         `SELECT org_id FROM org_people WHERE user_id = $1 AND org_id IN ${places(owners.length, 2)}
          UNION SELECT id FROM users WHERE id = $1 AND operator = 1`,
@@ -82,8 +82,9 @@ export function openNetworks(db: Db, bus: Bus): Networks {
 }
 
 /**
- * Whom a range keeps out. Anybody can name a network, and proves nothing by it: so an organisation closes its ranges to
- * accounts at its own verified domains, and only whoever runs the service closes one to everybody.
+ * Returns a function that says whether an IP range blocks an account. Any organisation can reserve a range without
+ * proving that it is its own. The range therefore blocks only accounts with the organisation's own verified domains, or
+ * all others if an operator of the service has added it.
  */
 async function closing(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
   const makers = ranges.map(({ createdBy }) => createdBy.id)
@@ -100,7 +101,7 @@ async function closing(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
     domains.some(({ name }) => name === emailDomain(email.toLowerCase()))
 }
 
-/** Counts whom each range would have kept out in the last seven days: others' accounts that logged in from there. */
+/** Counts for each range how many accounts it would have blocked in the last seven days. */
 export async function countBlocked(
   { db, now }: { db: Db; now(): number },
   orgId: string,

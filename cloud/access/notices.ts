@@ -1,10 +1,10 @@
 import type { FromRoom } from '../../src/shared/cloud/room.ts'
 import type { Service } from '../service.ts'
 
-/** A notice for people who have a file open. Nothing is kept for those who haven't. */
+/** A notification for users who have a file open. It isn't stored for others. */
 export interface RoomNotice {
   key: string
-  /** One person's id, everybody who may edit, or everybody. */
+  /** The ID of one user, all users who may edit the file, or everybody who has it open */
   to: string | 'editors' | 'all'
   notice: Extract<
     FromRoom,
@@ -12,7 +12,7 @@ export interface RoomNotice {
   >
 }
 
-/** After the commit. */
+/** Sends a notification to users who have a file open. Call this after the transaction was committed. */
 export const tellRoom = (
   service: Service,
   key: string,
@@ -20,7 +20,10 @@ export const tellRoom = (
   notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
 ) => tell(service, { key, to, notice: { t: 'notice', ...notice } })
 
-/** A request to edit waits no longer: whoever counts them counts anew. */
+/**
+ * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests
+ * again.
+ */
 export const tellAnswered = (service: Service, key: string) =>
   tell(service, { key, to: 'editors', notice: { t: 'requests' } })
 
@@ -38,6 +41,9 @@ export const tellHandOff = (service: Service, key: string, what: 'dev-resources'
 
 const tell = (service: Service, notice: RoomNotice) => service.bus.tell('notice', JSON.stringify(notice))
 
-/** For the rooms. */
+/**
+ * Calls `hear` for each notification to users who have a file open. The process that serves the file passes it on to
+ * them.
+ */
 export const onRoomNotice = (service: Service, hear: (notice: RoomNotice) => void) =>
   service.bus.on('notice', (text) => hear(JSON.parse(text)))

@@ -4,15 +4,16 @@ import type { Service } from '../service.ts'
 export type RightsScope = `file:${string}` | `user:${string}`
 
 /**
- * Says that rights changed, in the transaction that changes them. Rooms read the counters before they store
- * anything, so nothing of a removed person is written after the answer; `tellRights` then makes them look at once.
+ * Records that access rights have changed. Call this in the transaction that changes them. Before storing a change, the
+ * service compares this counter, so that nothing from a removed user is stored afterwards. `tellRights` then makes it
+ * check all connected users immediately.
  */
 export const raiseRights = (t: Db, scope: RightsScope) =>
   t.all('INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1', [
     scope,
   ])
 
-/** The same for all files of an account: the scopes to tell. */
+/** Records that the rights to all files of an account have changed. Returns the scopes for `tellRights`. */
 export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> {
   const rows = await t.all<{ scope: RightsScope }>(
     `INSERT INTO revs (scope, n) SELECT 'file:' || key, 1 FROM files WHERE owner_id = $1 AND deleted_at IS NULL
@@ -22,7 +23,10 @@ export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> 
   return rows.map(({ scope }) => scope)
 }
 
-/** The same for the files of an organisation, or of one of its teams. */
+/**
+ * Records that the rights to all files of an organisation, or of one of its teams, have changed. Returns the scopes for
+ * `tellRights`.
+ */
 export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<RightsScope[]> {
   const ofTeam = teamId ? 'AND folder_id IN (SELECT id FROM folders WHERE team_id = $2)' : ''
   const rows = await t.all<{ scope: RightsScope }>(
@@ -34,7 +38,10 @@ export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<R
   return rows.map(({ scope }) => scope)
 }
 
-/** The same for everybody in an organisation, wherever they work. */
+/**
+ * Records that the rights of everybody in an organisation have changed, for all files. Returns the scopes for
+ * `tellRights`.
+ */
 export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> {
   const rows = await t.all<{ scope: RightsScope }>(
     `INSERT INTO revs (scope, n) SELECT 'user:' || user_id, 1 FROM org_people
@@ -44,5 +51,5 @@ export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> 
   return rows.map(({ scope }) => scope)
 }
 
-/** After the commit: sockets that listen are judged anew. */
+/** Makes all processes check the rights of connected users again. Call this after the transaction was committed. */
 export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

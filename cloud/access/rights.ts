@@ -1,17 +1,17 @@
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 
-/** All that counts for what one person may do with one file. */
+/** Everything that determines what one user may do with one file. */
 export interface Facts {
   owner: boolean
   member: 'editor' | 'viewer' | null
-  /** By the team or the folder it lies in. */
+  /** The user's role through the file's team or folder */
   place: { role: 'editor' | 'viewer'; manages: boolean } | null
-  /** Invited to the prototype alone. */
+  /** Whether the user was invited only to play the prototype */
   plays: boolean
   link: 'none' | 'viewer' | 'editor'
   protoLink: 'none' | 'viewer'
   linkExpired: boolean
-  /** The link has a password, and the person brought no valid pass. */
+  /** Whether the link has a password that the user hasn't entered */
   passMissing: boolean
   guest: boolean
   viewersCanCopy: boolean
@@ -22,7 +22,7 @@ export type Rights =
       role: FileAccess['role']
       prototypeOnly: boolean
       via: string[]
-      /** The link would let them in, with its password. */
+      /** Whether the link gives access only after its password is entered */
       locked: boolean
     }
   | 'expired'
@@ -30,7 +30,10 @@ export type Rights =
 
 const RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
 
-/** The highest grant counts. Null: the file looks as if it weren't there. */
+/**
+ * Combines all permissions of a user; the highest one counts. Returns null if there are none, in which case the file
+ * must appear not to exist.
+ */
 export function rightsFrom(facts: Facts): Rights {
   const given = facts.member ?? 'none'
   const placed = facts.place?.role ?? 'none'
@@ -58,7 +61,7 @@ export function rightsFrom(facts: Facts): Rights {
   return facts.link === 'none' ? byLink('viewer', true) : byLink(facts.link, false)
 }
 
-/** The same as the pages read it. */
+/** Converts a user's rights to the form in which the application receives them. */
 export function accessRecord(rights: Exclude<Rights, null | 'expired'>, facts: Facts): FileAccess {
   const { role, prototypeOnly, via, locked } = rights
   const edits = role !== 'viewer' && !locked

@@ -1,11 +1,11 @@
 import type { OrgRole, Seat } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 
-/** Which seats change which files. */
+/** Whether a seat (the type of licence in an organisation) allows editing a type of file. */
 export const canWorkOn = (type: 'design' | 'buzz', seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')
 
-/** Says whether somebody's seat lets them change a file of their organisation. */
+/** Returns a function that says whether a user's seat allows editing a certain file of their organisation. */
 export async function seatsFor(
   db: Db,
   { org_id: orgId, editor_type: type }: { org_id: string | null; editor_type: 'design' | 'buzz' },
@@ -18,7 +18,7 @@ export async function seatsFor(
   return (userId) => !lookers.has(userId)
 }
 
-/** Somebody's place in each of their organisations. */
+/** Returns a user's role and seat in each of their organisations, by the organisation's ID. */
 export async function seatsOf(db: Db, userId: string): Promise<Map<string, { role: OrgRole; seat: Seat }>> {
   const rows = await db.all<{ id: string; role: OrgRole; seat: Seat }>(
     'SELECT org_id AS id, role, seat FROM org_people WHERE user_id = $1',
@@ -28,8 +28,8 @@ export async function seatsOf(db: Db, userId: string): Promise<Map<string, { rol
 }
 
 /**
- * Organisations that keep somebody's work with themselves: what lies elsewhere, its people only look at. Settings hold
- * no words of people's own, so their text can be searched.
+ * Returns the organisations that don't allow this user to edit files elsewhere. Settings contain no free text, so their
+ * JSON can be searched directly.
  */
 export async function keepersOf(db: Db, userId: string): Promise<Set<string>> {
   const rows = await db.all<{ id: string }>(

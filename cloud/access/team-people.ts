@@ -6,7 +6,7 @@ import { membersOf } from './members.ts'
 
 type Given = 'none' | 'viewer' | 'editor'
 
-/** The organisation and the team that a file lies in. */
+/** Returns the organisation, team and folder to which a file belongs. */
 export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
   if (!org_id) return undefined
   const place = await one(
@@ -26,8 +26,8 @@ export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<F
 }
 
 /**
- * Everybody who has a file: those it was given to, then those who have it by its team. Whoever only knows its link isn't
- * among them.
+ * Returns everybody who has access to a file: its members, then the people who have it through its team. People who
+ * only know its link aren't included.
  */
 export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & { byTeam?: true })[]> {
   const key = file.main_key ?? file.key
@@ -50,12 +50,15 @@ export async function everybodyIn(db: Db, file: FileRow): Promise<(FileMember & 
   ]
 }
 
-/** People offered after "@" of an organisation whose teams are open to everybody there. */
+/**
+ * Maximum number of colleagues that are suggested for mentions, if the file's team is open to the whole organisation.
+ */
 const MOST_COLLEAGUES = 2000
 
 /**
- * The same with everybody to whom the file's team is open, whether they joined it or not: they can be mentioned, and hear
- * of answers. `reader`: who reads them. Guests and people from outside don't see who else is in the organisation.
+ * Returns everybody who can be mentioned in a file and notified of replies. This includes members of the organisation
+ * who haven't joined the file's team but could. `reader` is the user who receives the list: guests and people outside
+ * don't see who else is in the organisation.
  */
 export async function colleaguesIn(
   db: Db,
@@ -89,18 +92,24 @@ export async function colleaguesIn(
   ]
 }
 
-/** Addresses are for who edits or has the file, not for who only found its link. */
+/**
+ * Whether a user may see the email addresses of others. Users who only have the file's link may not, unless they can
+ * edit.
+ */
 export const seesAddresses = ({ rights }: Pick<Access, 'rights'>): boolean =>
   rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
 
-/** People as one person reads them. */
+/** Returns a list of people without email addresses and open invitations, unless the user may see them. */
 export function asSeenBy<P extends FileMember>(access: Access, people: P[]): P[] {
   return seesAddresses(access)
     ? people
     : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))
 }
 
-/** Everybody whom a file's team lets open it, also those who may not open this one. */
+/**
+ * Returns everybody who has access to a file through its team or folder, including people who were excluded from this
+ * file.
+ */
 export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow): Promise<TeamPerson[]> {
   if (!folder_id) return []
   const rows = await db.all<{

@@ -14,7 +14,7 @@ interface Meaning<T> {
   data: T
 }
 
-/** A code that counts once, for a letter, a page or the way back to the application. */
+/** Creates a code that can be used once, for example for a link in an email or to return to the application. */
 export async function makeCode(
   service: Service,
   db: Db,
@@ -32,7 +32,7 @@ export async function makeCode(
   return code
 }
 
-/** What a code stands for; it is used up by asking. Null for unknown, used, old codes and those of another kind. */
+/** Uses up a code and returns its data. Returns null if the code is unknown, used, expired or of another kind. */
 export async function takeCode<T>(
   service: Service,
   kind: CodeKind,
@@ -42,7 +42,10 @@ export async function takeCode<T>(
   return meaning(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
 }
 
-/** The same without using it up: whoever checks a letter's links for its reader opens them too. */
+/**
+ * Returns the data of a code without using it up. This is needed for links in emails, because some mail programs open
+ * them to check them.
+ */
 export async function readCode<T>(
   service: Service,
   kind: CodeKind,

@@ -9,7 +9,10 @@ import { endForGood, tellEnded } from './sessions.ts'
 
 const BELL = ['notifications', 'notification_prefs', 'comment_reads']
 
-/** Deletes what somebody said. A thread that others answered keeps its place, with an empty first comment. */
+/**
+ * Deletes a user's comments and reactions, and returns the files that contained them. If others have replied to a
+ * comment, an empty one takes its place.
+ */
 async function dropComments(t: Db, userId: string): Promise<Set<string>> {
   const rows = await t.all<{ file_key: string }>(
     'SELECT DISTINCT file_key FROM comments WHERE user_id = $1 UNION SELECT file_key FROM comment_reactions WHERE user_id = $1',
@@ -29,11 +32,11 @@ async function dropComments(t: Db, userId: string): Promise<Set<string>> {
   return new Set(rows.map(({ file_key }) => file_key))
 }
 
-/** Deletes an account with its own files and its words. What it made in organisations and in other people's files stays. */
+/** Deletes an account with its own files and comments. Its work in organisations and in other users' files stays. */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes, commented } = await service.db.tx(async (t) => {
     const scopes = await raiseOwned(t, userId)
-    // first: what they made in an organisation stays there
+    // Do this first, so that the user's files in organisations aren't deleted.
     await leaveOrgs(service, t, userId)
     await t.all('UPDATE files SET deleted_at = $2 WHERE owner_id = $1 AND deleted_at IS NULL', [
       userId,
@@ -43,7 +46,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
     const commented = await dropComments(t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
-    // the computer keeps its number: it may belong to other accounts too
+    // Keep the device's entry without a user, because other accounts may use the same device.
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
     const ended = await endForGood(t, userId)
     await t.all('DELETE FROM users WHERE id = $1', [userId])

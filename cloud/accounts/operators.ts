@@ -3,7 +3,7 @@ import { fingerprint, passwordFits, random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type UserRow, userByEmail } from './users.ts'
 
-/** The code's row among the codes that count once. */
+/** Returns the values for the set-up code's row in the table of one-time codes. */
 const setupRow = (service: Service, code: string) => [
   fingerprint(code),
   JSON.stringify({ sealed: service.vault.seal(code) }),
@@ -11,8 +11,8 @@ const setupRow = (service: Service, code: string) => [
 ]
 
 /**
- * Makes whoever signs up with it run the service; null once somebody does. All processes know the same one, and it
- * outlives them.
+ * Returns the set-up code, or null if the service has an operator already. Whoever signs up with this code becomes the
+ * operator. All processes use the same code, and it survives restarts.
  */
 export async function setupCode(service: Service): Promise<string | null> {
   const { db, vault } = service
@@ -31,7 +31,9 @@ export const putBackSetupCode = (service: Service, code: string) =>
     setupRow(service, code),
   )
 
-/** Whether it is the code, which is used up by asking: it makes one operator, however many ask with it. */
+/**
+ * Checks the set-up code and uses it up. It makes only one operator, even if several people send it at the same time.
+ */
 export const takeSetupCode = async ({ db }: Service, code: string): Promise<boolean> => {
   const taken = await db.all(
     `DELETE FROM codes WHERE kind = 'setup'
@@ -44,14 +46,17 @@ export const takeSetupCode = async ({ db }: Service, code: string): Promise<bool
 export const aboutSetup = (code: string): string =>
   `Set-up code: ${code}\nWhoever signs up with it runs the service.`
 
-/** After an account is gone: if it was the last operator's, whoever reads the console can take over. */
+/**
+ * Creates a new set-up code after an account was deleted, if that was the last operator. The code is printed to the
+ * service's console.
+ */
 export async function replaceOperator(service: Service): Promise<void> {
   const known = await one(service.db.all("SELECT hash FROM codes WHERE kind = 'setup' LIMIT 1"))
   const code = known ? null : await setupCode(service)
   if (code) service.settings.say(aboutSetup(code))
 }
 
-/** Lets the owner of an account run the service; null where the password isn't theirs. */
+/** Makes an account an operator of the service. Returns null if the password is wrong or the account is suspended. */
 export async function makeOperator(
   { db }: Service,
   email: string,

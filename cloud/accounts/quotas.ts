@@ -8,7 +8,7 @@ import { spendingOf } from './server.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
-/** What an account may use: an operator's own figure for it, or everybody's. */
+/** Returns an account's limit: the one that an operator has set for it, or the one for everybody. */
 export async function limitOf(service: Service, db: Db, userId: string, kind: QuotaKind): Promise<number> {
   const own = await one(
     db.all<{ most: number }>('SELECT most FROM quotas WHERE user_id = $1 AND kind = $2', [userId, kind]),
@@ -16,7 +16,7 @@ export async function limitOf(service: Service, db: Db, userId: string, kind: Qu
   return service.faults.quota[kind] ?? own?.most ?? QUOTAS[kind]
 }
 
-/** What an account's files use. Equal bytes count for each file that holds them. */
+/** Returns how much of its quotas an account uses. Identical data counts for each file that contains it. */
 export async function usageOf(db: Db, userId: string) {
   const own = 'SELECT key FROM files WHERE owner_id = $1 AND deleted_at IS NULL'
   const [usage] = await db.all<{
@@ -60,7 +60,10 @@ export async function usageOf(db: Db, userId: string) {
   }
 }
 
-/** Whoever left an organisation can't remove the fonts they shared there. */
+/**
+ * The organisations to which a user belongs. Fonts that were shared in others don't count, because the user can no
+ * longer remove them.
+ */
 const ORGS = 'SELECT org_id FROM org_people WHERE user_id = $1'
 
 const VERSIONS = 'SELECT plugin_id, version FROM plugin_versions WHERE user_id = $1'
@@ -76,7 +79,10 @@ export async function orgsMadeBy(db: Db, userId: string): Promise<number> {
   return made
 }
 
-/** Refuses what would take an account above its files or its storage; `more` are files or bytes. */
+/**
+ * Throws if an account would exceed its number of files or previews, or its storage. `more` is the number of files or
+ * bytes to add.
+ */
 export async function requireRoom(
   service: Service,
   db: Db,
@@ -97,7 +103,7 @@ export async function requireRoom(
     await warn(service, userId, Math.floor(((used[kind] + more) / limit) * 100))
 }
 
-/** From here on people hear that their storage fills up, once a week. */
+/** Share of the storage limit above which users are warned, once a week. */
 const NEARLY_FULL = 0.9
 
 async function warn(service: Service, userId: string, percent: number) {
@@ -106,24 +112,30 @@ async function warn(service: Service, userId: string, percent: number) {
     await ring(service, [{ userId, kind: 'capacity_warning', actorId: null, text: `${percent} %` }])
 }
 
-/** Uploads stop before the disk is full: what people draw is stored as long as there is room. */
+/**
+ * Throws if an upload would exceed the storage of the whole service. Changes to documents are still stored after that,
+ * as long as the disk has space.
+ */
 async function requireServerRoom(service: Service, more: number) {
   const { used, limit } = await spendingOf(service)
   if (limit !== null && used + more > limit) throw exceeded('server_storage_bytes', limit)
 }
 
-/** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
+/**
+ * Changes to documents may exceed the storage limit by a tenth. Otherwise, an image that uses up the storage would
+ * interrupt users while they work.
+ */
 const CHANGES_MORE = 1.1
 
-/** Bytes that may still be stored of what people do in an account's files. */
+/** Returns how many more bytes of changes can be stored in an account's files. */
 export async function roomForChanges(service: Service, db: Db, userId: string): Promise<number> {
   const limit = await limitOf(service, db, userId, 'storage_bytes')
   return limit * CHANGES_MORE - (await usageOf(db, userId)).storageBytes
 }
 
 /**
- * Counts what an account may do so many times a day. What goes above the limit doesn't count; less than none gives back
- * what came to nothing. Not inside a transaction.
+ * Counts actions that are limited per day, and throws above the limit, in which case they don't count. A negative
+ * `more` takes back actions that have failed. Don't call this inside a transaction.
  */
 export async function countToday(service: Service, userId: string, kind: QuotaKind, more = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
@@ -143,11 +155,14 @@ const SENTENCES: Partial<Record<Exceeded, string>> = {
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-/** The limit of an account that files count for, whoever changes them. */
+/** Creates the error for the limit of a file's owner, which applies to everybody who changes the file. */
 export const exceededBy = (userId: string, kind: QuotaKind, limit: number) =>
   Object.assign(exceeded(kind, limit), { account: userId })
 
-/** `left`: what may still be done today, where fewer would have been let through. */
+/**
+ * Creates the error for an exceeded limit. `left` is how many actions are still possible today, if fewer would have
+ * been accepted.
+ */
 export const exceeded = (kind: Exceeded, limit: number, left?: number) =>
   new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,

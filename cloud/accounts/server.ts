@@ -4,13 +4,16 @@ import { type Db, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { isPrivate } from '../settings.ts'
 
-/** What those who run the service settled for all of it. */
+/** Settings of the whole service, which its operators can change. */
 interface ServerSettings {
-  /** Null until somebody chose: whoever is at this computer may sign up then, others when they are invited. */
+  /**
+   * Who may sign up. Null until an operator has chosen: then users of this device may sign up, and others need an
+   * invitation.
+   */
   signupMode: (typeof SIGNUP_MODES)[number] | null
-  /** Addresses in lower case that count as invited. */
+  /** Email addresses in lower case that are treated as invited */
   allowlist: string[]
-  /** Bytes that everything stored may take; null: most of the disk. */
+  /** Maximum size of all stored data in bytes; null for most of the disk */
   storageLimit: number | null
 }
 
@@ -19,7 +22,10 @@ export async function serverSettings(db: Db): Promise<ServerSettings> {
   return { signupMode: null, allowlist: [], storageLimit: null, ...(row && JSON.parse(row.value)) }
 }
 
-/** Run it in a transaction: two operators may change two things at once. */
+/**
+ * Changes the service's settings. Call this in a transaction, so that simultaneous changes by two operators are both
+ * kept.
+ */
 export async function changeServer(
   t: Db,
   change: (now: ServerSettings) => Partial<ServerSettings>,
@@ -47,7 +53,7 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   return invited.length > 0
 }
 
-/** `near`: whoever asks sits at this computer. */
+/** Whether somebody may sign up. `near` says whether the request comes from this device. */
 export async function maySignUp({ db }: Service, email: string, near: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await serverSettings(db)
   if (signupMode === 'closed') return false
@@ -56,20 +62,23 @@ export async function maySignUp({ db }: Service, email: string, near: boolean): 
   return allowlist.includes(address) || isInvited(db, address)
 }
 
-/** Of what is free for the service on its disk. */
+/** Share of the available disk space that the service may use. */
 const SHARE = 0.9
-/** ms that a count serves. */
+/** How long a calculated result is reused, in ms. */
 const COUNTED = 60_000
 
 export interface Spending {
   used: number
-  /** Null where there is none: a bucket grows. */
+  /** Null if there is no limit, because a bucket has none */
   limit: number | null
 }
 
 const counts = new WeakMap<Service, { at: number; spending: Promise<Spending> }>()
 
-/** What everything stored takes, and may take. */
+/**
+ * Returns how much storage all data takes, and the limit. `anew` calculates this again instead of using a recent
+ * result.
+ */
 export function spendingOf(service: Service, anew = false): Promise<Spending> {
   const known = counts.get(service)
   const now = service.now()

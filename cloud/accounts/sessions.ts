@@ -7,10 +7,10 @@ import { Refusal } from '../refusal.ts'
 import { fingerprint, random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
-/** Whoever calls, told by the token. */
+/** The user who has sent a request, determined by its token. */
 export interface Caller {
   user: User
-  /** Has no account: reads files with an open link. */
+  /** Whether this is a guest without an account, who can read files with an open link */
   guest: boolean
   operator: boolean
   session: {
@@ -19,7 +19,10 @@ export interface Caller {
     installation: string | null
     activeAt: number
     expiresAt: number
-    /** ms that it lasts while nobody is there, by the strictest of the person's organisations; null for ever. */
+    /**
+     * Time without activity after which the session ends, in ms. The strictest of the user's organisations determines
+     * it; null for no limit.
+     */
     idleLimitMs: number | null
   }
 }
@@ -41,12 +44,18 @@ interface Row {
   idle_ms: number | null
 }
 
-/** Sessions that ended by themselves: a page asks several things at once, and each call must hear why it is refused. */
+/**
+ * Hashes of sessions that have ended because of inactivity. Pages send several requests at once, and each of them must
+ * get this reason.
+ */
 const idled = new Set<string>()
 const MOST_IDLED = 10_000
 const wentIdle = () => new Refusal('idle_timeout', 'You were logged out because you were inactive.')
 
-/** The caller a token belongs to. Dead tokens, suspended accounts and closed networks are refused. */
+/**
+ * Returns the user to whom a token belongs. Throws for sessions that have ended, suspended accounts and blocked
+ * networks.
+ */
 export async function callerOf(service: Service, token: string, ip: string): Promise<Caller> {
   const row = await one(
     service.db.all<Row>(
@@ -66,7 +75,7 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
   if (row.suspended_at !== null) throw suspended()
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
   if (idleLimit !== null && row.active_at + idleLimit <= service.now()) {
-    // or a longer limit would wake it up again
+    // Delete the session. Otherwise it would become valid again if the limit were raised.
     await service.db.all('DELETE FROM auth_sessions WHERE hash = $1 AND active_at = $2', [
       row.hash,
       row.active_at,
@@ -93,7 +102,7 @@ export async function callerOf(service: Service, token: string, ip: string): Pro
 
 export const suspended = () => new Refusal('account_suspended', 'This account is suspended')
 
-/** A new session; the token is told only here. */
+/** Creates a session. The token is returned only here, because the database contains only its hash. */
 export async function openSession(
   service: Service,
   db: Db,
@@ -102,7 +111,7 @@ export async function openSession(
     guest?: boolean
     client: string
     ip: string
-    /** When it ends at the latest, where whoever vouched for the person says so. */
+    /** When the session must end at the latest, if the identity provider says so */
     until?: number | null
   },
 ): Promise<{ token: string; expiresAt: number }> {
@@ -119,8 +128,8 @@ export async function openSession(
 }
 
 /**
- * Ends an account's sessions, or one of them, in a transaction: rooms store nothing more of theirs. `tellEnded`
- * follows after it.
+ * Deletes an account's sessions, or one of them. Call this in a transaction: changes from these sessions are no longer
+ * stored afterwards. Then call `tellEnded`.
  */
 export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
   await raiseRights(t, `user:${userId}`)
@@ -131,7 +140,10 @@ export async function endSessions(t: Db, userId: string, id: string | null = nul
   return ended.map((session) => session.id)
 }
 
-/** For their person, who may have lost a computer: they stay until they expire, so that it hears why it is out. */
+/**
+ * Ends sessions because the user logs out, possibly on another device. The rows stay until they expire, so that each
+ * device learns why it was logged out.
+ */
 export async function logOut(
   t: Db,
   userId: string,
@@ -147,7 +159,10 @@ export async function logOut(
   return ended.map((session) => session.id)
 }
 
-/** With their account. They stay until they expire: its computers hear why they are over, and keep their files. */
+/**
+ * Ends the sessions of an account that is being deleted. The rows stay until they expire, so that its devices learn the
+ * reason and keep their local files.
+ */
 export async function endForGood(t: Db, userId: string): Promise<string[]> {
   await raiseRights(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
@@ -157,7 +172,7 @@ export async function endForGood(t: Db, userId: string): Promise<string[]> {
   return ended.map((session) => session.id)
 }
 
-/** Closes the sockets of ended sessions, wherever they are. */
+/** Makes all processes close the WebSockets of ended sessions. */
 export function tellEnded(service: Service, ids: string[]) {
   for (const id of ids) service.bus.tell('session-ended', id)
 }

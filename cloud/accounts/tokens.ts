@@ -6,7 +6,7 @@ import type { Service } from '../service.ts'
 import { type Caller, suspended } from './sessions.ts'
 import type { UserRow } from './users.ts'
 
-/** ms after which a token is noted as used again. */
+/** Minimum time between two updates of when a token was last used, in ms. */
 const NOTE_EVERY = 60_000
 
 type Row = Pick<UserRow, 'email' | 'name' | 'picture' | 'suspended_at'> & {
@@ -19,7 +19,7 @@ type Row = Pick<UserRow, 'email' | 'name' | 'picture' | 'suspended_at'> & {
   last_used_at: number | null
 }
 
-/** The account behind a token for programs, if the token was made for this. */
+/** Returns the user of an API token. Throws if the token is invalid or wasn't created for this scope. */
 export async function callerOfToken(
   service: Service,
   token: string,

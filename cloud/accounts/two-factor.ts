@@ -6,16 +6,16 @@ import { Refusal } from '../refusal.ts'
 import { fingerprint, hashPassword, passwordFits } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
-/** What `users.two_factor` seals. */
+/** The decrypted content of the column `users.two_factor`. */
 interface TwoFactor {
   secret: string
-  /** The last time step whose code was used: each code counts once. */
+  /** The time step of the last code that was used. Each code can be used only once. */
   step: number
-  /** Hashes of the recovery codes left. */
+  /** Hashes of the recovery codes that haven't been used */
   recovery: string[]
 }
 
-/** ms to scan the key and type its first code. */
+/** How long users may take to scan the key and enter its first code, in ms. */
 const SETUP = 30 * 60 * 1000
 
 async function sealedOf({ db }: Service, userId: string): Promise<string | null> {
@@ -23,13 +23,16 @@ async function sealedOf({ db }: Service, userId: string): Promise<string | null>
   return (await one(db.all<{ two_factor: string | null }>(sql, [userId])))?.two_factor ?? null
 }
 
-/** Null while it is off. */
+/** Returns how many recovery codes are left, or null if two-factor login is off. */
 export async function recoveryCodesLeft(service: Service, userId: string): Promise<number | null> {
   const sealed = await sealedOf(service, userId)
   return sealed === null ? null : (JSON.parse(service.vault.open(sealed)) as TwoFactor).recovery.length
 }
 
-/** A new key for the authenticator app. It counts once `enable` got a code from it. */
+/**
+ * Creates a new key for the user's authenticator app. Two-factor login is off until `enable` has received a code from
+ * it.
+ */
 export async function setUp(service: Service, user: { id: string; email: string }) {
   if (await sealedOf(service, user.id)) throw isOn()
   const secret = new Secret()
@@ -47,7 +50,10 @@ export async function setUp(service: Service, user: { id: string; email: string 
   return { otpauthUrl, secret: secret.base32 }
 }
 
-/** Turns it on, and gives the recovery codes: nobody can read them again. */
+/**
+ * Turns on two-factor login and returns the recovery codes. They can't be shown again, because only their hashes are
+ * stored.
+ */
 export async function enable(service: Service, userId: string, code: string): Promise<string[]> {
   await countCode(service, userId)
   const { db, vault } = service
@@ -65,7 +71,7 @@ export async function enable(service: Service, userId: string, code: string): Pr
   const recovery = await newRecoveryCodes()
   await db.tx(async (t) => {
     const sealed = vault.seal(JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor))
-    // sent twice, the second would make the recovery codes of the first worthless
+    // If the request is sent twice, the second one must not replace the recovery codes that the first one has returned.
     const on = await t.all(
       'UPDATE users SET two_factor = $2 WHERE id = $1 AND two_factor IS NULL RETURNING id',
       [userId, sealed],
@@ -78,8 +84,8 @@ export async function enable(service: Service, userId: string, code: string): Pr
 }
 
 /**
- * Takes a code of the app or a recovery code; each counts once. `then` says what becomes of the second factor:
- * it stays as it is, ends, or gets new recovery codes.
+ * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `then` says whether
+ * two-factor login stays on, is turned off, or gets new recovery codes.
  */
 export async function spendCode(
   service: Service,
@@ -92,7 +98,7 @@ export async function spendCode(
   const next = sealed && (await after(service, JSON.parse(service.vault.open(sealed)), code))
   if (!next) throw wrongCode()
   if (typeof then === 'object') next.recovery = then.hashes
-  // whoever sent the same code at the same time finds another state, and is refused
+  // If the same code is sent twice at the same time, the second request finds a changed value and is refused.
   const used = await service.db.all(
     'UPDATE users SET two_factor = $3 WHERE id = $1 AND two_factor = $2 RETURNING id',
     [userId, sealed, then === 'end' ? null : service.vault.seal(JSON.stringify(next))],
@@ -101,7 +107,7 @@ export async function spendCode(
   await forgetTries(service, `user:${userId}`, 'two-factor')
 }
 
-/** The state once a code was used; null where it doesn't fit. */
+/** Returns the new state after a code was used, or null if the code is wrong. */
 async function after(service: Service, now: TwoFactor, code: string): Promise<TwoFactor | null> {
   const step = stepOf(service, now.secret, code, now.step)
   if (step !== null) return { ...now, step }
@@ -112,7 +118,10 @@ async function after(service: Service, now: TwoFactor, code: string): Promise<Tw
   return null
 }
 
-/** The time step a code belongs to, later than `last`; clocks may be half a minute apart. */
+/**
+ * Returns the time step to which a code belongs, or null if it is wrong or not later than `last`. The steps before and
+ * after the current one are accepted as well, because clocks may differ by half a minute.
+ */
 function stepOf(service: Service, secret: string, code: string, last = 0): number | null {
   const token = code.replace(/\s/g, '')
   const timestamp = service.now()
@@ -124,7 +133,7 @@ function stepOf(service: Service, secret: string, code: string, last = 0): numbe
 const RECOVERY_LENGTH = 8
 const plainCode = (code: string) => code.toUpperCase().replace(/[^A-Z2-7]/g, '')
 
-/** "ABCD-2345": letters and digits that nobody takes for another. */
+/** Creates recovery codes such as "ABCD-2345". They contain no characters that look alike. */
 export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: string[] }> {
   const plain = Array.from({ length: COUNTS.recoveryCodes }, () => new Secret({ size: 5 }).base32)
   return {

@@ -33,7 +33,7 @@ export const userByEmail = (db: Db, email: string) =>
 
 export const publicUser = ({ id, email, name, picture }: UserRow): User => ({ id, email, name, picture })
 
-/** Fails with a `unique` error when the address has an account. */
+/** Creates an account. Throws a `unique` error if the email address already has one. */
 export async function createUser(
   service: Service,
   db: Db,
@@ -45,7 +45,8 @@ export async function createUser(
   },
 ): Promise<UserRow> {
   const now = service.now()
-  // databases know the small form of plain letters only: other addresses would never be found again
+  // Databases convert only ASCII letters to lower case. Addresses with other letters are therefore stored in lower
+  // case, or they would never be found again.
   const email = /[^ -~]/.test(user.email) ? user.email.toLowerCase() : user.email
   return db.tx(async (t) => {
     const [row] = await t.all<UserRow>(

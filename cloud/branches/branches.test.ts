@@ -22,7 +22,7 @@ async function computer() {
   return made
 }
 
-/** Changes a layer that others drew. */
+/** Changes a layer that was drawn on another computer. */
 async function change({ api, store }: Computer, fileKey: string, name: string, fields: NodeChange) {
   const { table } = await store.documents.snapshots.headTable(fileKey)
   const { guid } = [...table.nodes.values()].find((node) => node.name === name)!
@@ -37,7 +37,7 @@ async function change({ api, store }: Computer, fileKey: string, name: string, f
   await api.files.close(fileKey, sessionID)
 }
 
-it('a branch made on one computer is edited on both, brought up to date, and merged from the other', async () => {
+it('a branch is created on one computer, edited on both, updated, and merged on the other', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey: main } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(main, 'Card')
@@ -51,7 +51,7 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   expect(made).toMatchObject({ status: 'active', branchKey: expect.any(String) })
   await here.draw(made.branchFileKey, 'Here')
 
-  // opened by its key, as the list of branches does
+  // open the branch by its key, as the list of branches does
   expect(await there.cloud.clearCache()).toMatchObject({ files: 0 })
   const [listed] = await there.api.branches.list(otherMain, 'active')
   expect(listed).toMatchObject({ name: 'Try', branchFileKey: '' })
@@ -61,11 +61,11 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await there.draw(branch, 'There')
   await expect.poll(() => here.layers(made.branchFileKey)).toEqual(['Card', 'Old', 'Here', 'There'])
 
-  // the main file goes on, and the branch takes it over on the first computer
+  // Somebody edits the main file, and the first computer updates the branch with these changes.
   await there.draw(otherMain, 'New')
   await change(there, otherMain, 'Old', { phase: 'REMOVED' })
   await expect.poll(() => here.layers(main)).toEqual(['Card', 'New'])
-  // it may have left the computer meanwhile
+  // the main file's document may have been removed from this computer meanwhile
   expect(await here.cloud.clearCache()).toMatchObject({ files: 0 })
   expect(here.store.ws.files.get(main)?.cloud?.remote).toBe(true)
   expect(await here.api.branches.list(main, 'active')).toMatchObject([{ name: 'Try' }])
@@ -73,7 +73,7 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await here.api.branches.applyUpdate(made.branchFileKey, { previewId: update.previewId })
   await expect.poll(async () => (await there.layers(branch)).sort()).toEqual(['Card', 'Here', 'New', 'There'])
 
-  // refused once, for somebody draws in the main file; merged when looked at again
+  // The merge is refused because the main file was edited after the preview. It succeeds with a new preview.
   const early = await there.api.branches.preview(branch, 'merge')
   expect(early.chunks.map(({ displayName, phase }) => [displayName, phase]).sort()).toEqual([
     ['Here', 'created'],
@@ -95,33 +95,33 @@ it('a branch made on one computer is edited on both, brought up to date, and mer
   await expect.poll(async () => here.store.ws.files.get(made.branchFileKey)?.branch?.status).toBe('merged')
 })
 
-it.each(['a fresh copy takes over its main file’s room', 'one took over that under an earlier build'])(
-  'a branch is merged though %s',
-  async (how) => {
-    const [here, ada] = [await computer(), await newcomer(cloud)]
-    const { fileKey: old } = await here.api.workspace.createFile({ name: 'Plan' })
-    await here.draw(old, 'Card')
-    await here.signIn(await ada.login())
-    const { branchFileKey } = await here.api.branches.create(old, 'Try')
-    await here.draw(branchFileKey, 'Button')
-    here.links.part(old)
-    const joining = vi.spyOn(here.links, 'join').mockReturnValue()
-    await here.draw(old, 'Not sent')
-    joining.mockRestore()
-    const { key } = here.links.record(old)!
-    if (how.endsWith('build')) here.branches.replaced = null
-    await here.copies.replace(old, 'parted')
-    const fresh = here.links.copyOf(key)!
-    expect(fresh).not.toBe(old)
-    await expect.poll(async () => (await here.api.branches.get(branchFileKey)).mainFileKey).toBe(fresh)
-    const { previewId } = await here.api.branches.preview(branchFileKey, 'merge')
-    await here.api.branches.merge(branchFileKey, { previewId, title: 'Spring' })
-    await expect.poll(() => here.layers(fresh)).toEqual(['Card', 'Button'])
-    expect(await here.layers(old)).toEqual(['Card', 'Not sent'])
-  },
-)
+it.each([
+  'its main file’s local copy was replaced',
+  'its main file’s local copy was replaced by an earlier build',
+])('a branch can be merged after %s', async (how) => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const { fileKey: old } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(old, 'Card')
+  await here.signIn(await ada.login())
+  const { branchFileKey } = await here.api.branches.create(old, 'Try')
+  await here.draw(branchFileKey, 'Button')
+  here.links.part(old)
+  const joining = vi.spyOn(here.links, 'join').mockReturnValue()
+  await here.draw(old, 'Not sent')
+  joining.mockRestore()
+  const { key } = here.links.record(old)!
+  if (how.endsWith('build')) here.branches.replaced = null
+  await here.copies.replace(old, 'parted')
+  const fresh = here.links.copyOf(key)!
+  expect(fresh).not.toBe(old)
+  await expect.poll(async () => (await here.api.branches.get(branchFileKey)).mainFileKey).toBe(fresh)
+  const { previewId } = await here.api.branches.preview(branchFileKey, 'merge')
+  await here.api.branches.merge(branchFileKey, { previewId, title: 'Spring' })
+  await expect.poll(() => here.layers(fresh)).toEqual(['Card', 'Button'])
+  expect(await here.layers(old)).toEqual(['Card', 'Not sent'])
+})
 
-it('a shared branch that goes back to before an update takes nothing from its main file', async () => {
+it('restoring a branch to a version before an update removes nothing from its main file', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const { fileKey: main } = await here.api.workspace.createFile({ name: 'Shop' })
   await here.draw(main, 'Card')
@@ -143,7 +143,7 @@ it('a shared branch that goes back to before an update takes nothing from its ma
   expect(await here.layers(main)).toEqual(['Card', 'New'])
 })
 
-it('is a branch to whoever opens it by its address alone, and says that its main file was thrown away', async () => {
+it('recognises a branch that is opened by its link, and reports that its main file is in the trash', async () => {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),

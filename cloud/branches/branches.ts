@@ -52,7 +52,10 @@ export async function branchOf(db: Db, key: string): Promise<BranchRow> {
   return row
 }
 
-/** The newest first. One whose making was cut short isn't among them. */
+/**
+ * Returns a file's branches for one tab of the list, the newest first. Branches whose creation was interrupted are left
+ * out.
+ */
 export async function branchesOf(
   db: Db,
   mainKey: string,
@@ -69,7 +72,7 @@ export async function branchesOf(
   return rows.filter(isShown).map(branchRecord)
 }
 
-/** Asked again, as after an answer that got lost, it changes nothing. */
+/** Creates a branch. Repeating the request, for example after its response got lost, changes nothing. */
 export const registerBranch = (
   service: Service,
   { user, session }: Caller,

@@ -19,8 +19,8 @@ interface Carried {
 }
 
 /**
- * Runs a step between a branch and its main file in the lines of both rooms: whatever was sent before is stored, and
- * either file that isn't as it was looked at refuses the step.
+ * Runs an operation on a branch and its main file, after everything that was sent to them before is stored. Throws if
+ * either file has changed since the user has seen the preview.
  */
 async function between<T>(
   { service, words }: Carried,
@@ -44,7 +44,10 @@ async function between<T>(
   )
 }
 
-/** Until the transaction ends nobody adds anything to the room, whichever process owns it. */
+/**
+ * Prevents all processes from adding changes to a room until the transaction ends. Throws if the number of the room's
+ * last change isn't `head`.
+ */
 async function holdAt(t: Db, room: string, head: number) {
   await t.all(`INSERT INTO rooms (key, key_name) VALUES ($1, ${KEY_OF_ROOM}) ON CONFLICT (key) DO NOTHING`, [
     room,
@@ -62,8 +65,8 @@ export function requireActive({ status }: BranchRow) {
 }
 
 /**
- * Adds a change to a room as its next frame, with the pictures of the file it came from; an empty one adds none. Answers
- * the room's head.
+ * Adds a change to a room, with the images of the file from which it comes. An empty change is skipped. Returns the
+ * number of the room's last change.
  */
 async function addFrame(
   { service, user, words, batch }: Carried,
@@ -85,7 +88,7 @@ async function addFrame(
     [room, seq, batch.length],
   )
   const bytes = key_name ? await service.keys.seal(key_name, framePlace(room, seq), batch) : batch
-  // no session ever has the number 0: to every copy it is somebody else's change
+  // No session has the number 0, so all clients treat this as the change of another user.
   await t.all(
     `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes, key_name)
      VALUES ($1, $2, 0, 0, $3, $4, $5, $6, $7)`,
@@ -99,7 +102,10 @@ async function addFrame(
   return seq
 }
 
-/** The main file's changes come into the branch. What it then holds of the main file was sent before. */
+/**
+ * Copies the main file's changes to the branch. The main file's document, on which the branch is based from now on, was
+ * uploaded before.
+ */
 export async function update(
   carried: Carried,
   branch: BranchRow,
@@ -122,7 +128,7 @@ export async function update(
   return done
 }
 
-/** The branch's changes come into the main file; the branch is only looked at from then on. */
+/** Copies the branch's changes to the main file. The branch is read-only afterwards. */
 export async function merge(carried: Carried, branch: BranchRow, judge: () => Promise<unknown>) {
   const { service, user, words } = carried
   const { key, main_key: mainKey } = branch

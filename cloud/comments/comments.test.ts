@@ -39,7 +39,7 @@ const as = (id: string, edits = false): Reader => {
 }
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
 
-it('keeps threads, and tells each reader what is new to them', async () => {
+it('stores threads, and marks what each user hasn’t read', async () => {
   const first = { id: 'c_first1', threadId: null, message: ' Hello ', anchor: ANCHOR, mentions: ['bo'] }
   expect(await addComment(db, 'F', first, as('ann'))).toBe(true)
   expect(await addComment(db, 'F', first, as('ann'))).toBe(false)
@@ -68,7 +68,7 @@ it('keeps threads, and tells each reader what is new to them', async () => {
   expect((await commentsOf(db, 'G', as('ann'))).threads).toEqual([])
 })
 
-it('lets people change only what is theirs, and editors look after threads', async () => {
+it('users can change only their own comments, and editors can resolve all threads', async () => {
   const refused = { code: 'forbidden' }
   await expect(changeComment(db, 'F', 'c_first1', { message: 'x' }, as('bo', true))).rejects.toMatchObject(
     refused,
@@ -88,7 +88,7 @@ it('lets people change only what is theirs, and editors look after threads', asy
     expect(await db.all(`SELECT * FROM ${table}`)).toEqual([])
 })
 
-it('tells each person once, and only those who have the file', () => {
+it('notifies each person once, and only people with access to the file', () => {
   const members = ['ann', 'bo', 'cy', 'di'].map((id) => ({ id, email: `${id}@x.y` }))
   const hear = whoHears({
     actor: 'ann',
@@ -108,7 +108,7 @@ it('tells each person once, and only those who have the file', () => {
   expect(kinds.map((kind) => wantsDesktop(quiet, kind))).toEqual([true, true, false, true])
 })
 
-it('lists the bell page by page, and groups what was not read yet', async () => {
+it('lists notifications in pages, and groups unread ones', async () => {
   const news = (threadId: string) => ({ userId: 'bo', kind: 'reply', actorId: 'ann', fileKey: 'F', threadId })
   for (const thread of ['a', 'a', 'b', 'c']) await notify(db, news(thread), now++)
   await notify(db, { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' }, now++)

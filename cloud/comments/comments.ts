@@ -16,10 +16,10 @@ import { isStoreError } from '../../src/shared/store/index.ts'
 import { type Db, one, places } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 
-/** Who asks, and what they may do with the file's comments. */
+/** The user who reads or changes a file's comments. */
 export interface Reader {
   user: { id: string; name: string; email: string; picture: string }
-  /** They may edit the file: then they may resolve, move and delete everybody's. */
+  /** Whether the user may edit the file. Editors may resolve, move and delete the comments of others. */
   edits: boolean
   now: number
 }
@@ -39,7 +39,10 @@ interface CommentRow {
   resolved_by: string | null
 }
 
-/** The comments of a file as one person sees them. Addresses of others stay here: an open link lets anybody read. */
+/**
+ * Returns a file's comments as one user sees them. The email addresses of others are left out, because everybody with
+ * an open link can read the comments.
+ */
 export async function commentsOf(
   db: Db,
   key: string,
@@ -95,7 +98,10 @@ export async function commentsOf(
   return { me, canResolveAny: edits, canDeleteAny: edits, threads }
 }
 
-/** The comments that name an address, which may have waited for its account, the oldest first. */
+/**
+ * Returns the comments that mention an email address, the oldest first. They are needed when an account with that
+ * address gets access to the file.
+ */
 export async function callsFor(
   t: Db,
   key: string,
@@ -126,7 +132,7 @@ async function peopleOf(db: Db, ids: (string | null)[]): Promise<Map<string, Com
   return people
 }
 
-/** What people wrote, in the service's words where it can't be kept. */
+/** Runs a validation function, and converts its error to a response for the client. */
 function checked<T>(clean: () => T): T {
   try {
     return clean()
@@ -147,7 +153,9 @@ interface Written {
   messageMeta?: unknown
 }
 
-/** False for one that had been added before. Inside a transaction. */
+/**
+ * Adds a comment. Returns false if it exists already because the request was repeated. Call this inside a transaction.
+ */
 export async function addComment(
   t: Db,
   key: string,
@@ -186,7 +194,10 @@ async function commentAt(t: Db, key: string, id: string, first = false): Promise
   return row
 }
 
-/** Words belong to who wrote them; threads to who began them and to everybody who edits the file. */
+/**
+ * Changes a comment's text, or resolves or moves a thread. Only its author can change a text. Threads can be changed by
+ * the user who started them and by everybody who may edit the file.
+ */
 export async function changeComment(
   t: Db,
   key: string,
@@ -218,7 +229,7 @@ export async function changeComment(
   ])
 }
 
-/** With a thread's first comment goes the whole thread. */
+/** Deletes a comment, or the whole thread if it is the first comment. */
 export async function removeComment(t: Db, key: string, id: string, { user, edits }: Reader): Promise<void> {
   const row = await commentAt(t, key, id)
   if (row.user_id !== user.id && !edits) throw forbidden()
@@ -240,7 +251,7 @@ export async function markRead(
 ): Promise<void> {
   for (const id of new Set(threadIds))
     await t.all(
-      // only for threads that there are
+      // select from the existing comments, so that unknown threads are ignored
       `INSERT INTO comment_reads (file_key, thread_id, user_id, at)
        SELECT file_key, id, $3, $4 FROM comments WHERE file_key = $1 AND id = $2 AND thread_id = $2
        ON CONFLICT (file_key, thread_id, user_id) DO UPDATE SET at = excluded.at`,
@@ -248,7 +259,7 @@ export async function markRead(
     )
 }
 
-/** False when nothing changed by it. */
+/** Adds or removes a reaction. Returns whether anything has changed. */
 export async function react(
   t: Db,
   key: string,

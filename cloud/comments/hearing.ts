@@ -6,15 +6,18 @@ import type { Service } from '../service.ts'
 import { forgetFile } from './notifications.ts'
 
 /**
- * What somebody may hear of a file: all, its name alone from an invitation to play its prototype, or nothing until they
- * have what its link or its organisation asks for. "lost" is no longer theirs. Of a "gone" one nobody can tell any more
- * whose it was.
+ * What a user may learn about a file from notifications: "all", only its "name" in an invitation to its prototype, or
+ * "nothing" until the user meets the conditions of its link or organisation. "lost" means that the user no longer has
+ * access, and "gone" that the file was deleted, so that access can't be checked any more.
  */
 export type Hearing = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
 
 const LOST: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
-/** Where `ip` isn't known, they hear it where their organisation lets them: see `ANYWHERE`. */
+/**
+ * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is in
+ * a network that the organisation has approved. `ANYWHERE` counts as outside all of them.
+ */
 export async function hearingOf(
   service: Service,
   { id, ip }: { id: string; ip?: string },
@@ -28,14 +31,14 @@ export async function hearingOf(
     if (!(error instanceof Refusal)) throw error
     if (LOST.has(error.code)) return 'lost'
     if (error.code === 'gone') return 'gone'
-    // one that is closed to everybody for a while keeps its name
+    // A file that is temporarily closed for everybody may still be named.
     return error.detail.gate ? 'nothing' : 'all'
   }
 }
 
 /**
- * People lose files by many ways: a team, an organisation, a link that was closed. Before their bell or a letter names
- * files, this forgets those that aren't theirs any more.
+ * Determines what a user may learn about several files, and deletes the notifications about files to which the user has
+ * lost access. Access can end in many ways, so this is checked whenever the application or an email names files.
  */
 export async function hearings(
   service: Service,
@@ -52,7 +55,7 @@ export async function hearings(
   return found
 }
 
-/** An entry without what its reader may not hear of its file. */
+/** Removes the details from a notification that its reader may not learn about the file. */
 export function asHeard(item: NotificationItem, hearing: Hearing = 'all'): NotificationItem {
   if (hearing === 'all' || (hearing === 'name' && item.kind === 'invite')) return item
   const { fileName: _, text: __, ...others } = item

@@ -15,12 +15,15 @@ import { asHeard, hearingOf } from './hearing.ts'
 import type { InboxNotice } from './tell.ts'
 
 const SOCKETS_PER_PERSON = 50
-/** Nobody says more than "ping" here. */
+/** Maximum size of a message from a client, in bytes. Clients only send "ping". */
 const LONGEST = 100
-/** An inbox says "ping" once a minute. */
+/** Time without a message after which a connection is closed, in ms. Clients send "ping" every minute. */
 const SILENCE = 3 * 60_000
 
-/** The sockets on which people hear of news wherever they are. Nothing is kept for who isn't there. */
+/**
+ * Accepts the WebSockets through which users receive notifications, whether or not a file is open. Nothing is kept here
+ * for users who aren't connected.
+ */
 export function openInbox(service: Service, server: Server): { stop(): void } {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LONGEST })
   const open = new Map<string, Map<WebSocket, { signIn: string; ip: string; heardAt: number }>>()
@@ -54,7 +57,10 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     })
   })
 
-  /** Some sit where their organisation keeps its files from them. */
+  /**
+   * Sends a notification to all connections of a user. Details are removed for connections from networks in which the
+   * organisation doesn't allow access to the file.
+   */
   async function tell({ userId: id, message }: InboxNotice) {
     const item = message.item as NotificationItem | undefined
     for (const [socket, { ip }] of open.get(id) ?? []) {
@@ -64,7 +70,10 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     }
   }
 
-  /** One after the other: the last of them has the counts that stand. */
+  /**
+   * Notifications are sent one after another. Each contains the number of unread ones, and the last number must be the
+   * current one.
+   */
   let told = Promise.resolve()
   const quit = [
     service.bus.on('inbox', (text) => {

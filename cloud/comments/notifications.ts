@@ -3,7 +3,7 @@ import type { NotificationItem, NotificationPage } from '../../src/shared/notifi
 import { type Db, one, type Value } from '../engines/db.ts'
 import { random } from '../secrets.ts'
 
-/** What is kept for somebody's bell. */
+/** A new notification for one user. */
 export interface News {
   userId: string
   kind: string
@@ -12,19 +12,25 @@ export interface News {
   threadId?: string
   role?: string
   text?: string
-  /** The design that it tells of: what happens to the same one again is no second one. */
+  /**
+   * The design that the notification is about. If something happens to the same design again, it isn't counted a second
+   * time.
+   */
   about?: string
-  /** How something ended that waits for no answer. */
+  /** The result of a request, if the notification doesn't wait for an answer */
   state?: string
-  /** When a letter tells of it, unless it was read by then. */
+  /** When to send an email about this, unless the notification was read before */
   letterAt?: number | null
 }
 
 const DAY = 24 * 60 * 60 * 1000
-/** These wait for an answer, which becomes their state. */
+/** Kinds of notifications that wait for an answer, which is then stored as their state. */
 export const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
 
-/** Answers the entry's id. What happens again in a thread within a day, before it was read, is one entry. */
+/**
+ * Stores a notification and returns its ID. If there is an unread one of the same kind about the same thread from the
+ * last 24 hours, that one is updated instead.
+ */
 export async function notify(t: Db, news: News, now: number): Promise<string> {
   const {
     userId,
@@ -39,7 +45,7 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
     about = null,
   } = news
   if (threadId !== null) {
-    // whoever writes makes the id: other files may have a thread of the same
+    // Clients choose the IDs of threads, so another file may have a thread with the same ID.
     const again = await one(
       t.all<{ id: string }>(
         `UPDATE notifications SET updated_at = $5, actor_id = $6, letter_at = COALESCE(letter_at, $8),
@@ -87,7 +93,7 @@ export type NoticeRow = Record<string, string | null> & {
   updated_at: number
 }
 
-/** What `itemOf` reads. */
+/** The columns that `itemOf` needs, with their tables. */
 export const NOTICE = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name
   FROM notifications n LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key`
 
@@ -115,12 +121,12 @@ export function itemOf(row: NoticeRow): NotificationItem {
 interface Query {
   filter?: string
   file?: string
-  /** The `next` of the page before. */
+  /** The value `next` of the previous page */
   before?: string
   limit?: number
 }
 
-/** Newest first. */
+/** Returns a page of a user's notifications, the newest first. */
 export async function listNotifications(db: Db, userId: string, query: Query): Promise<NotificationPage> {
   const { filter, file, before, limit = COUNTS.page } = query
   const args: Value[] = [userId]
@@ -146,7 +152,7 @@ export async function listNotifications(db: Db, userId: string, query: Query): P
   return { items, ...(await countsOf(db, userId)), ...next }
 }
 
-/** Null for all of them. */
+/** Marks notifications as read or unread: those with the given IDs, or all of them for null. */
 export async function markNotificationsRead(
   t: Db,
   userId: string,
@@ -160,7 +166,10 @@ export async function markNotificationsRead(
   else for (const id of new Set(ids)) await t.all(`${set} AND id = $3`, [userId, at, id])
 }
 
-/** Somebody looked at threads of a file: their bell needn't tell of them any more. False when it didn't. */
+/**
+ * Marks the notifications about some threads as read, because the user has seen these threads. Returns whether there
+ * were any.
+ */
 export async function readThreads(
   t: Db,
   userId: string,
@@ -180,6 +189,9 @@ export async function readThreads(
   return changed
 }
 
-/** Somebody lost a file: its name and what is said in it are no longer theirs to read. */
+/**
+ * Deletes a user's notifications about a file. They contain its name and quotes from comments, which the user may not
+ * read after losing access.
+ */
 export const forgetFile = (t: Db, userId: string, key: string) =>
   t.all('DELETE FROM notifications WHERE user_id = $1 AND file_key = $2', [userId, key])

@@ -4,14 +4,17 @@ import { listNotifications, type News, notify } from './notifications.ts'
 import { isOfComments, letterDue, wantsDesktop } from './rules.ts'
 import { prefsOf, tellInbox } from './tell.ts'
 
-/** Keeps news for people's bells and rings them. Whatever it is about stands already: a failure only costs the bell. */
+/**
+ * Stores notifications and sends them to connected users. Errors are only logged: the events themselves are stored
+ * already.
+ */
 export async function ring(service: Service, news: readonly News[]): Promise<void> {
   const { db } = service
   for (const each of news) {
     const { userId, kind, fileKey } = each
     try {
       const hearing = fileKey ? await hearingOf(service, { id: userId }, fileKey) : 'all'
-      // whoever only plays the prototype sees no comments
+      // Users who may only play the prototype don't see comments.
       if (hearing === 'lost' || (hearing === 'name' && isOfComments(kind))) continue
       const prefs = await prefsOf(db, userId)
       const now = service.now()

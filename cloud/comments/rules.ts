@@ -1,22 +1,23 @@
 import type { NotificationPrefs } from '../../src/shared/notifications/records.ts'
 
-/** Who hears of a comment, and how. */
+/** Rules for who is notified of a comment, and how. */
 
 export type CommentKind = 'comment' | 'reply' | 'mention'
 
 export interface CommentNews {
   actor: string
-  /** Ids and addresses. */
+  /** IDs and email addresses of the people whom the comment mentions */
   mentions: readonly string[]
-  /** Who wrote in the thread before; nobody for a new one. */
+  /** Authors of earlier comments in the thread; empty for a new thread */
   participants: readonly string[]
-  /** Everybody who has the file. Nobody else may learn of it. */
+  /** Everybody with access to the file. Only they may be notified. */
   members: readonly { id: string; email: string; byTeam?: boolean }[]
 }
 
 /**
- * One notice for each: a mention says more than an answer, an answer more than a comment. A team has many files: its
- * people hear of what is for them.
+ * Returns who is notified of a comment, and as what. Everybody gets one notification: a mention is more important than
+ * a reply, and a reply more than another comment. People who have the file through their team are notified only of
+ * mentions and replies, because a team has many files.
  */
 export function whoHears({ actor, mentions, participants, members }: CommentNews): Map<string, CommentKind> {
   const kindFor = ({ id, email }: { id: string; email: string }): CommentKind => {
@@ -37,7 +38,10 @@ const COMMENTS = new Set(['comment', 'reply', 'mention', 'reaction'])
 export const isOfComments = (kind: string): boolean => COMMENTS.has(kind)
 const DEV = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 
-/** Whether the desktop is to show it. The bell has it in any case. */
+/**
+ * Whether the user wants a desktop notification of this kind. The application's list of notifications contains it in
+ * any case.
+ */
 export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: string): boolean {
   if (!desktop.enabled) return false
   if (DEV.has(kind)) return devMode === 'status'
@@ -59,7 +63,7 @@ const ANSWERS = new Set([
   'seat_request_denied',
 ])
 
-/** Whether a letter is to tell it. */
+/** Whether the user wants an email about notifications of this kind. */
 export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string): boolean {
   if (!email.enabled) return false
   if (COMMENTS.has(kind)) return fits(email.comments, kind)
@@ -68,16 +72,16 @@ export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string)
   return INVITES.has(kind) ? email.invites === 'all' : email.workspace === 'all'
 }
 
-/** Whoever invites somebody writes to them at once. */
+/** Kinds of notifications about which an email was already sent together with the invitation. */
 const WRITTEN = new Set(['invite', 'org_invite'])
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
-/** Comments are mostly read by then. */
+/** Delay of emails about comments, in ms. Most comments have been read by then. */
 const COMMENTS_WAIT = 10 * MINUTE
-/** After midnight, by the clock of Greenwich. */
+/** Time of the daily summary, in ms after midnight (UTC). */
 const DIGEST_AT = 6 * 60 * MINUTE
 
-/** When a letter is to tell it, unless it was read by then; null for never. */
+/** Returns when to send an email about a notification that hasn't been read by then; null for never. */
 export function letterDue(prefs: NotificationPrefs, kind: string, now: number): number | null {
   if (WRITTEN.has(kind) || !wantsLetter(prefs, kind)) return null
   if (prefs.email.digest) return Math.ceil((now - DIGEST_AT) / DAY) * DAY + DIGEST_AT

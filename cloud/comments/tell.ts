@@ -10,7 +10,7 @@ export async function prefsOf(db: Db, userId: string): Promise<NotificationPrefs
   return cleanPrefs(row && JSON.parse(row.prefs))
 }
 
-/** What the sockets of one person hear. */
+/** A message to all connections of one user. */
 export interface InboxNotice {
   userId: string
   message: Record<string, unknown>
@@ -19,7 +19,10 @@ export interface InboxNotice {
 export const tellInbox = (service: Service, notice: InboxNotice) =>
   service.bus.tell('inbox', JSON.stringify(notice))
 
-/** An outside program asks about a file that nobody has open: its owner's computer can open it unseen. */
+/**
+ * Asks the application of a file's owner to open the file in the background. An external program needs it, and nobody
+ * has it open.
+ */
 export async function summonEditor(service: Service, fileKey: string): Promise<void> {
   const file = await one(
     service.db.all<{ userId: string }>('SELECT owner_id AS "userId" FROM files WHERE key = $1', [fileKey]),
@@ -27,7 +30,10 @@ export async function summonEditor(service: Service, fileKey: string): Promise<v
   if (file) tellInbox(service, { ...file, message: { t: 'rest-wanted', fileKey } })
 }
 
-/** Another device read or answered something. */
+/**
+ * Sends the numbers of unread notifications and open requests to all devices of a user, after one of them has read or
+ * answered something.
+ */
 export async function tellCounts(service: Service, userId: string) {
   const counts = await countsOf(service.db, userId)
   tellInbox(service, { userId, message: { t: 'notifications', ...counts } })

@@ -1,23 +1,30 @@
 /**
- * rights: a scope of access/revs.ts whose rights changed. session-ended: a session's id, whose sockets close.
- * notice: what a room tells some of its people; see access/notices.ts. inbox: what somebody's bell hears. wrote: a
- * room's key to whose frames a merge added one. networks: the networks that organisations keep
- * for themselves changed. dev: "cut", which cuts all sockets.
+ * The topics of messages between processes. Their text is:
+ * - rights: the scope whose access rights have changed, see access/revs.ts
+ * - wrote: the key of a room to which a merge has added a change
+ * - session-ended: the ID of a session whose WebSockets must be closed
+ * - notice: a notification for users who have a file open, see access/notices.ts
+ * - inbox: a message to all connections of one user
+ * - networks: empty; the IP ranges that organisations reserve have changed
+ * - dev: "cut", which closes all WebSockets.
  */
 export type Topic = 'rights' | 'wrote' | 'session-ended' | 'notice' | 'inbox' | 'networks' | 'dev'
 
-/** Notices between the processes of the service. Nothing is kept: who must not miss one reads `revs`. */
+/**
+ * Sends messages between the processes of the service. They aren't stored and can get lost. Code that must not miss a
+ * change of rights reads the table `revs`.
+ */
 export interface Bus {
   tell(topic: Topic, text: string): void
   on(topic: Topic, hear: (text: string) => void): () => void
 }
 
-/** All in this process. */
+/** Creates a bus for a service that consists of only one process. */
 export function memoryBus(): Bus {
   const topics = new Map<Topic, Set<(text: string) => void>>()
   return {
     tell(topic, text) {
-      // later, as it would be between processes: nobody may count on being heard at once
+      // Deliver messages later, as between processes, so that no code relies on immediate delivery.
       for (const hear of topics.get(topic) ?? []) queueMicrotask(() => hear(text))
     },
     on(topic, hear) {

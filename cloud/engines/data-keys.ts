@@ -3,17 +3,20 @@ import { Refusal } from '../refusal.ts'
 import { random, type Vault } from '../secrets.ts'
 import { type Db, one } from './db.ts'
 
-/** Keys under which organisations' files are encrypted. The master key seals them, so it opens all. */
+/**
+ * The keys with which organisations' files are encrypted. They are stored in the database, encrypted with the master
+ * key.
+ */
 export interface DataKeys {
   named(name: string): Promise<Buffer>
-  /** `place` is signed with the bytes: they count nowhere else. */
+  /** Encrypts data. `place` says where it will be stored; it can be decrypted only for the same place. */
   seal(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
   open(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
 }
 
 const NONCE = 12
 const TAG = 16
-/** Bytes that sealing adds. */
+/** Number of bytes that encryption adds. */
 export const SEAL = NONCE + TAG
 
 export function openDataKeys(db: Db, vault: Vault): DataKeys {
@@ -47,12 +50,15 @@ export function openDataKeys(db: Db, vault: Vault): DataKeys {
   }
 }
 
-/** Whether the master key is the one that sealed them all: a new one would seal keys that the right one can't open. */
+/**
+ * Whether all keys were encrypted with the current master key. A service with another one couldn't read them, and would
+ * create new keys that the right master key can't decrypt.
+ */
 export const isMasterKey = async (db: Db, vault: Vault): Promise<boolean> =>
   (await db.all('SELECT name FROM data_keys WHERE sealed NOT LIKE $1 LIMIT 1', [`${vault.keyName}.%`]))
     .length === 0
 
-/** Makes an organisation's key; its name is told. */
+/** Creates a key for an organisation and returns its name. */
 export async function newDataKey(t: Db, vault: Vault, orgId: string): Promise<string> {
   const name = random(8)
   await t.all('INSERT INTO data_keys (name, org_id, sealed) VALUES ($1, $2, $3)', [

@@ -1,30 +1,31 @@
 export type Value = string | number | Uint8Array | boolean | null
 
 /**
- * A database. One SQL text serves all: `$1`, whole numbers, text, bytes, ON CONFLICT, RETURNING; neither lists
- * nor JSON operators. Yes and no are stored as 1 and 0.
+ * A database: SQLite or PostgreSQL. SQL must work in both, so use `$1` for values, ON CONFLICT and RETURNING, but no
+ * arrays and no JSON operators. Booleans are stored as 1 and 0.
  */
 export interface Db {
   all<T = Record<string, unknown>>(sql: string, args?: Value[]): Promise<T[]>
   /**
-   * All or nothing; use only `t` inside. Statements sent without waiting in between run in their order. It may run
-   * again from the start, so what it does beside `t` must bear that.
+   * Runs a transaction, which is committed completely or not at all. Use only `t` inside. Statements that are sent
+   * without waiting run in their order. After a conflict, `run` is called again, so its effects outside the database
+   * must be repeatable.
    */
   tx<T>(run: (t: Db) => Promise<T>): Promise<T>
-  /** The time by which all processes of the service go, in ms. */
+  /** Returns the time that all processes of the service share, in ms. */
   clock(): Promise<number>
   /**
-   * Holds the database until this process ends, for itself or together with others who say the same. False while
-   * somebody else has it.
+   * Reserves the database until this process ends, either alone or together with other processes that don't need it
+   * alone. Returns false if another process prevents this.
    */
   hold(alone: boolean): Promise<boolean>
-  /** For /dev: whether it says that the disk has no room left. */
+  /** Simulates a full disk, for `/dev`. */
   pretendFull(full: boolean): Promise<void>
   close(): Promise<void>
 }
 
 export class DbError extends Error {
-  /** met: another transaction changed the same. away: the database can't be reached. */
+  /** "met" is a conflict with another transaction, "away" means that the database can't be reached. */
   readonly kind: 'unique' | 'full' | 'locked' | 'met' | 'away' | 'other'
   constructor(kind: DbError['kind'], message: string) {
     super(message)
@@ -34,6 +35,6 @@ export class DbError extends Error {
 
 export const one = async <T>(rows: Promise<T[]>): Promise<T | undefined> => (await rows)[0]
 
-/** `($2, $3, $4)` for a list of three behind one other value. */
+/** Returns the placeholders for a list of values, for example `($2, $3, $4)`. */
 export const places = (count: number, from = 1): string =>
   `(${Array.from({ length: count }, (_, i) => `$${from + i}`).join(', ')})`

@@ -14,7 +14,7 @@ let data: string
 let cloud: TestCloud
 beforeAll(async () => {
   data = await mkdtemp(join(tmpdir(), 'mirelo-engines-'))
-  // half of an upload, as a killed service leaves it
+  // an incomplete upload, as a killed service leaves it
   await mkdir(join(data, 'objects', 'new'), { recursive: true })
   await writeFile(join(data, 'objects', 'new', 'half'), 'half')
   cloud = await startTestCloud({ data })
@@ -24,12 +24,12 @@ afterAll(async () => {
   await rm(data, { recursive: true, force: true })
 })
 
-/** What only a database in the folder can do. */
+/** Runs a test only if the database is in the data folder. */
 const inFolder = it.skipIf(process.env.MIRELO_TEST_DATABASE)
 
 const raise = 'INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1'
 
-it('commits all of a transaction or nothing, while others read what stood before', async () => {
+it('commits a transaction completely or not at all, while others read the previous state', async () => {
   const { db } = cloud.service
   const count = async () => (await db.all<{ n: number }>('SELECT count(*) AS n FROM revs'))[0].n
   const failing = db.tx(async (t) => {
@@ -43,14 +43,14 @@ it('commits all of a transaction or nothing, while others read what stood before
   expect(await db.all('SELECT * FROM revs')).toEqual([{ scope: 'c', n: 20 }])
 })
 
-inFolder('stores nothing of a transaction that a full disk took back', async () => {
+inFolder('stores nothing of a transaction that a full disk has rolled back', async () => {
   const { db } = cloud.service
   const ended = db.tx((t) => Promise.all([t.all('ROLLBACK'), t.all(raise, ['d'])]))
   await expect(ended).rejects.toThrow('taken back')
   expect(await db.all("SELECT * FROM revs WHERE scope = 'd'")).toEqual([])
 })
 
-it('lets transactions that read what others change come one after the other', async () => {
+it('runs conflicting transactions one after another', async () => {
   const { db } = cloud.service
   const add = () =>
     db.tx(async (t) => {
@@ -59,7 +59,7 @@ it('lets transactions that read what others change come one after the other', as
     })
   await Promise.all(Array.from({ length: 12 }, add))
   expect(await db.all("SELECT MAX(n) AS n FROM revs WHERE scope LIKE 'read-%'")).toEqual([{ n: 11 }])
-  // an error that somebody catches doesn't let half of it stand
+  // After an error, the statements before it aren't stored either.
   const half = db.tx(async (t) => {
     await t.all(raise, ['half'])
     await t.all("INSERT INTO revs (scope, n) VALUES ('read-0', 0)")
@@ -68,7 +68,7 @@ it('lets transactions that read what others change come one after the other', as
   expect(await db.all("SELECT * FROM revs WHERE scope = 'half'")).toEqual([])
 })
 
-inFolder('lets one process work on a folder, and clears away what another left half-written', async () => {
+inFolder('lets only one process use a folder, and deletes incomplete objects', async () => {
   expect(await readdir(join(data, 'objects'))).toEqual([])
   await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
 })
@@ -82,7 +82,7 @@ async function openTables(folder: string, tables: string): Promise<Db> {
   return servers ? openPostgres(servers.database, tables) : openSqlite(folder, tables)
 }
 
-/** Every column and index, as the database itself describes them. */
+/** Returns all columns and indexes, as the database itself describes them. */
 async function shapeOf(db: Db): Promise<string[]> {
   const rows = await db.all(
     process.env.MIRELO_TEST_DATABASE
@@ -99,8 +99,8 @@ async function shapeOf(db: Db): Promise<string[]> {
 
 it.each([
   { which: 'of the first version', made: 0, version: 1, bytes: 200 },
-  { which: 'made while some of its tables had no step', made: 25, version: 25, bytes: 0 },
-])('gives a database $which what a new one has', async ({ made, version, bytes }) => {
+  { which: 'from when some tables had no migration', made: 25, version: 25, bytes: 0 },
+])('updates a database $which to the current tables', async ({ made, version, bytes }) => {
   const [old, fresh] = await Promise.all(
     ['old', 'new'].map((name) => mkdtemp(join(tmpdir(), `mirelo-${name}-`))),
   )
@@ -128,7 +128,7 @@ it.each([
   await Promise.all([old, fresh].map((folder) => rm(folder, { recursive: true })))
 })
 
-it('says that the disk is full, goes on reading, and writes again once there is room', async () => {
+it('reports a full disk, continues to read, and writes again when there is space', async () => {
   await cloud.call(null, 'POST /dev/fault', { body: { full: true } })
   const name = 'n'.repeat(100)
   const statuses: number[] = []
@@ -150,7 +150,7 @@ it('says that the disk is full, goes on reading, and writes again once there is 
   )
 })
 
-it('keeps an object whole or not at all', async () => {
+it('stores an object completely or not at all', async () => {
   const folder = join(data, 'tried')
   const objects = folderObjects(folder)
   const bytes = async function* (...parts: string[]) {
@@ -175,7 +175,7 @@ it('keeps an object whole or not at all', async () => {
   expect(await read('joined')).toBe('ab')
 })
 
-it('believes only what it signed itself, for the same purpose, in time', () => {
+it('accepts only its own signatures, for the same purpose, until they expire', () => {
   const { vault } = cloud.service
   const text = vault.sign('pass', ['ada', 1], 1000)
   expect(vault.check('pass', text, 999)).toEqual(['ada', 1])
@@ -193,7 +193,7 @@ it('believes only what it signed itself, for the same purpose, in time', () => {
   expect(vault.seal('secret')).not.toBe(vault.seal('secret'))
 })
 
-it('works with a whole key only: an empty one would sign for everybody', async () => {
+it('rejects an incomplete master key, with which anybody could forge signatures', async () => {
   const path = join(data, 'key')
   const key = await readFile(path, 'utf8')
   for (const damaged of ['', key.slice(1)]) {
@@ -206,11 +206,11 @@ it('works with a whole key only: an empty one would sign for everybody', async (
 })
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
-  'goes on while a newer service gives its tables another column',
+  'continues to work while a newer version adds a column',
   async () => {
     const { db } = cloud.service
     const read = () => db.all("SELECT * FROM revs WHERE scope = 'none'")
-    // more often than there are connections, so that they all remember it
+    // more queries than there are connections, so that each connection has prepared the statement
     const often = () => Promise.all(Array.from({ length: 40 }, read))
     await often()
     await db.all('ALTER TABLE revs ADD COLUMN newer BIGINT')

@@ -11,11 +11,11 @@ export interface Letter {
 
 export interface Mail {
   send(letter: Letter): Promise<void>
-  /** Whether the next letters reach nobody, as far as is known. */
+  /** Whether the next emails probably can't be delivered */
   isDown?(): boolean
 }
 
-/** Where no mail server is set, letters lie in a folder and are told to whoever watches the service. */
+/** Writes emails to a folder and to the console, for a service without a mail server. */
 export function folderMail(folder: string, say: (line: string) => void): Mail {
   let count = 0
   return {
@@ -32,14 +32,20 @@ export function folderMail(folder: string, say: (line: string) => void): Mail {
   }
 }
 
-/** Letters under way to a mail server: many refuse who comes with more, and sixty colleagues may be invited at once. */
+/**
+ * Number of emails that are sent at the same time. Many mail servers refuse more connections, but up to sixty
+ * colleagues may be invited at once.
+ */
 const AT_ONCE = 3
-/** ms for which a mail server that took no letter isn't believed to take the next one. */
+/** How long a mail server counts as unavailable after a failure, in ms. */
 const DOWN = 15 * 60_000
-/** What a mail server refuses there is the one letter or its reader. */
+/** SMTP commands whose failure concerns only a single email or its recipient, and not the mail server as a whole. */
 const OF_ONE_LETTER = /^(RCPT|DATA|API)/
 
-/** Letters by a mail server: smtp://name:password@host:port?from=sender, or smtps:// for one that starts secured. */
+/**
+ * Sends emails through a mail server: smtp://name:password@host:port?from=sender, or smtps:// if the connection is
+ * encrypted from the start.
+ */
 export function smtpMail(address: string): Mail {
   const url = new URL(address)
   const [user, pass] = [decodeURIComponent(url.username), decodeURIComponent(url.password)]
@@ -52,7 +58,7 @@ export function smtpMail(address: string): Mail {
       auth: user ? { user, pass } : undefined,
       connectionTimeout: 10_000,
       socketTimeout: 30_000,
-      // letters hold what people typed: no name of theirs makes the service read a file or an address
+      // Emails contain texts from users. These must not make the library read a file or a URL.
       disableFileAccess: true,
       disableUrlAccess: true,
     },
@@ -65,7 +71,7 @@ export function smtpMail(address: string): Mail {
     isDown: () => Date.now() < downUntil,
     send(letter) {
       const line = count++ % AT_ONCE
-      // as an object it stays one address: a comma in a text would begin another person's
+      // An object is always a single address. In a text, a comma would add another recipient.
       const to = { name: '', address: letter.to }
       const sent = lines[line]!.then(async () => {
         try {

@@ -7,23 +7,23 @@ import { isId, randomText } from '../../src/shared/cloud/keys.ts'
 
 export type Bytes = AsyncIterable<Uint8Array>
 
-/** Bytes too large for the database. Whole or not there; never changed in place. */
+/** A store for data that is too large for the database. An object is either complete or missing, and never changes. */
 export interface Objects {
-  /** Fails, and stores nothing, when the bytes aren't `size` many. */
+  /** Throws and stores nothing if there aren't exactly `size` bytes */
   put(id: string, bytes: Bytes, size: number): Promise<void>
-  /** Whether it is there with all its bytes. */
+  /** Whether the object exists with all its bytes */
   has(id: string, size: number): Promise<boolean>
-  /** `end` is the last byte's place. Fails when it isn't there. */
+  /** `range.end` is the position of the last byte. Throws if the object doesn't exist. */
   get(id: string, range?: { start: number; end: number }): Promise<Readable>
-  /** All of it; null where the store lost it, or some of its bytes. */
+  /** Returns the whole object, or null if it is missing or incomplete */
   find(id: string, size: number): Promise<Readable | null>
   copy(from: string, to: string): Promise<void>
   drop(id: string): Promise<void>
-  /** An object that arrives in parts, numbered from 1. */
+  /** Objects that are uploaded in parts, numbered from 1 */
   parts: {
     put(upload: string, part: number, bytes: Bytes, size: number): Promise<void>
     join(upload: string, count: number, id: string, size: number): Promise<void>
-    /** The parts one after the other, to hash them before they are joined. */
+    /** Returns the bytes of all parts, to calculate their hash before they are joined */
     read(upload: string, count: number): Bytes
     drop(upload: string): Promise<void>
   }
@@ -31,7 +31,7 @@ export interface Objects {
 
 export class SizeError extends Error {}
 
-/** Clears away what a killed process was writing. Only while nobody else works on the folder. */
+/** Deletes the incomplete files of a killed process. Call this only while no other process uses the folder. */
 export const dropUnfinished = (folder: string) => rm(join(folder, 'new'), { recursive: true, force: true })
 
 export function folderObjects(folder: string): Objects {
@@ -50,7 +50,8 @@ export function folderObjects(folder: string): Objects {
       mkdir(dirname(path), { recursive: true }),
       mkdir(dirname(temporary), { recursive: true }),
     ])
-    // opened first: bytes that are refused at once would leave a file that comes into being after it was removed
+    // Open the file first. Otherwise, if the data is refused immediately, the stream would still create the file after
+    // it was removed below.
     const file = await open(temporary, 'w')
     try {
       await pipeline(bytes, counted(size), file.createWriteStream({ flush: true }))
@@ -88,7 +89,7 @@ export function folderObjects(folder: string): Objects {
     },
     async copy(from, to) {
       await mkdir(dirname(place('whole', to)), { recursive: true })
-      // nothing is changed in place, so two names of one file are as good as two files
+      // Files never change, so a second name for the same file is as good as a copy.
       await link(place('whole', from), place('whole', to)).catch(() =>
         copyFile(place('whole', from), place('whole', to)),
       )
@@ -103,7 +104,7 @@ export function folderObjects(folder: string): Objects {
   }
 }
 
-/** Passes bytes on and fails unless they are `size` many. */
+/** Passes bytes on, and throws unless there are exactly `size` of them. */
 export function counted(size: number) {
   return async function* (bytes: Bytes) {
     let seen = 0
@@ -116,7 +117,7 @@ export function counted(size: number) {
   }
 }
 
-/** A renamed file survives a power cut only once its folder is on the disk too. */
+/** Writes a folder's list of files to the disk. Without this, a power failure could undo the renaming of a file. */
 async function flush(folder: string) {
   if (process.platform === 'win32') return
   const handle = await open(folder)

@@ -4,13 +4,16 @@ import { request } from 'node:https'
 import { isIP } from 'node:net'
 import { isLocalHost } from '../../src/shared/cloud/addresses.ts'
 
-/** What the service reaches on somebody's word: pages that they name, and what the name servers say of a domain. */
+/** Requests to other servers that users cause: to URLs that they enter, and for the DNS records of a domain. */
 export interface Outside {
-  /** Refuses an address that `call` wouldn't ask. */
+  /** Throws if `call` would refuse the URL */
   check(address: string): Promise<void>
-  /** Asks an address that somebody typed. Fails for addresses of this network, and after 10 seconds. */
+  /**
+   * Sends a request to a URL that a user has entered. Rejects for addresses in the service's own network, and after 10
+   * seconds.
+   */
   call(address: string, asked?: Asked): Promise<{ status: number; text: string }>
-  /** The TXT records of a domain; none where nobody knows it. */
+  /** Returns the TXT records of a domain; empty if the domain is unknown */
   records(domain: string): Promise<string[]>
 }
 
@@ -21,20 +24,23 @@ export interface Asked {
 }
 
 export interface OutsideSettings {
-  /** Addresses of this network too, and without encryption. */
+  /** Whether to allow addresses in the service's own network, and unencrypted requests */
   local: boolean
-  /** Name servers to ask instead of the machine's own. */
+  /** Name servers to use instead of the system's own */
   dns: string[]
 }
 
 const PATIENCE = 10_000
 const LONGEST = 1024 * 1024
 
-/** Why an address isn't called, as people read it. */
+/** The reason why a URL can't be requested, as a text for users. */
 export class OutsideError extends Error {}
 
 export function openOutside({ local, dns }: OutsideSettings): Outside {
-  /** The address to connect to. None when any of a name's addresses is local: the next look-up might give that one. */
+  /**
+   * Returns the IP address for a host name. Throws if any of its addresses is local, because the next lookup could
+   * return that one.
+   */
   async function addressOf(hostname: string) {
     const host = hostname.replace(/^\[|\]$/g, '')
     const family = isIP(host)
@@ -67,7 +73,7 @@ export function openOutside({ local, dns }: OutsideSettings): Outside {
         headers: { ...headers, ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }) },
         signal,
         agent: false,
-        // connects to the address that was tested, whatever the name means by now
+        // Connect to the address that was checked, even if the host name leads to another one by now.
         lookup: (_: string, { all }: { all?: boolean }, answer: (...given: never[]) => void) =>
           (answer as (...given: unknown[]) => void)(
             null,

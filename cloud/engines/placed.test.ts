@@ -23,23 +23,26 @@ async function* pieces(bytes: Buffer) {
 }
 const ID = 'a'.repeat(20)
 
-it.each(['', 'eu-', 'kSecret12-', 'eu-kSecret12-'])('gives back what lies at “%s”', async (place) => {
-  for (const size of [0, 1, 65_536, 200_000]) {
-    const id = `${place}${String(size).padStart(20, 'x')}`
-    const bytes = randomBytes(size)
-    await objects.put(id, pieces(bytes), size)
-    expect(await objects.has(id, size)).toBe(true)
-    expect((await buffer(await objects.get(id))).equals(bytes)).toBe(true)
-    if (size < 3) continue
-    const range = { start: Math.floor(size / 3), end: size - 2 }
-    expect((await buffer(await objects.get(id, range))).equals(bytes.subarray(range.start, size - 1))).toBe(
-      true,
-    )
-  }
-  await expect(objects.put(`${place}${ID}`, pieces(Buffer.alloc(5)), 6)).rejects.toThrow('announced')
-})
+it.each(['', 'eu-', 'kSecret12-', 'eu-kSecret12-'])(
+  'returns the same data for objects whose ID begins with “%s”',
+  async (place) => {
+    for (const size of [0, 1, 65_536, 200_000]) {
+      const id = `${place}${String(size).padStart(20, 'x')}`
+      const bytes = randomBytes(size)
+      await objects.put(id, pieces(bytes), size)
+      expect(await objects.has(id, size)).toBe(true)
+      expect((await buffer(await objects.get(id))).equals(bytes)).toBe(true)
+      if (size < 3) continue
+      const range = { start: Math.floor(size / 3), end: size - 2 }
+      expect((await buffer(await objects.get(id, range))).equals(bytes.subarray(range.start, size - 1))).toBe(
+        true,
+      )
+    }
+    await expect(objects.put(`${place}${ID}`, pieces(Buffer.alloc(5)), 6)).rejects.toThrow('announced')
+  },
+)
 
-it('keeps nothing readable of what has a key, in parts neither, and notices what was changed', async () => {
+it('encrypts objects and their parts, and can’t read them with another key', async () => {
   const word = 'plain as day'
   const bytes = Buffer.alloc(SIZES.blobPart + 100, word)
   const upload = `eu-kSecret12-${ID}`

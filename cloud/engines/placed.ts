@@ -4,8 +4,9 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { type Bytes, counted, type Objects } from './objects.ts'
 
 /**
- * Objects of organisations that choose where their bytes lie, and under whose key. An object's id begins with its place:
- * "eu-" in the store of the European Union, "k…-" encrypted with the key of that name. Others are plain letters.
+ * Stores each object where its organisation wants it, and encrypted if it wants that. An object's ID begins with "eu-"
+ * if it is in the store of the European Union, then with "k…-" if it is encrypted with the key of that name. Other IDs
+ * have no such beginning.
  */
 export function placedObjects(
   home: Objects,
@@ -17,7 +18,10 @@ export function placedObjects(
     if (!eu) throw new Error('MIRELO_CLOUD_OBJECTS_EU is missing, and objects lie there')
     return eu
   }
-  /** Its own for each object: so a chunk's place is enough to tell the chunks apart. */
+  /**
+   * Returns an object's encryption key, or null if it isn't encrypted. Every object has its own key, so the number of a
+   * chunk is sufficient to encrypt each chunk differently.
+   */
   async function keyOf(id: string): Promise<Buffer | null> {
     const name = keyName(id)
     return name === null
@@ -57,7 +61,7 @@ export function placedObjects(
     drop: (id) => storeOf(id).drop(id),
     parts: {
       async put(upload, part, bytes, size) {
-        // parts lie one after the other as if they were one object
+        // Number the chunks of all parts consecutively, so that the parts can be decrypted as one object.
         const whole = sealed(await keyOf(upload), bytes, size, (part - 1) * (SIZES.blobPart / CHUNK))
         await storeOf(upload).parts.put(upload, part, whole, storedSize(upload, size))
       },
@@ -78,7 +82,7 @@ export function placedObjects(
 }
 
 const RANDOM = 20
-/** What an id begins with. */
+/** Returns the beginning of an object's ID, which says where and how it is stored. */
 export const placeOf = (id: string): string => id.slice(0, -RANDOM)
 const keyName = (id: string): string | null => /^(?:eu-)?k(\w+)-/.exec(id)?.[1] ?? null
 
@@ -86,7 +90,7 @@ const CHUNK = 64 * 1024
 const TAG = 16
 const SEALED = CHUNK + TAG
 
-/** Bytes that an object takes where it lies. */
+/** Returns the number of bytes that an object takes in its store. Encryption adds some. */
 export const storedSize = (id: string, size: number): number =>
   keyName(id) === null ? size : size + TAG * Math.ceil(size / CHUNK)
 
@@ -129,7 +133,7 @@ async function* unseal(key: Buffer, bytes: Bytes, first: number) {
   }
 }
 
-/** So many bytes after the first few. */
+/** Skips the first `skip` bytes, and passes on the following `length` bytes. */
 async function* within(bytes: Bytes, skip: number, length: number) {
   let [before, left] = [skip, length]
   for await (const chunk of bytes) {

@@ -3,26 +3,32 @@ import { random } from '../secrets.ts'
 import { type Bus, memoryBus, type Topic } from './bus.ts'
 
 const CHANNEL = 'mirelo'
-/** ms in which notices are collected: each call to the database costs all its writers. */
+/**
+ * How long messages are collected before they are sent, in ms. Each query slows down everybody who writes to the
+ * database.
+ */
 const COLLECT = 20
-/** Letters that a notice's part holds at most: the database takes 8,000 bytes, and a letter needs up to three. */
+/**
+ * Maximum number of characters in a part of a message. The database accepts 8,000 bytes, and a character takes up to
+ * three.
+ */
 const PART = 2500
-/** ms until a lost connection is made anew. */
+/** Delay before a lost connection is opened again, in ms. */
 const RETRY = 1000
-/** Parts of notices that wait for their others. */
+/** Maximum number of incomplete messages that wait for their other parts. */
 const MOST_PARTS = 1000
 
 interface Part {
   from: string
   topic: Topic
-  /** Of a notice in several parts: which it is, how many there are, and the notice's number. */
+  /** For a message in several parts: the index of this part, the number of parts, and the message's number */
   part?: [at: number, of: number, notice: number]
   text: string
 }
 
 /**
- * Notices by way of the database, on a connection of their own. What is told while it is lost is lost too: rooms judge
- * everybody again each minute.
+ * Sends messages between processes through the database, on a separate connection. While this connection is
+ * interrupted, messages get lost. Rooms therefore check the rights of all users again each minute.
  */
 export async function postgresBus(address: string): Promise<Bus & { stop(): Promise<void> }> {
   const here = memoryBus()

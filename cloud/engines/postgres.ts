@@ -2,22 +2,30 @@ import pg from 'pg'
 import { type Db, DbError, type Value } from './db.ts'
 import { steps } from './steps.mjs'
 
-/** Connections of one process: each runs one transaction at a time. */
+/** Maximum number of connections per process. Each runs one transaction at a time. */
 const CONNECTIONS = 20
-/** How often a transaction begins again that met another one. */
+/** How often a transaction is tried if it conflicts with others. */
 const TRIES = 30
-/** ms until a statement's answer is given up: of a computer that lost its power, the network tells nobody. */
+/**
+ * How long to wait for a statement's result, in ms. If the database server loses power, the connection doesn't report
+ * it.
+ */
 const PATIENCE = 30_000
-/** Statements that a connection remembers: lists of many lengths make many of them. */
+/**
+ * Maximum number of prepared statements per connection. Lists of different lengths lead to many different statements.
+ */
 const MOST_NAMES = 1000
-/** Locks in the database: of processes that start at once one makes the tables; and who works on it at all. */
+/**
+ * Numbers of locks in the database. `tables` is held while tables are created or updated, so that only one process does
+ * it. `service` is held by every process that uses the database.
+ */
 const LOCKS = { tables: 8790, service: 8791 }
-/** A process whose computer is gone loses its lock within seconds. */
+/** Makes the database notice within seconds that a process's device has disappeared, and release its lock. */
 const KEEP_ALIVE = '-c tcp_keepalives_idle=5 -c tcp_keepalives_interval=2 -c tcp_keepalives_count=3'
 
 const { builtins } = pg.types
 const NUMBERS: number[] = [builtins.INT8, builtins.NUMERIC]
-/** The values that the other database gives for the same question. */
+/** Converts values so that queries return the same results as in SQLite. */
 const types = {
   getTypeParser(type: number, format?: 'text' | 'binary') {
     if (NUMBERS.includes(type)) return Number
@@ -30,26 +38,29 @@ const ofPostgres = (value: Value) =>
   typeof value === 'boolean'
     ? Number(value)
     : typeof value === 'string'
-      ? // a text can't hold this character here, and nobody means it
+      ? // PostgreSQL can't store this character in a text.
         value.replaceAll('\0', '\uFFFD')
       : value
 
-/** Two transactions touched the same, and only one could have it. */
+/** Error codes for a conflict of two transactions, of which only one could succeed. */
 const MET = ['40001', '40P01']
 const UNIQUE = '23505'
-/** A newer service gave a table another column, and this connection remembers the statement as it was. */
+/**
+ * The error for a prepared statement whose table has got another column since, because a newer version of the service
+ * has been started.
+ */
 const CHANGED = 'cached plan must not change result type'
 
 function kindOf(code: string | undefined): DbError['kind'] {
   if (code === UNIQUE) return 'unique'
   if (code === '53100') return 'full'
   if (code && MET.includes(code)) return 'met'
-  // shut down, started again, or out of reach
+  // the server was shut down or restarted, or can't be reached
   const away = !code || /^(08|57P|53300|E[A-Z]+$)/.test(code)
   return away ? 'away' : 'other'
 }
 
-/** The driver knows this, its types don't. */
+/** Adds a time limit. The library supports this option, but its types don't contain it. */
 const within = (statement: pg.QueryConfig): pg.QueryConfig =>
   Object.assign(statement, { query_timeout: PATIENCE })
 
@@ -57,8 +68,8 @@ const dbError = (error: Error & { code?: string }) =>
   error instanceof DbError ? error : new DbError(kindOf(error.code), error.message)
 
 /**
- * A PostgreSQL database, which many processes use. Transactions run as if one came after the other: one that met
- * another begins anew, so what it does beside the database must bear being done twice.
+ * Opens a PostgreSQL database, which several processes can use at the same time. Transactions are serializable: after a
+ * conflict, one of them runs again from the start. Its effects outside the database must therefore be repeatable.
  */
 export async function openPostgres(address: string, schema: string): Promise<Db> {
   const pool = new pg.Pool({
@@ -69,7 +80,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     connectionTimeoutMillis: 10_000,
     options: '-c default_transaction_isolation=serializable',
   })
-  // a connection that dies while nobody uses it is simply made anew
+  // A connection that breaks while it isn't used is simply replaced.
   pool.on('error', () => {})
 
   const names = new Map<string, string>()
@@ -103,7 +114,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
         return await run()
       } catch (error) {
         const { kind } = dbError(error as Error)
-        // what another one just added is there when this one looks again
+        // Another transaction may just have added the same row. A second try will find it.
         const met = error instanceof DbError && (kind === 'met' || (kind === 'unique' && tries < 3))
         if (!met || tries === TRIES) throw error
         await new Promise((done) => setTimeout(done, Math.random() * Math.min(tries * 4, 100)))
@@ -121,7 +132,9 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       broken = error
     }
     client.on('error', lost)
-    /** A connection takes one statement at a time. */
+    /**
+     * The last statement of this transaction. The next one waits for it, because a connection runs only one at a time.
+     */
     let last: Promise<unknown> = Promise.resolve()
     const inside: Db = {
       ...db,
@@ -141,7 +154,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       await ask(client, 'BEGIN')
       const result = await run(inside)
       await last
-      // after an error that somebody caught, nothing of it can stand
+      // After an error, the transaction can't be committed, even if the caller has caught the error.
       if (failed) throw failed
       await ask(client, 'COMMIT')
       return result
@@ -164,7 +177,8 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       )[0].now,
     async hold(alone) {
       const client = new pg.Client({ connectionString: address, options: KEEP_ALIVE })
-      // the epochs of rooms still shut out whoever shouldn't write
+      // If this connection breaks, the lock is lost. Each room's epoch still prevents other processes from writing to
+      // it.
       client.on('error', () => {})
       await client.connect()
       const lock = alone ? 'pg_try_advisory_lock' : 'pg_try_advisory_lock_shared'
@@ -201,7 +215,7 @@ async function prepareTables(pool: pg.Pool, schema: string): Promise<void> {
     const version = rows[0]?.n ?? 0
     if (version > newest) throw new DbError('other', 'The database was written by a newer service.')
     if (version < newest) {
-      // compared byte by byte, whatever language the database was made for
+      // Compare texts byte by byte, whatever language the database was created for.
       for (const sql of version === 0 ? [schema] : steps.slice(version - 1))
         await client.query(sql.replace(/\bTEXT\b/g, 'TEXT COLLATE "C"'))
       await client.query('DELETE FROM schema_version')

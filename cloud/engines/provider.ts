@@ -1,40 +1,46 @@
 import * as oidc from 'openid-client'
 
-/** Who somebody is, as the provider says. */
+/** A user's identity, as confirmed by an external identity provider. */
 export interface ProvenPerson {
-  /** Their id there: it stays when their address changes. */
+  /** The user's ID at the provider. It stays the same when the email address changes. */
   subject: string
   email: string
-  /** The provider knows that the address is theirs. */
+  /** Whether the provider has verified the email address */
   confirmed: boolean
   name: string
 }
 
-/** What ties the answer to the question; kept here meanwhile. */
+/** Random values that connect the provider's response to our request. The service keeps them until then. */
 export interface Question {
   state: string
   nonce: string
   verifier: string
-  /** Where the provider comes back to. */
+  /** The URL to which the provider returns */
   back: string
 }
 
 export interface Provider {
-  /** What people call it. */
+  /** The provider's name, as shown to users */
   name: string
-  /** The page where they prove who they are. */
+  /** Returns the URL of the page on which the user signs in at the provider */
   address(question: Question): Promise<string>
-  /** Reads the address it came back to. Fails for every answer that isn't to this question. */
+  /**
+   * Reads the user's identity from the URL to which the provider has returned. Throws if that isn't the response to
+   * this request.
+   */
   person(question: Question, answer: URL): Promise<ProvenPerson>
 }
 
-/** An OpenID Connect provider: https://client:secret@issuer. It is asked about itself when first needed. */
+/**
+ * Creates a client for an OpenID Connect provider. `address` has the form https://client:secret@issuer. The provider's
+ * configuration is loaded when it is first needed.
+ */
 export function openProvider(address: string): Provider {
   const issuer = new URL(address)
   const [client, secret] = [decodeURIComponent(issuer.username), decodeURIComponent(issuer.password)]
   issuer.username = ''
   issuer.password = ''
-  // the settings let plain http through for this computer alone
+  // The settings allow unencrypted http only for a provider on this device.
   const execute = issuer.protocol === 'http:' ? [oidc.allowInsecureRequests] : []
 
   let known: Promise<oidc.Configuration> | null = null
@@ -56,7 +62,7 @@ export function openProvider(address: string): Provider {
         code_challenge_method: 'S256',
         state,
         nonce,
-        // people with several accounts there choose one
+        // let users with several accounts at the provider choose one
         prompt: 'select_account',
       })
       return url.href

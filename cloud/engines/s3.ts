@@ -3,17 +3,17 @@ import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
 import { type Bytes, counted, type Objects } from './objects.ts'
 
-/** ms that a store may say nothing. */
+/** How long a store may send nothing before a request fails, in ms. */
 const SILENCE = 20_000
 
-/** Where a bucket is, read from `https://id:secret@host/bucket/folder?region=…`. */
+/** The location of a bucket, from a URL such as `https://id:secret@host/bucket/folder?region=…`. */
 export interface Bucket {
   endpoint: string
   region: string
   id: string
   secret: string
   bucket: string
-  /** Ends with a slash unless it is empty. */
+  /** Beginning of all object names. Ends with a slash unless it is empty. */
   folder: string
 }
 
@@ -32,7 +32,10 @@ export function bucketOf(address: string): Bucket | null {
   }
 }
 
-/** Holds each chunk back until the next is there: of bytes that fail at their end, the store gets too few to keep. */
+/**
+ * Delays each chunk until the next one is available. If the data fails at its end, the store has then received too
+ * little and keeps nothing.
+ */
 async function* withoutEnd(bytes: Bytes) {
   let held: Uint8Array | undefined
   for await (const chunk of bytes) {
@@ -42,7 +45,7 @@ async function* withoutEnd(bytes: Bytes) {
   if (held) yield held
 }
 
-/** Objects in a bucket of an S3-compatible store. */
+/** Stores objects in a bucket of an S3-compatible store. */
 export async function bucketObjects({
   endpoint,
   region,
@@ -51,19 +54,19 @@ export async function bucketObjects({
   bucket,
   folder,
 }: Bucket): Promise<Objects> {
-  // it would tell everybody who starts the service which Node.js its next versions need
+  // Hide the library's warning about the Node.js version that its future releases will need.
   process.env.AWS_SDK_JS_NODE_VERSION_SUPPORT_WARNING_DISABLED ??= 'true'
-  // large, and most services keep their objects in a folder
+  // Load this large library only when it is needed: most services store their objects in a folder.
   const s3 = await import('@aws-sdk/client-s3')
   const client = new s3.S3Client({
     endpoint,
     region,
     credentials: { accessKeyId: id, secretAccessKey: secret },
-    // the bucket's name as a part of the host's works with few stores only
+    // Few stores support the bucket's name as a part of the host name.
     forcePathStyle: true,
-    // by itself it waits for ever for a store that stands still
+    // By default, the library waits forever for a store that doesn't respond.
     requestHandler: { connectionTimeout: 5000, socketTimeout: SILENCE },
-    // many stores refuse the checksums that this one sends otherwise
+    // Many stores refuse the checksums that the library sends by default.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
   })
@@ -79,7 +82,7 @@ export async function bucketObjects({
     const sending = new AbortController()
     body.on('error', (error) => {
       failed = error
-      // the store would wait for the rest
+      // Otherwise the store would wait for the missing bytes.
       sending.abort()
     })
     await client

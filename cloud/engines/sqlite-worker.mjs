@@ -1,4 +1,5 @@
-// The thread that waits for the disk. Plain JavaScript: a worker starts without the loader that reads TypeScript.
+// Runs the SQLite database in a worker thread, so that the service doesn't have to wait for the disk. This file is
+// plain JavaScript, because a worker starts without the loader for TypeScript.
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
@@ -11,7 +12,7 @@ let lock
 function open() {
   const { folder } = workerData
   lock = new Database(join(folder, 'cloud.lock'), { timeout: 0 })
-  // held until this process ends, however it ends
+  // Hold this lock until the process ends, even if it crashes.
   lock.pragma('journal_mode = MEMORY')
   lock.exec('BEGIN EXCLUSIVE')
   const path = join(folder, 'cloud.db')
@@ -30,7 +31,10 @@ function open() {
   read = new Database(path, { readonly: true })
 }
 
-/** What the other database passes over by itself: a column added `IF NOT EXISTS` that is there already. */
+/**
+ * Removes `ADD COLUMN IF NOT EXISTS` for columns that exist already. PostgreSQL does this by itself, SQLite doesn't
+ * support it.
+ */
 const withoutKnown = (sql) =>
   sql.replace(
     /(ALTER TABLE (\w+) ADD COLUMN) IF NOT EXISTS (\w+)([^;]*;?)/g,
@@ -43,7 +47,8 @@ const withoutKnown = (sql) =>
 const known = { read: new Map(), write: new Map() }
 
 function run(on, sql, args) {
-  // a full disk can end a transaction by itself: what was sent behind must not be stored without the rest
+  // A full disk can make SQLite roll back a transaction by itself. The statements that follow mustn't be stored without
+  // the previous ones.
   if (on === 'inside' && !write.inTransaction) throw new Error('The transaction was taken back')
   const statements = on === 'read' ? known.read : known.write
   let statement = statements.get(sql)

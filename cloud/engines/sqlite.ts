@@ -8,8 +8,8 @@ interface Reply {
 }
 
 /**
- * `cloud.db` in the folder, held by this process alone. The disk is waited for in a worker thread.
- * Reads go by a connection of their own, so they never wait for somebody's transaction.
+ * Opens the database `cloud.db` in a folder, which no other process can use meanwhile. A worker thread accesses the
+ * disk. Queries have a separate connection, so they never wait for a transaction.
  */
 export async function openSqlite(folder: string, schema: string): Promise<Db> {
   const worker = new Worker(new URL('./sqlite-worker.mjs', import.meta.url), {
@@ -31,7 +31,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     if (error) call?.failed(new DbError(error.kind, error.message))
     else call?.done(rows ?? [])
   })
-  // an error of the thread itself stays unheard and so ends the process: whoever runs it starts a sound one
+  // An error in the worker isn't handled here. It ends the process, which can then be started again.
   worker.on('exit', () => end(new DbError('other', 'The database is closed')))
 
   const ask = <T>(on: 'read' | 'write' | 'inside' | 'open' | 'close', sql = '', args: Value[] = []) =>
@@ -42,7 +42,10 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
       worker.postMessage({ id, on, sql, args })
     })
 
-  /** One writer at a time: the next waits here, not in the worker, where it would hold up its own reads. */
+  /**
+   * Resolves when the last write or transaction has ended; only one runs at a time. The next one waits here and not in
+   * the worker, which would be blocked for queries too.
+   */
   let line: Promise<unknown> = Promise.resolve()
   function inLine<T>(run: () => Promise<T>): Promise<T> {
     const turn = line.then(run)
@@ -70,15 +73,15 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
           await ask('inside', 'COMMIT')
           return result
         } catch (error) {
-          // a full disk may have rolled back already
+          // SQLite may have rolled the transaction back already because of a full disk.
           await ask('write', 'ROLLBACK').catch(() => {})
           throw error
         }
       }),
     clock: inside.clock,
-    // its file is locked as long as it is open
+    // The open file is locked for all other processes, so the database can't be shared.
     hold: async (alone) => alone,
-    // never below what it holds already
+    // SQLite never sets this limit below the current size of the database.
     pretendFull: async (full) => {
       await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
     },

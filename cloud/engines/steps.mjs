@@ -1,4 +1,6 @@
-/** What changed in schema.sql since its first version: `steps[n]` leads a stored database from n + 1 to n + 2. */
+/**
+ * Database migrations since the first version of schema.sql. `steps[n]` updates a database from version n + 1 to n + 2.
+ */
 export const steps = [
   `ALTER TABLE rooms ADD COLUMN bytes BIGINT NOT NULL DEFAULT 0;
    UPDATE rooms SET bytes = (SELECT COALESCE(SUM(length(f.bytes)), 0) FROM frames f WHERE f.room = rooms.key)`,
@@ -419,7 +421,7 @@ export const steps = [
   `ALTER TABLE objects ADD COLUMN arriving_for TEXT;
    CREATE INDEX objects_arriving ON objects (arriving_for) WHERE arriving_for IS NOT NULL;
    CREATE INDEX plugin_versions_user ON plugin_versions (user_id);`,
-  // databases made while these had no step have them already
+  // At first, these changes had no migration. Databases that were created at that time contain them already.
   `ALTER TABLE objects ADD COLUMN IF NOT EXISTS lost_at BIGINT;
    CREATE TABLE IF NOT EXISTS hand_off (
      file_key TEXT NOT NULL,

@@ -2,7 +2,7 @@ import { FILE_ACTIONS, type FileAction } from '../../src/shared/cloud/activity.t
 import { type Db, DbError, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
-/** Writes a line of the file's history, in the transaction of what it tells. */
+/** Adds an entry to a file's history. Call this in the transaction of the event. */
 export const addEvent = (
   service: Service,
   t: Db,
@@ -18,10 +18,10 @@ export const addEvent = (
     [key, at, FILE_ACTIONS[action], action, actorId, detail],
   )
 
-/** ms within which looking or editing again is the same visit. */
+/** Time within which viewing or editing a file again counts as the same visit, in ms. */
 const VISIT = 60 * 60 * 1000
 
-/** Keeps when a person last looked, for their list of shared files and the file's history. */
+/** Stores when a user has last viewed a file. The user's list of shared files and the file's history show it. */
 export async function noteVisit(service: Service, key: string, userId: string) {
   const now = service.now()
   const last = await one(
@@ -40,12 +40,15 @@ export async function noteVisit(service: Service, key: string, userId: string) {
     await addEvent(service, t, key, 'viewed', userId)
   })
   await note.catch((error) => {
-    // a full disk keeps nobody from reading
+    // A full disk mustn't prevent users from reading files.
     if (!(error instanceof DbError)) throw error
   })
 }
 
-/** Once an hour for each person: a file's history tells who worked on it, not each stroke. */
+/**
+ * Adds to a file's history that a user has edited it, but at most once per hour. The history shows who has worked on a
+ * file, not each change.
+ */
 export async function noteEdit(service: Service, t: Db, key: string, userId: string) {
   const recent = await t.all(
     "SELECT id FROM file_activity WHERE file_key = $1 AND actor_id = $2 AND action = 'edited' AND at > $3 LIMIT 1",

@@ -9,7 +9,7 @@ import { newcomer } from '../testing/newcomer.ts'
 import { organisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
-// Folders that come back from a backup, and what was done since it was made.
+// Tests with data folders that are restored from a backup, although users have continued to work since.
 
 let cloud: TestCloud
 let scratch: string
@@ -56,7 +56,7 @@ async function layer({ store }: Computer, fileKey: string, name: string): Promis
   return [...table.nodes.values()].find((node) => node.name === name)
 }
 
-it('sends nothing a second time that waited when the backup was made', async () => {
+it('doesn’t send changes twice that were unsent when the backup was made', async () => {
   const ada = await newcomer(cloud)
   const [here, there] = [await start(), await start()]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -75,7 +75,7 @@ it('sends nothing a second time that waited when the backup was made', async () 
   await again.signIn(await ada.login())
   await inStep(again, fileKey)
 
-  // a colleague goes on with it, and takes the deletion back
+  // another device continues to edit the file, and restores the deleted layer
   await there.signIn(await ada.login())
   const theirs = there.file('Plan')!.fileKey
   await change(there, theirs, { guid: moved!.guid, transform: translation(300, 0) })
@@ -98,55 +98,52 @@ it('sends nothing a second time that waited when the backup was made', async () 
 })
 
 it.each([
-  ['takes the place of its original', true],
-  ['is copied over its original', false],
-])(
-  'keeps what was drawn since a backup that %s, and what is drawn next without a connection',
-  async (_, isEmptied) => {
-    const ada = await newcomer(cloud)
-    const here = await start()
-    const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
-    await here.signIn(await ada.login())
-    await inStep(here, fileKey)
-    const folder = await here.quit()
-    const backup = await copyOf(folder)
+  ['replaces the original folder', true],
+  ['is copied over the original folder', false],
+])('keeps changes since a backup that %s, and later changes without a connection', async (_, isEmptied) => {
+  const ada = await newcomer(cloud)
+  const here = await start()
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.signIn(await ada.login())
+  await inStep(here, fileKey)
+  const folder = await here.quit()
+  const backup = await copyOf(folder)
 
-    const drawn: string[] = []
-    const draw = async (on: Computer, names: string[]) => {
-      for (const name of names) await on.draw(fileKey, name)
-      drawn.push(...names)
-    }
-    const since = await start(folder)
-    await since.signIn(await ada.login())
-    await inStep(since, fileKey)
-    await draw(since, ['Circle 1', 'Circle 2', 'Circle 3'])
-    await inStep(since, fileKey)
-    await since.quit()
+  const drawn: string[] = []
+  const draw = async (on: Computer, names: string[]) => {
+    for (const name of names) await on.draw(fileKey, name)
+    drawn.push(...names)
+  }
+  const since = await start(folder)
+  await since.signIn(await ada.login())
+  await inStep(since, fileKey)
+  await draw(since, ['Circle 1', 'Circle 2', 'Circle 3'])
+  await inStep(since, fileKey)
+  await since.quit()
 
-    // the folder itself stays
-    if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
-    else await new Promise((resolve) => setTimeout(resolve, 1100))
-    await cp(backup, folder, { recursive: true, preserveTimestamps: true })
-    const restored = await start(folder)
-    await draw(restored, ['Text 1', 'Text 2', 'Text 3'])
-    await restored.signIn(await ada.login())
-    await inStep(restored, fileKey)
-    const there = await start()
-    await there.signIn(await ada.login())
-    const theirs = there.file('Plan')!.fileKey
-    await there.api.files.open(theirs, { mode: 'edit' })
-    for (const [on, key] of [
-      [restored, fileKey],
-      [there, theirs],
-    ] as const)
-      await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
-  },
-)
+  // empty the folder, but keep the folder itself
+  if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
+  else await new Promise((resolve) => setTimeout(resolve, 1100))
+  await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+  const restored = await start(folder)
+  await draw(restored, ['Text 1', 'Text 2', 'Text 3'])
+  await restored.signIn(await ada.login())
+  await inStep(restored, fileKey)
+  const there = await start()
+  await there.signIn(await ada.login())
+  const theirs = there.file('Plan')!.fileKey
+  await there.api.files.open(theirs, { mode: 'edit' })
+  for (const [on, key] of [
+    [restored, fileKey],
+    [there, theirs],
+  ] as const)
+    await expect.poll(async () => (await on.layers(key)).sort()).toEqual(drawn.sort())
+})
 
 it.each([
-  ['and nothing since it was restored', []],
-  ['and its owner before they had a connection', ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']],
-])('loses nobody’s work where colleagues drew while the backup was made, %s', async (_, own) => {
+  ['with no changes after restoring it', []],
+  ['with offline changes after restoring it', ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']],
+])('keeps everybody’s work if others drew while the backup was made, %s', async (_, own) => {
   const ada = await newcomer(cloud)
   const [here, there] = [await start(), await start()]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -164,7 +161,7 @@ it.each([
   for (const name of drawn) await there.draw(theirs, name)
   await expect.poll(() => here.layers(fileKey)).toEqual(['First', ...drawn])
   await here.quit()
-  // it comes to the records last
+  // The backup reached this file last, after the other device's changes.
   await cp(join(folder, 'multiplayer.json'), join(backup, 'multiplayer.json'))
 
   const restored = await start(backup)
@@ -183,10 +180,13 @@ it.each([
   })
 })
 
-/** What is in it in the end. */
+/** The layers that the file must contain in the end. */
 const drawn = ['Circle', 'Next', 'Offline', 'There']
 
-/** The draft "Plan", what is made `since` its folder was backed up, and that backup copied over the folder. */
+/**
+ * Creates the draft "Plan" and backs up its folder. Then calls `since` to do more work, and copies the backup over the
+ * folder.
+ */
 async function withBackupCopiedOver(
   ada: Awaited<ReturnType<typeof newcomer>>,
   since: (computer: Computer, plan: string) => Promise<string>,
@@ -203,7 +203,7 @@ async function withBackupCopiedOver(
   const later = await since(next, plan)
   const { key } = next.links.record(later)!
   await next.quit()
-  // they go on with it meanwhile
+  // another device continues to edit the file
   const there = await start()
   await there.signIn(await ada.login())
   const { fileKey: theirs } = await there.api.multiplayer.openShared(key)
@@ -216,7 +216,7 @@ async function withBackupCopiedOver(
   return { restored: await start(folder), plan, later }
 }
 
-it('has each draft once that came after the backup which is copied over it', async () => {
+it('lists a draft only once that was created after the backup', async () => {
   const ada = await newcomer(cloud)
   const { restored, later: fileKey } = await withBackupCopiedOver(ada, async (since) => {
     const { fileKey } = await since.api.workspace.createFile({ name: 'Later' })
@@ -241,7 +241,7 @@ it('has each draft once that came after the backup which is copied over it', asy
   await expect.poll(async () => (await there.layers(theirs)).sort()).toEqual(drawn)
 })
 
-it('goes on with a branch that came after the backup which is copied over it', async () => {
+it('keeps a branch that was created after the backup', async () => {
   const ada = await newcomer(cloud)
   const {
     restored,
@@ -279,9 +279,9 @@ it('goes on with a branch that came after the backup which is copied over it', a
 })
 
 it.each([
-  ['copied over its original', true],
+  ['copied over the original folder', true],
   ['restored on another computer', false],
-])('has a file once that got into the cloud after the backup which is %s', async (_, isOver) => {
+])('lists a file only once that was uploaded after the backup, which is %s', async (_, isOver) => {
   const ada = await newcomer(cloud)
   const here = await start()
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -324,7 +324,7 @@ it.each([
   ['a team’s file', { isInTeam: true }],
   ['a colleague’s file after a crash', { hasCrashed: true }],
 ])(
-  'keeps %s in its room, and closed to other accounts, when an older backup is copied over the folder',
+  'keeps %s connected, and closed to other accounts, after an older backup was copied over the folder',
   async (_, { isInTeam, hasCrashed }: { isInTeam?: boolean; hasCrashed?: boolean }) => {
     const { owner, editor } = cloud.people
     const [ben, ada] = isInTeam
@@ -357,7 +357,7 @@ it.each([
     since.net.cut()
     await since.draw(fileKey, 'Offline')
     await since.quit()
-    // the program had no time to bring it up to date
+    // simulate a crash before this file was updated
     if (hasCrashed) await writeFile(link, early)
     await cp(backup, folder, { recursive: true, preserveTimestamps: true })
 
@@ -381,7 +381,10 @@ it.each([
   },
 )
 
-/** Puts a copy of a folder in its place as an image of the disk does: each file keeps the name that it has on the disk. */
+/**
+ * Replaces a folder by a copy of it in the way an image of the disk would: the files keep their identity on the disk,
+ * which `store.json` contains.
+ */
 async function restoreImage(image: string, folder: string) {
   for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
   await cp(image, folder, { recursive: true, preserveTimestamps: true })
@@ -394,11 +397,11 @@ async function restoreImage(image: string, folder: string) {
 }
 
 it.each([
-  ['before a connection', {}],
-  ['once its room was heard', { isOnline: true }],
-  ['in a draft that had no room then', { isPending: true }],
+  ['before connecting', {}],
+  ['after connecting', { isOnline: true }],
+  ['in a draft that wasn’t uploaded then', { isPending: true }],
 ])(
-  'keeps what was drawn since an image of the disk was made, where more is drawn %s',
+  'keeps changes since a disk image was made, with more changes %s',
   async (_, { isOnline, isPending }: { isOnline?: boolean; isPending?: boolean }) => {
     const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
     const here = await start()
@@ -423,7 +426,7 @@ it.each([
     await restoreImage(image, folder)
 
     const restored = await start(folder)
-    // the image has it, too
+    // the disk image also contains the device's number
     await restored.store.setDeviceOrdinal(deviceOrdinal)
     const signIn = async () => {
       await restored.signIn(await ada.login())

@@ -9,7 +9,9 @@ import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
-/** Bytes on the disk to which nothing points yet. What nobody keeps is swept away after a day. */
+/**
+ * Data that was uploaded, but to which nothing in the database refers yet. It is deleted after a day if it isn't used.
+ */
 export interface Received {
   id: string
   sha1: string
@@ -21,7 +23,7 @@ type Bytes = AsyncIterable<Uint8Array>
 
 export const wrongHash = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
 
-/** Passes bytes on and counts both hashes: nobody's word is taken for what they sent. */
+/** Passes bytes on and calculates their hashes. Hashes that a client sends can't be trusted. */
 export function hashing(bytes: Bytes) {
   const [sha1, sha256] = [createHash('sha1'), createHash('sha256')]
   async function* read() {
@@ -35,8 +37,8 @@ export function hashing(bytes: Bytes) {
 }
 
 /**
- * What somebody sends, read so that their connection outlives a failure here: with a full disk they are told so,
- * and don't take it for a broken line.
+ * Reads the body of a request, and keeps the connection open if an error occurs here. The client then receives the
+ * error, for example about a full disk, instead of a broken connection.
  */
 export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
   try {
@@ -46,16 +48,16 @@ export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
   }
 }
 
-/** Whose storage bytes take. An organisation says where they lie. */
+/** The account whose storage the data takes, and the organisation that determines where it is stored. */
 interface Owner {
   owner_id: string
   org_id: string | null
 }
 
 /**
- * Receives bytes for `use`, which keeps them. They count from the start on, so that calls left open fill no disk beside
- * the quota; what comes to nothing leaves no byte and takes nobody's room. `judge` refuses them by what is stored and
- * `more` bytes.
+ * Receives data and passes it to `use`, which stores it permanently. The data counts for the owner's storage from the
+ * beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer counts.
+ * `judge` throws if `more` additional bytes aren't allowed.
  */
 export async function takeIn<T>(
   service: Service,
@@ -69,7 +71,7 @@ export async function takeIn<T>(
   const id = await placedId(service, owner)
   await db.tx(async (t) => {
     await addObject(service, t, id, size, owner.owner_id)
-    // others may have come at the same moment
+    // Check again, because other uploads may have started at the same moment.
     await judge(t, 0)
   })
   let received: Received | undefined
@@ -80,7 +82,8 @@ export async function takeIn<T>(
     const left = await db
       .all(`${ARRIVED} WHERE id = $1 AND arriving_for IS NOT NULL RETURNING id`, [id])
       .catch(() => [])
-    // none is left of what was kept after all, with only the word of it lost
+    // If no row is left, the data was stored permanently after all, and only the confirmation got lost. Don't delete it
+    // then.
     if (received && left.length > 0) await discard(service, id).catch(() => {})
     throw error
   }
@@ -88,12 +91,15 @@ export async function takeIn<T>(
 
 const ARRIVED = 'UPDATE objects SET arriving_for = NULL'
 
-/** What a process that ended was receiving. Only while no other works on the database. */
+/**
+ * After a restart, stops counting the uploads that were interrupted. Call this only while no other process uses the
+ * database.
+ */
 export const forgetArriving = (db: Db) =>
-  // on a full disk the service starts all the same, for somebody to make room
+  // Ignore a full disk: the service must start, so that somebody can delete files.
   db.all(`${ARRIVED} WHERE arriving_for IS NOT NULL`).catch(() => {})
 
-/** The same for bytes that take nobody's storage. */
+/** Receives data that doesn't count for anybody's storage. */
 export async function receive(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
@@ -104,7 +110,8 @@ export async function receive(
 async function write(service: Service, id: string, stream: Readable, size: number): Promise<Received> {
   const { bytes, digest } = hashing(arriving(stream))
   await service.objects.put(id, bytes, size).catch(async (error) => {
-    // a store that fails would fail in this too, and take as long again: what is left is swept away
+    // After an error of the store, deleting would probably fail as well and take just as long. A regular cleanup
+    // deletes what is left.
     if (!(error instanceof SizeError)) throw error
     await discard(service, id)
     throw new Refusal('invalid', error.message)
@@ -112,14 +119,17 @@ async function write(service: Service, id: string, stream: Readable, size: numbe
   return { id, size, ...digest() }
 }
 
-/** An id for bytes that lie where their organisation wants them. */
+/** Returns an ID for new data. Its beginning says where the organisation wants it to be stored. */
 export async function placedId({ db }: Service, owner: { org_id: string | null } | null): Promise<string> {
   const orgId = owner?.org_id
   const org = orgId && (await one(db.all<{ place: string }>('SELECT place FROM orgs WHERE id = $1', [orgId])))
   return (org ? org.place : '') + random(20)
 }
 
-/** Its row comes before its bytes, so that none lie about unknown after a crash. */
+/**
+ * Adds new data to the list of objects and returns its ID. Do this before writing the data, so that a crash leaves no
+ * files that the database doesn't know.
+ */
 export async function newObject(
   service: Service,
   size: number,
@@ -149,7 +159,8 @@ interface Stored {
 }
 
 /**
- * What was kept, or null where the disk lost or damaged it. That is noted: who has the same bytes may send them again.
+ * Returns stored data, or null if it is lost or damaged. That is noted in the database, so that clients with the same
+ * data can upload it again.
  */
 export async function findStored(service: Service, { object, size }: Stored): Promise<Readable | null> {
   const bytes = await service.objects.find(object, size)
@@ -157,7 +168,10 @@ export async function findStored(service: Service, { object, size }: Stored): Pr
   return bytes
 }
 
-/** The same for whoever asked for it. What is lost is no fault that passes: nobody should ask for it again and again. */
+/**
+ * Returns stored data as a response. Lost data is reported as missing and not as a temporary error, because clients
+ * would request it again and again.
+ */
 export async function readStored(
   service: Service,
   stored: Stored,
@@ -176,15 +190,15 @@ export async function isStored(service: Service, { object, size }: Stored): Prom
 
 async function noteLost(service: Service, object: string): Promise<void> {
   service.settings.say(`Object ${object} is lost or damaged`)
-  // a full disk can't take the note
+  // this fails on a full disk
   await service.db
     .all('UPDATE objects SET lost_at = $2 WHERE id = $1', [object, service.now()])
     .catch(() => {})
 }
 
 /**
- * Stores what was received for good: `point` writes the row that points to it, in the same transaction, and may
- * refuse. Equal bytes are stored once.
+ * Stores received data permanently. `point` adds the row that refers to it, in the same transaction, and may throw to
+ * refuse it. Identical data is stored only once.
  */
 export async function keep(
   service: Service,
@@ -201,10 +215,10 @@ export async function keep(
       ])
       const known = equal.find((object) => placeOf(object.id) === placeOf(id))
       const same = known && (await service.objects.has(known.id, size)) ? known : undefined
-      // it lay on a disk that was away for a while
+      // The data was marked as lost, but is available again, because its disk was missing only for a while.
       if (same)
         await t.all('UPDATE objects SET lost_at = NULL WHERE id = $1 AND lost_at IS NOT NULL', [same.id])
-      // lost or damaged on the disk: what just came takes its place everywhere
+      // The stored data is lost or damaged. Replace it everywhere with the data that was just received.
       if (known && !same) {
         await t.all("UPDATE objects SET sha256 = '' WHERE id = $1", [known.id])
         for (const table of [

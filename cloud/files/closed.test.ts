@@ -25,7 +25,7 @@ async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> 
   return made
 }
 
-/** The same computer after a start without a connection. */
+/** Starts a computer again without a connection. */
 async function offline(before: Computer, { id: userId, login }: Awaited<ReturnType<typeof newcomer>>) {
   const after = await computer(cloud.service.origin, { folder: await before.quit() })
   ends.push(after.end)
@@ -34,7 +34,7 @@ async function offline(before: Computer, { id: userId, login }: Awaited<ReturnTy
   return after
 }
 
-/** A draft of Ada's, and a copy of it on the computer of whoever `lets` brings in. */
+/** Creates a draft of Ada's. `lets` gives Bob access to it, and he opens it on his computer. */
 async function shared(lets: (owner: Computer['api'], fileKey: string, email: string) => Promise<unknown>) {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, there] = [await at(ada), await at(bob)]
@@ -51,7 +51,9 @@ async function shared(lets: (owner: Computer['api'], fileKey: string, email: str
   return { here, there, bob, own, fileKey }
 }
 
-/** All ways by which a copy leaves a file: what each of them answers. */
+/**
+ * Tries to copy a file's content in all possible ways. Returns "left" for each that succeeds, otherwise the error code.
+ */
 async function leaving({ api }: Computer, fileKey: string) {
   const path = join(process.env.TMPDIR ?? '/tmp', `${fileKey}.out`)
   const ways = [
@@ -64,12 +66,12 @@ async function leaving({ api }: Computer, fileKey: string) {
   const answers = await Promise.allSettled(ways)
   return answers.map((answer) => (answer.status === 'rejected' ? answer.reason.code : 'left'))
 }
-/** A PNG. */
+/** A PNG image of one pixel. */
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const NONE = Array(5).fill('forbidden')
 
-/** As an editor does while its file is open: the picture of its card, and what the search finds and shows of it. */
+/** Stores what an open editor stores: the file's thumbnail, and an entry with an image for the search. */
 async function pictured({ api }: Computer, fileKey: string) {
   const png = new Uint8Array(Buffer.from(PIXEL, 'base64'))
   await api.files.saveThumbnail(fileKey, png)
@@ -86,7 +88,10 @@ async function pictured({ api }: Computer, fileKey: string) {
   await api.search.upsert([{ doc: { ...doc, ...more }, vectors, thumb: png }])
 }
 
-/** What is to be seen of a file without opening it. */
+/**
+ * Returns what can be seen of a file without opening it: whether it has a thumbnail, a search result and an image in
+ * it.
+ */
 async function seen({ api }: Computer, fileKey: string) {
   const { thumbnail } = await api.workspace.getFile(fileKey)
   const hits = await api.search.query({ text: 'secret', sort: 'relevance' })
@@ -94,7 +99,7 @@ async function seen({ api }: Computer, fileKey: string) {
   return [thumbnail !== null, found, (await api.search.thumb(fileKey, '1:1')) !== null]
 }
 
-it('lets no copy out of a file whose viewers may not copy, and leaves them none when they are taken out', async () => {
+it('prevents copies of a file that viewers may not copy, also after a viewer is removed', async () => {
   const { here, there, bob, own, fileKey } = await shared(({ multiplayer }, own, email) =>
     multiplayer.invite(own, email, 'viewer'),
   )
@@ -117,7 +122,7 @@ it('lets no copy out of a file whose viewers may not copy, and leaves them none 
   expect(await seen(later, fileKey)).toEqual([false, false, false])
 })
 
-it('knows without a connection that only the prototype is for somebody', async () => {
+it('knows without a connection that a user may only play the prototype', async () => {
   const { there, bob, fileKey } = await shared(({ devMode }, own, email) =>
     devMode.invitePrototype(own, email),
   )
@@ -126,7 +131,7 @@ it('knows without a connection that only the prototype is for somebody', async (
   expect(await leaving(later, fileKey)).toEqual(NONE)
 })
 
-it('opens again at once for whoever is let in again, or when the link’s password is gone', async () => {
+it('opens a file again as soon as the user is invited again, or the link’s password is removed', async () => {
   const { here, there, bob, own, fileKey } = await shared(async ({ multiplayer }, own, email) => {
     await multiplayer.invite(own, email, 'viewer')
     await multiplayer.setViewersCanCopy(own, false)
@@ -149,7 +154,7 @@ it('opens again at once for whoever is let in again, or when the link’s passwo
   await becomes({ locked: false, connection: 'live' })
 })
 
-it('leaves a viewer who is taken out their copy, and shows it to nobody who logs in there next', async () => {
+it('a removed viewer keeps a copy, which the next user of the computer doesn’t see', async () => {
   const { here, there, bob, own } = await shared(({ multiplayer }, own, email) =>
     multiplayer.invite(own, email, 'viewer'),
   )
@@ -160,7 +165,7 @@ it('leaves a viewer who is taken out their copy, and shows it to nobody who logs
   expect(await drafts()).toEqual([])
 })
 
-it('leaves the prototype to whoever was invited to it and lost their team, and opens what they get back at once', async () => {
+it('after losing access through a team, an invited user can still play the prototype', async () => {
   const { editor, owner } = cloud.people
   const { org, team, project } = await organisation(cloud)
   const ben = { ...editor, login: async () => editor.token }
@@ -200,7 +205,7 @@ it('leaves the prototype to whoever was invited to it and lost their team, and o
     await becomes(expected)
   }
 
-  // put where they have no place, and back, while they look at it
+  // While the user has the file open, move it to a team without access for the user, and back.
   await there.api.files.open(fileKey, { mode: 'edit' })
   const body = { name: 'Board', orgAccess: 'none', visibility: 'hidden' } as const
   const { json } = await cloud.call('owner', 'POST /orgs/:org/teams', { params: { org }, body })

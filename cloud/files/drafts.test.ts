@@ -14,7 +14,7 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  // some went on with the folder of an earlier one
+  // Some computers use the folder of an earlier one, so end the last one first.
   for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
@@ -26,11 +26,11 @@ async function computer(minutesOff = 0, folder?: string) {
   return made
 }
 
-/** A draft that was made just now is with the service. */
+/** Waits until a new draft was uploaded. */
 const sent = ({ uploads }: Awaited<ReturnType<typeof computer>>, fileKey: string) =>
   expect.poll(() => uploads.finish(fileKey)).toBe('done')
 
-it('brings the files of a computer to every device of their owner, with their images', async () => {
+it('uploads the files of a computer with their images, for all devices of their owner', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const work = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
@@ -52,14 +52,14 @@ it('brings the files of a computer to every device of their owner, with their im
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
   await there.images.downloads.whenIdle()
   expect(await there.api.blobs.has([sha1])).toEqual([true])
-  // what was said before follows the file
+  // earlier comments are uploaded with the file
   const messages = async () => {
     const { threads } = (await there.api.comments.list(copy.fileKey)) as CommentsState
     return threads.map(({ comments }) => comments[0]!.message)
   }
   await expect.poll(messages).toEqual(['Larger?'])
 
-  // a new name that was given offline outlives the old one's return
+  // A name that was given offline isn't replaced by the old one after connecting again.
   const renamed = `Master plan ${'of everything '.repeat(35)}`.trim()
   there.net.isDown = true
   await there.api.workspace.renameFile(copy.fileKey, renamed)
@@ -73,7 +73,7 @@ it('brings the files of a computer to every device of their owner, with their im
   ])
 })
 
-it('shows the way of files that lay there before, and not that of new ones', async () => {
+it('lists the uploads of older files, but not of new ones', async () => {
   const shown = async (minutesOff: number) => {
     const here = await computer(minutesOff)
     await here.api.workspace.createFile({ name: 'Plan' })
@@ -84,8 +84,9 @@ it('shows the way of files that lay there before, and not that of new ones', asy
   expect([await shown(-2), await shown(0)]).toEqual([['Plan'], []])
 })
 
-it('waits a moment for photos still on their way before a copy of their file goes to the cloud', async () => {
-  // by its clock it made the copy a while ago, so the way of that is shown
+it('waits for images that are still downloading before it uploads a copy of their file', async () => {
+  // The second computer's clock is slow by two minutes. The copy therefore doesn't count as new, and its upload is
+  // listed.
   const [here, there, ada] = [await computer(), await computer(-2), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(9))
@@ -104,7 +105,7 @@ it('waits a moment for photos still on their way before a copy of their file goe
     return answer
   }
   const api = there.api
-  // also what only asks about a document brings it first
+  // other queries about a document download it first, too
   expect(await api.files.needsPlainDocument(there.file('Plan')!.fileKey)).toBe(false)
   const copy = await api.workspace.duplicateFile(there.file('Plan')!.fileKey)
   expect(await api.blobs.has([sha1])).toEqual([false])
@@ -122,7 +123,7 @@ it('waits a moment for photos still on their way before a copy of their file goe
   })
   expect(missing).toEqual({ missing: [] })
 
-  // one that nobody has doesn't keep the file back, and the list says so
+  // An image that doesn't exist anywhere doesn't delay the upload, but the list says that it is missing.
   const { fileKey: torn } = await here.api.workspace.createFile({ name: 'Torn' })
   await here.draw(torn, 'Card', '1'.repeat(40))
   const duplicate = await here.api.workspace.duplicateFile(torn)
@@ -130,7 +131,7 @@ it('waits a moment for photos still on their way before a copy of their file goe
   await expect.poll(uploaded).toMatchObject({ state: 'done', missingImages: 1 })
 })
 
-it('leaves an upload to the computer that began it, and never drops what is only there', async () => {
+it('leaves an upload to the computer that began it, and never deletes what exists only there', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
@@ -154,7 +155,7 @@ it.each([
   ['Older', 10],
   ['Newer', -10],
 ])(
-  'keeps the name that a draft got last: %s without a connection, by a clock %i minutes off',
+  'keeps the latest name of a draft: “%s” was given offline, with a clock that is %i minutes off',
   async (own, off) => {
     const [here, there, ada] = [await computer(off), await computer(), await newcomer(cloud)]
     await here.signIn(await ada.login())
@@ -169,7 +170,7 @@ it.each([
     here.net.isDown = true
     const [first, second] = own === 'Older' ? [here, there] : [there, here]
     await rename(first, 'Older')
-    // people are never as close as the time that an answer takes
+    // Two users never rename a file as quickly after each other as this test does.
     cloud.service.faults.ahead += 60_000
     await rename(second, 'Newer')
     here.net.isDown = false
@@ -181,7 +182,7 @@ it.each([
   },
 )
 
-it('keeps the last name of two that arrive late: of two computers, and of one that lost its connection between them', async () => {
+it('keeps the latest of several names that arrive late, from two computers or from one', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   await here.signIn(await ada.login())
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -211,7 +212,7 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
   for (const each of [here, there]) await each.drafts.sync()
   expect(names()).toEqual(['Last', 'Last'])
 
-  // one that had no chance here may be given again elsewhere
+  // a name that was replaced before it was uploaded can be given again on another device
   const isUnsent = () => here.store.ws.getMeta(fileKey).cloud?.renamed !== undefined
   for (const [mine, theirs] of [
     ['Early', 'Late'],
@@ -229,7 +230,7 @@ it('keeps the last name of two that arrive late: of two computers, and of one th
   }
 })
 
-it('keeps the next name of a draft whose last one was on its way when the program ended', async () => {
+it('keeps a new name if the program ended while it was sending the previous one', async () => {
   const [there, ada] = [await computer(), await newcomer(cloud)]
   let here = await computer()
   await here.signIn(await ada.login())
@@ -248,7 +249,7 @@ it('keeps the next name of a draft whose last one was on its way when the progra
   cloud.service.faults.ahead += 60_000
   await there.links.client.call('PATCH /files/:key', { params: { key }, body: { name: 'On its way' } })
   here.net.isDown = false
-  // its inbox opened again
+  // simulates that the connection for notifications was opened again
   here.drafts.reached()
   const names = async () => {
     await there.drafts.sync()
@@ -257,7 +258,7 @@ it('keeps the next name of a draft whose last one was on its way when the progra
   await expect.poll(names).toEqual([key, key])
 })
 
-it('brings a draft to the cloud that was made without a connection before its folder went to another computer', async () => {
+it('uploads a draft that was created offline before its folder was copied to another computer', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const token = await ada.login()
   await here.signIn(token)
@@ -269,7 +270,8 @@ it('brings a draft to the cloud that was made without a connection before its fo
 
   const there = await newComputer(cloud.service.origin, { folder })
   ends.push(there.end)
-  // the list of drafts is asked for while the service still hears of the computer
+  // Delay the response about the account, so that the list of drafts is requested before the service knows this
+  // computer.
   there.net.pass = async (url, answer) => {
     if (url.endsWith('/me')) await new Promise((later) => setTimeout(later, 300))
     return answer
@@ -281,7 +283,7 @@ it('brings a draft to the cloud that was made without a connection before its fo
   await expect.poll(() => there.uploads.finish(fileKey)).toBe('done')
 })
 
-it('drops documents that the cloud has, and gets them again', async () => {
+it('deletes local documents that are in the cloud, and downloads them again', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const files = await Promise.all(
     ['Old', 'Open', 'Changed'].map((name) => here.api.workspace.createFile({ name })),
@@ -306,7 +308,7 @@ it('drops documents that the cloud has, and gets them again', async () => {
   expect(await here.layers(old)).toEqual(['Card'])
 })
 
-it('a draft that was deleted elsewhere goes to the trash, unless it has work that nobody else has', async () => {
+it('a draft that was deleted elsewhere is moved to the trash, unless it has unsent changes', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const files = await Promise.all(['Sent', 'Changed'].map((name) => here.api.workspace.createFile({ name })))
   const [sent, changed] = files.map(({ fileKey }) => fileKey) as [string, string]
@@ -317,7 +319,7 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   for (const key of keys)
     for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
       await cloud.call(null, route, { params: { key }, headers: { authorization: `Bearer ${token}` } })
-  // its room says it, too
+  // the connection to the file reports its deletion as well
   await Promise.all([here.drafts.sync(), here.drafts.gone(sent)])
   expect(here.store.ws.files.get(sent)).toMatchObject({ trashedAt: expect.any(Number) })
   await here.drafts.sync()
@@ -328,7 +330,7 @@ it('a draft that was deleted elsewhere goes to the trash, unless it has work tha
   expect(here.links.record(changed)).toMatchObject({ role: 'owner' })
 })
 
-it('empties the trash but for what came out of it elsewhere, and what the service refuses', async () => {
+it('empties the trash except for files that were restored elsewhere or can’t be deleted', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   for (const at of [here, there]) await at.signIn(await ada.login())
   const names = ['Back', 'Refused', 'Old']
@@ -352,7 +354,7 @@ it('empties the trash but for what came out of it elsewhere, and what the servic
   await expect(here.api.workspace.emptyTrash()).rejects.toThrow(/“Back” was taken out|busy/)
   client.call = call as never
   expect(here.file('Back')).toMatchObject({ trashedAt: null, folderId: null })
-  // it is in the trash with its folder, which stays for it
+  // The file is in the trash with its folder, which therefore isn't deleted either.
   expect(await here.api.workspace.restore({ folders: [folder.id] })).toEqual({ files: [refused] })
   await here.drafts.sync()
   await there.drafts.sync()
@@ -360,7 +362,7 @@ it('empties the trash but for what came out of it elsewhere, and what the servic
   expect([there.file('Old'), here.store.ws.files.has(old)]).toEqual([undefined, false])
 })
 
-it('leaves nothing of a draft that is deleted while the service hears of it', async () => {
+it('removes a draft completely that is deleted while the service registers it', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   await here.signIn(await ada.login())
   let isTold = false
@@ -380,7 +382,7 @@ it('leaves nothing of a draft that is deleted while the service hears of it', as
   expect(here.file('Plan')).toBeUndefined()
 })
 
-it('keeps the name that a draft got after the service had heard of it and could not say so', async () => {
+it('keeps a draft’s new name if the service’s response to its registration got lost', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   await here.signIn(await ada.login())
   let isLost = false
@@ -403,7 +405,7 @@ it('keeps the name that a draft got after the service had heard of it and could 
   await expect.poll(names).toEqual(['Better plan', 'Better plan'])
 })
 
-it('lets nobody wait who throws away hundreds of files, and takes them back', async () => {
+it('doesn’t limit how many files a user deletes and restores at once', async () => {
   const key = await cloud.addFile({})
   cloud.service.faults.limits = true
   const statuses = new Set<number>()

@@ -4,15 +4,15 @@ import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
-/** A layer's id has 20 bits for them. */
+/** Maximum value of the counter in a layer's ID, which has 20 bits. */
 const MOST_COUNTERS = 2 ** 20
 
 const usedUp = () =>
   new Refusal('capacity_reached', 'This file has no ids left for new layers on this computer')
 
 /**
- * Counters for the ids of layers that nobody else gets: from `start` on, `end` isn't part of them. A file and its
- * branches are one family, so a merge never brings two layers of one id.
+ * Reserves counters for the IDs of new layers, from `start` up to but not including `end`. A file and its branches (its
+ * "family") share the counters, so that two layers never get the same ID and can be merged.
  */
 export function nextIds(
   service: Service,
@@ -41,7 +41,10 @@ export function nextIds(
   })
 }
 
-/** The device's own number where nobody in the family has it: then ids look the same in all its files. */
+/**
+ * Returns the number with which a device's layer IDs begin in a file and its branches. Prefers the device's own number
+ * if it is free, so that its IDs look alike in all files.
+ */
 async function freeNumber(t: Db, family: string, installation: string): Promise<number> {
   const own = await one(
     t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installation]),

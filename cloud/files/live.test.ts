@@ -22,7 +22,7 @@ async function computer(folder?: string) {
   return made
 }
 
-it('two computers see each other draw in one file', async () => {
+it('two computers receive each other’s changes to a file', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
@@ -35,7 +35,7 @@ it('two computers see each other draw in one file', async () => {
   await expect.poll(() => there.layers(copy.fileKey)).toEqual(['Card', 'Button', 'Badge'])
 })
 
-it('whoever closes a file isn’t in it any more, though their computer keeps it in step', async () => {
+it('a user who closes a file is no longer shown in it, although the file stays synchronised', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
@@ -50,7 +50,7 @@ it('whoever closes a file isn’t in it any more, though their computer keeps it
   await expect.poll(seen).toEqual([null])
 })
 
-it('a photo that takes its time keeps nobody’s strokes back', async () => {
+it('a slow image doesn’t delay other changes', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
@@ -75,7 +75,7 @@ it('a photo that takes its time keeps nobody’s strokes back', async () => {
   await expect.poll(() => there.api.blobs.has([sha1])).toEqual([true])
 })
 
-it('a copy of a draft has what was drawn on another computer, or says how old it is', async () => {
+it('a copy of a draft contains the changes of other computers, or says how old it is', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
@@ -89,7 +89,7 @@ it('a copy of a draft has what was drawn on another computer, or says how old it
   }
   expect(await copy()).toEqual({ layers: ['Card'], seenAt: undefined })
 
-  // its room waits for its next try
+  // the file is disconnected until its next attempt to connect
   there.links.part(plan)
   await here.draw(fileKey, 'Button')
   await expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
@@ -101,7 +101,7 @@ it('a copy of a draft has what was drawn on another computer, or says how old it
   expect(await copy()).toEqual({ layers: ['Button', 'Card'], seenAt: expect.any(Number) })
 })
 
-it('a draft that is thrown away on one computer leaves the other at once', async () => {
+it('a draft that is moved to the trash on one computer disappears on the other at once', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const old = await here.api.workspace.createFile({ name: 'Old' })
@@ -110,7 +110,7 @@ it('a draft that is thrown away on one computer leaves the other at once', async
   here.store.ws.events.on((event) => event.type === 'file.restored' && back.push(event.file.name))
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
-  // what lay there before stays
+  // files that were in the trash before stay there
   await expect.poll(() => here.links.live(old.fileKey)?.connection).toBe('live')
   expect([back, there.file('Old')?.trashedAt]).toEqual([[], expect.any(Number)])
   const copy = there.file('Plan')!.fileKey
@@ -119,13 +119,13 @@ it('a draft that is thrown away on one computer leaves the other at once', async
   const told: string[] = []
   there.store.ws.events.on(({ type }) => told.push(type))
   await here.api.workspace.trash({ files: [fileKey] })
-  // its tab closes by that
+  // this event closes the file's tab
   await expect.poll(() => told).toContain('file.trashed')
   await here.api.workspace.restore({ files: [fileKey] })
   await expect.poll(() => told).toContain('file.restored')
 })
 
-it('a draft comes back with its folder, on every computer; what was thrown away before stays in the trash', async () => {
+it('a draft is restored with its folder on every computer, unless it was in the trash before', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   await here.signIn(await ada.login())
   const { workspace } = here.api
@@ -149,7 +149,7 @@ it('a draft comes back with its folder, on every computer; what was thrown away 
   expect([kept, gone].map(({ fileKey }) => ws.isHidden(ws.getMeta(fileKey)))).toEqual([false, true])
 })
 
-it('a draft that is taken out of the trash elsewhere leaves its folder there, and what is new is where it was put', async () => {
+it('a draft that is restored on another computer leaves its folder in the trash', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { workspace, files } = here.api
   await here.signIn(await ada.login())
@@ -164,7 +164,7 @@ it('a draft that is taken out of the trash elsewhere leaves its folder there, an
   expect((await files.open(fileKey, { mode: 'edit' })).sessionID).toBeGreaterThan(0)
   expect(here.store.ws.isFolderTrashed(folder.id)).toBe(true)
 
-  // made without a connection, and gone with its folder before anybody heard of it
+  // created offline, and moved to the trash with its folder before the service knew the file
   here.net.isDown = true
   const other = await workspace.createFolder({ name: 'Other' })
   await workspace.createFile({ name: 'Gone', folderId: other.id })
@@ -176,7 +176,7 @@ it('a draft that is taken out of the trash elsewhere leaves its folder there, an
   expect(here.file('Gone')).toMatchObject({ trashedAt: null, folderId: other.id })
 })
 
-it('a new draft keeps the name that it gets before the service has answered', async () => {
+it('a new draft keeps a name that it gets before the service has responded', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   await here.signIn(await ada.login())
   let answer = () => {}
@@ -201,7 +201,7 @@ it('a new draft keeps the name that it gets before the service has answered', as
   expect([here.file('Plan')?.fileKey, there.file('Plan')?.name]).toEqual([fileKey, 'Plan'])
 })
 
-it('a workspace that stands on two computers, or comes back from a backup, brings nobody’s layers under', async () => {
+it('copying a workspace to another computer, or restoring its backup, overwrites no layers', async () => {
   const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })
   await first.draw(fileKey, 'Card')
@@ -227,7 +227,7 @@ it('a workspace that stands on two computers, or comes back from a backup, bring
     }
   }
   await draw(here, 'here')
-  // without the service nobody gives it numbers
+  // without a connection, the service can't assign IDs to this computer's layers
   await draw(there, 'there')
   await there.signIn(await ada.login())
   const have = (on: typeof here) =>

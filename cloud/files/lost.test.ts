@@ -4,7 +4,7 @@ import { newcomer } from '../testing/newcomer.ts'
 import { organisation, type Place, sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
-// What becomes of the copies on a computer when access to their files ends, or another person sits there.
+// Tests what happens to local copies when a user loses access to their files, or another user signs in on the computer.
 
 let cloud: TestCloud
 let place: Place
@@ -31,7 +31,7 @@ const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 const live = ({ links }: Computer, fileKey: string) =>
   soon(() => expect(links.live(fileKey)?.connection).toBe('live'))
 
-/** All that somebody finds on a computer. */
+/** Returns the names of all files that the current user finds on a computer. */
 async function found({ api }: Computer): Promise<string[]> {
   const lists = await Promise.all(
     (['drafts', 'recents', 'starred', 'trash'] as const).map((each) => api.workspace.listFiles({ in: each })),
@@ -39,7 +39,7 @@ async function found({ api }: Computer): Promise<string[]> {
   return [...new Set(lists.flat().map(({ name }) => name))].sort()
 }
 
-/** A file of Ada's, or of the organisation's folder, that Bob has open and edits. */
+/** Creates a file that belongs to Ada ("hers") or to the organisation ("team"). Bob has it open and can edit it. */
 async function edited(where: 'hers' | 'team') {
   const { owner } = cloud.people
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
@@ -68,7 +68,7 @@ async function edited(where: 'hers' | 'team') {
   return { here, there, bob, own, fileKey, remove, draw }
 }
 
-it('closes an organisation’s file for whoever is taken out, though they have it open', async () => {
+it('closes an organisation’s file for a removed user who has it open', async () => {
   const { there, fileKey, remove, draw } = await edited('team')
   expect(await found(there)).toEqual(['Plan'])
   const lists = vi.fn()
@@ -79,14 +79,14 @@ it('closes an organisation’s file for whoever is taken out, though they have i
   )
   expect(await found(there)).toEqual([])
   expect(lists).toHaveBeenCalled()
-  // what their hand was still drawing comes a moment later
+  // the user's last change arrives a moment after the file was closed
   await draw('Last stroke')
   await soon(async () => expect(await found(there)).toEqual(['Plan (your copy)']))
   expect(await there.layers(fileKey)).toEqual(['Last stroke'])
   await live(there, fileKey)
 })
 
-it('gives everybody a draft of an organisation’s file that a restored service never heard of', async () => {
+it('turns an organisation’s file into drafts if a restored service doesn’t know it', async () => {
   const { here, there, own, fileKey, draw } = await edited('team')
   await draw('Card')
   await soon(async () => expect(await here.layers(own)).toEqual(['Card']))
@@ -113,7 +113,7 @@ it('gives everybody a draft of an organisation’s file that a restored service 
   }
 })
 
-it('leaves an editor their copy of somebody’s file, unless viewers may not copy it', async () => {
+it('a removed editor keeps a copy of a file, unless viewers may not copy it', async () => {
   const open = await edited('hers')
   await open.remove()
   await soon(async () => expect(await found(open.there)).toEqual(['Plan (your copy)']))
@@ -131,7 +131,7 @@ it('leaves an editor their copy of somebody’s file, unless viewers may not cop
   expect(await found(kept.there)).toEqual([])
 })
 
-/** Bob has a file of Ada's on two computers. */
+/** Opens a file that belongs to Ada on two computers of Bob's. */
 async function onTwoComputers() {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, one, two] = [await at(ada), await at(bob), await at(bob)]
@@ -147,10 +147,10 @@ async function onTwoComputers() {
 }
 
 it.each([
-  ['one copy where nobody drew in either', false, 1],
-  ['one copy though one of them comes back later', true, 1],
-  ['a copy of each where they drew in one', true, 2],
-])('leaves whoever had somebody’s file on two computers %s', async (_, isLater, count) => {
+  ['one copy if neither has changes', false, 1],
+  ['one copy although one of them connects later', true, 1],
+  ['both copies if one has changes', true, 2],
+])('leaves a removed user with two computers %s', async (_, isLater, count) => {
   const { here, own, bob, one, two, copies } = await onTwoComputers()
   let other = two
   if (isLater) {
@@ -176,7 +176,7 @@ it.each([
   expect(await other.layers(copies[1])).toEqual(count > 1 ? ['Card', 'Last stroke'] : ['Card'])
 })
 
-it('keeps what somebody draws in the copy that another computer made, though theirs is still here', async () => {
+it('keeps changes to the copy of another computer while this computer has its own', async () => {
   const { here, own, bob, two, copies } = await onTwoComputers()
   const { sessionID } = await two.api.files.open(copies[1], { mode: 'edit' })
   two.net.refuse = /POST .*me\/drafts/
@@ -197,7 +197,7 @@ it('keeps what somebody draws in the copy that another computer made, though the
   await live(two, copies[1])
 })
 
-it('leaves a copy the name that somebody gave it before the one of another computer came', async () => {
+it('a renamed copy keeps its name when the copy of another computer arrives', async () => {
   const { here, own, bob, one, two, copies } = await onTwoComputers()
   two.net.refuse = /me\/drafts/
   await here.api.multiplayer.removeMember(own, bob.email)
@@ -211,7 +211,7 @@ it('leaves a copy the name that somebody gave it before the one of another compu
   expect(await found(two)).toEqual(['Mine', 'Plan (your copy)'])
 })
 
-it('makes a copy its person’s own when the link that they had it by expires, and what they drew in a branch of it', async () => {
+it('turns the copies of a file and its branch into drafts when the file’s link expires', async () => {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const [here, there] = [await at(ada), await at(bob)]
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -228,7 +228,7 @@ it('makes a copy its person’s own when the link that they had it by expires, a
   await soon(() => expect(there.links.live(branchFileKey)?.pendingCount).toBe(0))
 })
 
-it('keeps refused work with its author, whoever logs in while the fresh copy comes', async () => {
+it('keeps refused changes with their author if another user signs in while the copy is replaced', async () => {
   const { here, there, bob, own, fileKey, draw } = await edited('hers')
   const carol = await newcomer(cloud)
   there.links.part(fileKey)
@@ -236,10 +236,10 @@ it('keeps refused work with its author, whoever logs in while the fresh copy com
   const ask = there.links.link.bind(there.links)
   vi.spyOn(there.links, 'link').mockImplementationOnce(async (...given) => {
     await ask(...given)
-    // at the very moment at which the room has another copy
+    // another user signs in exactly when the new copy replaces the old one
     await there.signIn(await carol.login())
   })
-  // its room hears of it when it is too late
+  // the change is sent only after Bob has lost the right to edit
   await draw('Not sent')
   await soon(() => expect(there.drafts.status.uid).toBe(carol.id))
   await there.drafts.sync()
@@ -252,7 +252,7 @@ it('keeps refused work with its author, whoever logs in while the fresh copy com
   await soon(async () => expect((await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)']))
 })
 
-it('shows nobody’s files after a log-out, and those of who only lost their session', async () => {
+it('hides a user’s files after logging out, but not after a lost session', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)
   const { api, multiplayer } = here
@@ -261,7 +261,7 @@ it('shows nobody’s files after a log-out, and those of who only lost their ses
   await live(here, fileKey)
 
   await multiplayer.setSession(null)
-  // it never was anybody's
+  // this file never belonged to an account
   await api.workspace.createFile({ name: 'Loose' })
   expect(await found(here)).toEqual(['Loose'])
   for (const taking of [api.files.open(fileKey, { mode: 'edit' }), api.workspace.duplicateFile(fileKey)])
@@ -276,7 +276,7 @@ it('shows nobody’s files after a log-out, and those of who only lost their ses
   expect(await found(here)).toEqual(['Plan', 'Plan (Copy)'])
 })
 
-it('closes a file for whoever looked at it without an account, once its link is closed', async () => {
+it('closes a file for a guest without an account when its link is closed', async () => {
   const here = await at(await newcomer(cloud))
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, own)
@@ -295,13 +295,13 @@ it('closes a file for whoever looked at it without an account, once its link is 
   )
 })
 
-it('leaves whoever deletes their account the files of their computer, also under a new one', async () => {
+it('after an account is deleted, its files stay on the computer, also for a new account', async () => {
   const { there, bob, fileKey } = await edited('hers')
   const { api } = there
   const { fileKey: own } = await api.workspace.createFile({ name: 'Mine' })
   await there.draw(own, 'Card')
   await live(there, own)
-  // that is said of others
+  // this setting concerns only other users
   await api.multiplayer.setViewersCanCopy(own, false)
   await soon(() => expect(there.links.record(own)?.viewersCanCopy).toBe(false))
   await api.branches.create(own, 'Try')
@@ -315,7 +315,7 @@ it('leaves whoever deletes their account the files of their computer, also under
   for (const each of [own, fileKey]) await live(there, each)
 })
 
-it('gives all files of a deleted account to the computer, though somebody goes on at once and the computer stops', async () => {
+it('releases all files of a deleted account, even if the computer stops meanwhile', async () => {
   const ada = await newcomer(cloud)
   const here = await at(ada)
   const names = Array.from({ length: 20 }, (_, n) => `Draft ${n}`).sort()
@@ -346,7 +346,7 @@ it('gives all files of a deleted account to the computer, though somebody goes o
   for (const { fileKey } of files) await later.api.files.open(fileKey, { mode: 'edit' })
 })
 
-it('brings what other devices drew before an account is deleted, and says what it couldn’t get', async () => {
+it('downloads all files before an account is deleted, and reports those that are missing', async () => {
   const ada = await newcomer(cloud)
   const [here, there] = [await at(ada), await at(ada)]
   const make = async (name: string) => {
@@ -356,7 +356,7 @@ it('brings what other devices drew before an account is deleted, and says what i
   }
   const [known, , lost] = [await make('Known'), await make('Empty'), await make('Lost')]
   await here.drafts.sync()
-  // a full cache is about to make room
+  // Simulate a full cache, which is about to delete local documents.
   vi.spyOn(here.drafts.cache, 'limit').mockResolvedValue(1)
   const evict = vi.spyOn(here.drafts.cache, 'evict')
   await here.drafts.ensureLocal(here.file('Known')!.fileKey)
@@ -371,7 +371,7 @@ it('brings what other devices drew before an account is deleted, and says what i
   here.net.fail = new RegExp(`/files/${key}`)
   evict.mockClear()
   expect(await here.cloud.bringAll()).toEqual({ missing: ['Lost'] })
-  // it was to happen within two seconds
+  // the cache would have been emptied within two seconds
   await new Promise((done) => setTimeout(done, 2100))
   expect(evict).not.toHaveBeenCalled()
   await here.links.client.call('DELETE /me', { body: { confirm: ada.email } })
@@ -382,7 +382,7 @@ it('brings what other devices drew before an account is deleted, and says what i
   expect(await here.store.blobs.has([sha1])).toEqual([true])
 })
 
-it('makes a file for who is logged in, however slow the service is', async () => {
+it('a new file belongs to the current user, however slowly the service responds', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)
   let answer = () => {}
@@ -407,7 +407,7 @@ it('makes a file for who is logged in, however slow the service is', async () =>
   expect(drafts.map(({ name }) => name)).toEqual(['Eve’s'])
 })
 
-it('takes nobody’s copies for lost before the service has said who logged in', async () => {
+it('keeps the copies of other users until the service has confirmed who signed in', async () => {
   const { there, bob, fileKey } = await edited('hers')
   const token = await (await newcomer(cloud)).login()
   there.net.pass = async (url, answer) => {
@@ -419,7 +419,7 @@ it('takes nobody’s copies for lost before the service has said who logged in',
   expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
 })
 
-it('takes what a person lost while their computer was off out of its lists, too', async () => {
+it('removes files from the lists to which access was lost while the computer was off', async () => {
   const { email, id, login } = await newcomer(cloud)
   const team = { team: place.team, principal: `u:${id}`, email }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
@@ -430,7 +430,7 @@ it('takes what a person lost while their computer was off out of its lists, too'
   await cloud.call('owner', 'PUT /teams/:team/members', { params: team, body: { email, role: 'editor' } })
   const owner = await at({ login: async () => cloud.people.owner.token })
   const there = await at({ login })
-  // more than a computer keeps in step
+  // more files than a computer keeps synchronised
   for (let n = 0; n < 10; n++) {
     const { file } = await owner.api.projects.createFile(place.project, { name: `Page ${n}` })
     const { fileKey } = await there.api.multiplayer.openShared(file.key)
@@ -443,7 +443,7 @@ it('takes what a person lost while their computer was off out of its lists, too'
   await soon(async () => expect(await found(again)).toEqual([]))
 })
 
-it('gives people what they drew in copies that earlier builds left in no list, and closes the others', async () => {
+it('lists changed copies that earlier versions have hidden, and closes unchanged ones', async () => {
   const ada = await newcomer(cloud)
   const here = await computer(cloud.service.origin, { live: true })
   ends.push(here.end)
@@ -463,13 +463,13 @@ it('gives people what they drew in copies that earlier builds left in no list, a
   await expect(here.api.files.open(other, { mode: 'edit' })).rejects.toMatchObject({ code: 'forbidden' })
 })
 
-it('makes a draft of a guest’s unsent work when their time is over, and of an upload that is cancelled', async () => {
+it('turns unsent work into a draft when a guest’s access ends or an upload is cancelled', async () => {
   const { here, there, bob, fileKey, draw } = await edited('team')
   there.links.part(fileKey)
-  // opening the file would connect it, and the work might arrive
+  // Don't connect the file when it is opened, so that the change stays unsent.
   const joining = vi.spyOn(there.links, 'join').mockReturnValue()
   await draw('Not sent')
-  // the service says it to whoever comes back
+  // the service reports this to a guest who connects again
   there.net.pass = async (url, answer) =>
     /\/files\/[^/]+$/.test(url)
       ? Response.json({ code: 'guest_expired', error: 'Your guest access has ended' }, { status: 403 })
@@ -495,7 +495,7 @@ it('makes a draft of a guest’s unsent work when their time is over, and of an 
   expect(await found(here)).toEqual([])
 })
 
-it('closes a guest’s file at once when their time is over: an answer that comes late would close it again behind them', async () => {
+it('closes a guest’s file only once when access ends, even if the service responds late', async () => {
   const { there, fileKey } = await edited('team')
   let answered = () => {}
   const late = new Promise<void>((done) => {
@@ -513,7 +513,7 @@ it('closes a guest’s file at once when their time is over: an answer that come
   await live(there, fileKey)
 })
 
-it('gives the files of a deleted organisation back to their owners, and closes them for everybody else', async () => {
+it('returns the files of a deleted organisation to their owners, and closes them for everybody else', async () => {
   const { owner, editor } = cloud.people
   const own = await organisation(cloud)
   const [here, there] = [
@@ -532,7 +532,7 @@ it('gives the files of a deleted organisation back to their owners, and closes t
   expect(drafts.map((each) => each.fileKey)).toContain(fileKey)
 })
 
-it('goes on after a start where a computer stopped while work was becoming a draft', async () => {
+it('finishes turning work into a draft if the computer stopped meanwhile', async () => {
   const { there, bob, fileKey, remove, draw } = await edited('team')
   there.links.part(fileKey)
   await remove()
@@ -544,7 +544,7 @@ it('goes on after a start where a computer stopped while work was becoming a dra
   expect([await found(again), await again.layers(fileKey)]).toEqual([['Plan (your copy)'], ['Not sent']])
 })
 
-it('tells nobody of the transfers of who sat here before, though they fail later', async () => {
+it('doesn’t show failed transfers of the previous user', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -567,7 +567,7 @@ it('tells nobody of the transfers of who sat here before, though they fail later
   expect([here.tracker.list(), told.mock.calls]).toEqual([[], []])
 })
 
-it('opens a shared file as the copy of who sits here, also once their session is lost', async () => {
+it('opens the current user’s own copy of a shared file, also after a lost session', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -580,10 +580,10 @@ it('opens a shared file as the copy of who sits here, also once their session is
   expect(await here.api.multiplayer.openShared(key)).toEqual(own)
 })
 
-it('keeps what is made while a session is lost, and copies that name nobody, from whoever logs in next', async () => {
+it('hides files from the next user that were created during a lost session, and copies without a user', async () => {
   const { there, bob, fileKey } = await edited('hers')
   const carol = await newcomer(cloud)
-  // as earlier builds left them
+  // earlier versions stored no user for a local copy
   delete there.links.record(fileKey)!.uid
   await there.links.keep()
   const again = await at(bob, await there.quit())
@@ -599,7 +599,7 @@ it('keeps what is made while a session is lost, and copies that name nobody, fro
   await live(again, made)
 })
 
-it('lists a person’s drafts at once, though an upload of who sat here before goes on', async () => {
+it('lists a user’s drafts at once, while an upload of the previous user continues', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const elsewhere = await at(eve)
   const { fileKey } = await elsewhere.api.workspace.createFile({ name: 'Eve’s' })
@@ -625,7 +625,7 @@ it('lists a person’s drafts at once, though an upload of who sat here before g
   arrive()
 })
 
-it('sends a person’s pictures, though the service never answered for those of who sat here before', async () => {
+it('uploads a user’s images even if the service never responded for those of the previous user', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Ada’s' })

@@ -6,8 +6,8 @@ import type { Service } from '../service.ts'
 type Noted = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
 
 /**
- * Tells a file's organisation what somebody did to it, in the transaction of what it tells. Files of one's own are
- * nobody else's matter, and branches are part of their file.
+ * Adds an event about a file to its organisation's log, in the transaction of the event. Private files have no such
+ * log, and branches belong to their main file.
  */
 export async function noteFile(
   service: Service,
@@ -28,16 +28,19 @@ export async function noteFile(
   await note(service, t, org, by, type, { type: 'file', id: key, name, key }, details, folder?.team_id)
 }
 
-/** What the log calls a place; null for somebody's drafts. */
+/** Returns a folder's name for the log, or null for drafts. */
 export async function folderName(t: Db, id: string | null): Promise<string | null> {
   const folder = await one(t.all<{ name: string }>('SELECT name FROM folders WHERE id = $1', [id]))
   return folder?.name ?? null
 }
 
-/** Whom a link lets in, as the log keeps it. */
+/** The columns that determine who can open a file by its link. */
 const DOORS = ['link_access', 'org_link_access', 'proto_link_access', 'proto_org_link_access'] as const
 
-/** Tells the organisation that a file opens to others than before; a new password or day alone isn't that. */
+/**
+ * Logs that a file's link gives access to other people than before. Only changing its password or expiry date isn't
+ * logged.
+ */
 export async function noteDoors(service: Service, t: Db, by: Acting, before: FileRow, after: FileRow) {
   if (DOORS.every((door) => before[door] === after[door])) return
   const details = Object.fromEntries(DOORS.map((door) => [door, after[door]]))

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { drawThroughOutages } from '../testing/outages.ts'
 
-it('computers that are killed and offline by turns agree in the end, with all that was saved', async () => {
+it('computers that crash and lose their connection end up with the same files and all saved changes', async () => {
   const { problems, kills } = await drawThroughOutages(40)
   expect(problems).toEqual([])
   expect(kills).toBeGreaterThan(0)

@@ -19,7 +19,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** A page of a browser over what the browser keeps. */
+/** Opens a store as a page in a browser does, with the browser's storage. */
 async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'editor') {
   const store = await MemoryStore.open({ storage, log: () => {} })
   const net = { refuse: /^$/ }
@@ -64,7 +64,7 @@ async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'e
   }
 }
 
-it('a browser and a computer draw in one draft, and what the browser made offline follows', async () => {
+it('a browser and a computer edit one draft, and the browser’s unsent changes follow later', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
@@ -87,7 +87,7 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
   await desk.draw(fileKey, 'Badge')
   await expect.poll(() => editor.layers(plan.fileKey)).toEqual(['Card', 'Button', 'Badge'])
 
-  // the page closes before the room has the last stroke
+  // close the page before its last change was sent
   await editor.links.part(plan.fileKey)
   await editor.draw(made.fileKey, 'New')
   await editor.end()
@@ -106,7 +106,7 @@ it('a browser and a computer draw in one draft, and what the browser made offlin
     .toEqual(['New', 'Newer'])
 })
 
-it('a page that only looks at a file sees what is drawn elsewhere meanwhile', async () => {
+it('a page that only views a file receives the changes of other devices', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   await desk.signIn(await ada.login())
@@ -121,13 +121,13 @@ it('a page that only looks at a file sees what is drawn elsewhere meanwhile', as
   const player = await page(kept, 'editor')
   await player.signIn(token)
   const look = () => player.api.files.open(here, { mode: 'view', subscribe: true })
-  // the first content is still on its way
+  // the file's content is still being downloaded
   await expect.poll(() => look().then(({ mode }) => mode)).toBe('view')
   await desk.draw(fileKey, 'Badge')
   await expect.poll(() => player.layers(here)).toEqual(['Card', 'Badge'])
 })
 
-it('home copies a draft with what was drawn elsewhere, though no page has it open', async () => {
+it('Home duplicates a draft with the changes of other devices, although no page has it open', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
@@ -142,7 +142,7 @@ it('home copies a draft with what was drawn elsewhere, though no page has it ope
   expect(await home.layers(copy.fileKey)).toEqual(['Card'])
 })
 
-it('home makes no draft of a colleague’s file that another page of the browser opens', async () => {
+it('Home doesn’t treat a colleague’s file as a draft when another page opens it', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   await desk.signIn(await (await newcomer(cloud)).login())
@@ -157,14 +157,14 @@ it('home makes no draft of a colleague’s file that another page of the browser
   const { fileKey } = await editor.api.multiplayer.openShared(desk.links.record(theirs)!.key)
   const drafts: unknown[] = []
   home.store.ws.events.on((event) => event.type === 'file.updated' && drafts.push(event.file.cloud))
-  // as the browser tells it
+  // the browser informs other pages about the file in this way
   await home.store.ws.adoptMeta(editor.store.ws.getMeta(fileKey), { persist: false })
   drafts.length = 0
   await home.drafts.sync()
   expect(drafts).toEqual([])
 })
 
-/** Exclusive locks of a browser. Node.js has none. */
+/** Replaces the browser's `navigator.locks`, which Node.js lacks. Only exclusive locks are supported. */
 class Locks {
   readonly #last = new Map<string, Promise<unknown>>()
   request(name: string, ...rest: unknown[]): Promise<unknown> {
@@ -176,7 +176,7 @@ class Locks {
   query = async () => ({ held: [], pending: [] })
 }
 
-it('home leaves a colleague’s file to the page that is opening it, and its link as that page saved it', async () => {
+it('Home doesn’t change a colleague’s file, or its link, while an editor page is opening it', async () => {
   vi.stubGlobal('navigator', { locks: new Locks() })
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
@@ -215,7 +215,7 @@ it('home leaves a colleague’s file to the page that is opening it, and its lin
   vi.unstubAllGlobals()
 })
 
-it('a picture that a closed page of a browser still owed follows from the next one', async () => {
+it('the next page uploads an image that a closed page hadn’t sent', async () => {
   const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })

@@ -12,7 +12,7 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  // a folder's last user clears it away
+  // The last user of a folder deletes it, so end the computers in reverse order.
   for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
@@ -26,7 +26,7 @@ async function computer(folder?: string) {
   return made
 }
 
-/** Two computers of one person with a file open on both, which is theirs alone. */
+/** Opens a file on two computers of the same user. Nobody else has access to it. */
 async function pair() {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -58,7 +58,7 @@ async function erase({ api, store }: Computer, fileKey: string, layer: string) {
   await api.files.close(fileKey, sessionID)
 }
 
-/** Leaves an account less storage than a picture takes. */
+/** Leaves an account less free storage than an image needs. */
 async function fill(userId: string) {
   const { db } = cloud.service
   const { storageBytes } = await usageOf(db, userId)
@@ -71,7 +71,7 @@ it.each([
   ['fails', 'busy', (net: Net) => void (net.fail = /PUT .*blobs/)],
   ['has no storage left', "You've used your", (_: Net, userId: string) => fill(userId)],
 ])(
-  'a picture for which the service %s holds nothing up, and follows after a restart',
+  'an image for which the service %s delays nothing, and is uploaded after a restart',
   async (_, why, begin) => {
     const { here, there, ada, fileKey, copy } = await pair()
     await begin(here.net, ada.id)
@@ -85,7 +85,7 @@ it.each([
       .toMatchObject({ state: 'failed', error: expect.stringContaining(why) })
     expect(rowOf(here, fileKey)!.error).toContain('1 image couldn’t upload.')
     expect(await has(there, sha1)).toBe(false)
-    // nobody else has the picture
+    // the image exists only here, so the cache must keep it
     expect(await here.cloud.clearCache()).toMatchObject({ files: 1, pinned: 1 })
 
     await cloud.service.db.all('DELETE FROM quotas WHERE user_id = $1', [ada.id])
@@ -97,7 +97,7 @@ it.each([
   },
 )
 
-it('nobody reads of a picture that can’t upload once its layer is gone, but it follows all the same', async () => {
+it('stops reporting a failed image after its layer was deleted, but still uploads it later', async () => {
   const { here, ada, fileKey } = await pair()
   here.net.refuse = /PUT .*blobs/
   const [kept, undone] = await Promise.all([1, 2].map(() => here.api.blobs.put(picture())))
@@ -114,7 +114,7 @@ it('nobody reads of a picture that can’t upload once its layer is gone, but it
   await expect.poll(error).toBeUndefined()
   expect(here.links.record(fileKey)?.owed).toEqual(ids)
 
-  // the only ones there are: an older version may show them
+  // The images exist only here, and must be kept because an older version may show them.
   expect(await here.cloud.clearCache()).toMatchObject({ files: 1, pinned: 1 })
   for (const id of ids) await utimes(here.store.blobs.path(id), 0, 0)
   await here.place.content(fileKey)
@@ -128,7 +128,7 @@ it('nobody reads of a picture that can’t upload once its layer is gone, but it
   await expect.poll(() => again.links.record(fileKey)).not.toHaveProperty('owed')
 })
 
-it('a thousand pictures at once cost whoever gets them few calls, and one row', async () => {
+it('many images at once need few requests and a single row in the list of transfers', async () => {
   const { here, there, fileKey } = await pair()
   let asked = 0
   there.net.pass = async (_, answer) => {
@@ -152,13 +152,13 @@ it('a thousand pictures at once cost whoever gets them few calls, and one row', 
   await expect
     .poll(async () => (await there.store.blobs.has(ids)).every(Boolean), { timeout: 240_000 })
     .toBe(true)
-  // each picture once, and not each three times
+  // about one request for each image, and not three
   expect(asked).toBeLessThan(250)
-  // none where all came with their change
+  // Downloads are listed only for images that arrive later than the change that contains them.
   expect(there.tracker.list().filter(({ direction }) => direction).length).toBeLessThan(2)
 })
 
-it('changes go on while the service says nothing about a picture, which follows after a restart', async () => {
+it('changes aren’t delayed by an image without a response, which is uploaded after a restart', async () => {
   const { here, there, ada, fileKey, copy } = await pair()
   here.net.pass = (url, answer) =>
     url.endsWith('/blobs/missing') ? new Promise(() => {}) : Promise.resolve(answer)
@@ -171,7 +171,7 @@ it('changes go on while the service says nothing about a picture, which follows 
   await expect.poll(() => has(there, sha1)).toBe(true)
 })
 
-it('a picture on its way while the network becomes a hotel’s log-in page follows once that is over', async () => {
+it('uploads an image after a network’s log-in page has interrupted it', async () => {
   const { here, there, fileKey, copy } = await pair()
   const page = () => new Response('<html>Welcome', { headers: { 'content-type': 'text/html' } })
   here.net.pass = async (url, answer) => (/blobs\/\w{40}/.test(url) ? page() : answer)
@@ -184,7 +184,7 @@ it('a picture on its way while the network becomes a hotel’s log-in page follo
   await expect.poll(() => has(there, sha1)).toBe(true)
 })
 
-it('a damaged picture never leaves, and follows once it is whole again', async () => {
+it('never uploads a damaged image, but does so once it is repaired', async () => {
   const { here, there, fileKey, copy } = await pair()
   const bytes = picture()
   const { sha1 } = await here.api.blobs.put(bytes)
@@ -204,7 +204,7 @@ it('a damaged picture never leaves, and follows once it is whole again', async (
   await expect.poll(() => rowOf(here, fileKey)).toMatchObject({ state: 'done' })
 })
 
-it('a picture that is damaged here comes back whole once a colleague adds it', async () => {
+it('repairs a damaged image after another computer has uploaded it', async () => {
   const { here, there, fileKey, copy } = await pair()
   const bytes = picture()
   const { sha1 } = await here.api.blobs.put(bytes)
@@ -218,7 +218,7 @@ it('a picture that is damaged here comes back whole once a colleague adds it', a
   await expect.poll(() => here.api.blobs.get(sha1)).toEqual(bytes)
 })
 
-it('a draft arrives without the pictures that are damaged here, and says so', async () => {
+it('uploads a draft without its damaged images, and reports them', async () => {
   const [here, ada] = [await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const [torn, gone, whole] = await Promise.all([1, 2, 3].map(() => here.api.blobs.put(picture())))
@@ -230,7 +230,7 @@ it('a draft arrives without the pictures that are damaged here, and says so', as
   expect(here.links.record(fileKey)).toMatchObject({ owed: expect.arrayContaining([torn!.sha1, gone!.sha1]) })
 })
 
-it('a layer can be pasted while its photo is still on its way here', async () => {
+it('a layer can be pasted while its image is still downloading', async () => {
   const { here, there, fileKey, copy } = await pair()
   const other = await here.api.workspace.createFile({ name: 'Other' })
   const { sha1 } = await here.api.blobs.put(picture())
@@ -258,9 +258,9 @@ it('a layer can be pasted while its photo is still on its way here', async () =>
 })
 
 it.each([
-  ['came while nobody here listened', false],
-  ['nobody noted, as earlier builds and crashes leave it,', true],
-])('a picture that %s is here after the next connection', async (_, isForgotten) => {
+  ['was uploaded while this computer was off', false],
+  ['isn’t listed as missing because of a crash or an earlier version', true],
+])('downloads an image after connecting that %s', async (_, isForgotten) => {
   const { here, there, ada, fileKey, copy } = await pair()
   here.net.refuse = /PUT .*blobs/
   const { sha1 } = await here.api.blobs.put(picture())
@@ -281,14 +281,14 @@ it.each([
   await expect.poll(() => has(again, sha1)).toBe(true)
 })
 
-it('an older version brings its pictures to a computer that never had them', async () => {
+it('opening an older version downloads its images', async () => {
   const { here, ada, fileKey } = await pair()
   const { files } = here.api
   const { sha1 } = await here.api.blobs.put(picture())
   await here.draw(fileKey, 'Photo', sha1)
   const isSent = () => expect.poll(() => here.links.live(fileKey)?.pendingCount).toBe(0)
   await isSent()
-  // one couldn't leave before nobody saw it any more
+  // this image can be uploaded only after its layer was deleted
   here.net.refuse = /PUT .*blobs/
   const { sha1: late } = await here.api.blobs.put(picture())
   await here.draw(fileKey, 'Late photo', late)
@@ -300,7 +300,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   here.net.refuse = /^$/
   here.tracker.retry(rowOf(here, fileKey)!.id)
   await expect.poll(() => here.links.record(fileKey)).not.toHaveProperty('owed')
-  // whoever comes from now on hears nothing of the photo
+  // from now on, new computers receive a document that doesn't contain the images
   const { key, since } = here.links.record(fileKey)!
   const { bytes } = await here.place.content(fileKey)
   const query = { seq: String(since) }
@@ -316,7 +316,7 @@ it('an older version brings its pictures to a computer that never had them', asy
   for (const each of [sha1, late]) expect(await fresh.api.blobs.get(each)).toHaveLength(5003)
 })
 
-it('a picture that a branch still owes reaches the file that it is merged into', async () => {
+it('uploads a branch’s missing image after the branch was merged', async () => {
   const { here, there, fileKey, copy } = await pair()
   const { branches } = here.api
   const { branchFileKey } = await branches.create(fileKey, 'Try')

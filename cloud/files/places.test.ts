@@ -16,7 +16,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** `live` ones get to their files' rooms. */
+/** Starts a computer. Only with `live` does it exchange changes with the service while a file is open. */
 async function computer(token?: string, live = false) {
   const made = await newComputer(cloud.service.origin, { live })
   ends.push(made.end)
@@ -25,11 +25,11 @@ async function computer(token?: string, live = false) {
 }
 type Computer = Awaited<ReturnType<typeof computer>>
 
-/** Its content is with the service. */
+/** Waits until a file's content was uploaded. */
 const arrived = ({ links }: Computer, fileKey: string) =>
   expect.poll(async () => links.record(fileKey) !== null && !(await links.hasUnsent(fileKey))).toBe(true)
 
-/** A file in the organisation's folder, made by its owner. */
+/** Creates a file in the organisation's folder, as its owner. */
 async function fileInTeam(name: string) {
   const owner = await computer(cloud.people.owner.token)
   const { file } = await owner.api.projects.createFile(place.project, { name })
@@ -50,7 +50,9 @@ const shown = async ({ api }: Computer) => {
   ]
 }
 
-/** Holds the next answer to a call back until it is let go. */
+/**
+ * Holds back the next response to a matching request. Resolves when it has arrived, with a function that releases it.
+ */
 const answerTo = ({ net }: Computer, call: RegExp) =>
   new Promise<() => void>((held) => {
     net.pass = async (url, answer) => {
@@ -61,7 +63,7 @@ const answerTo = ({ net }: Computer, call: RegExp) =>
     }
   })
 
-it('shows whoever logs in next nothing of the person before', async () => {
+it('shows a user nothing of the previous one', async () => {
   const { editor, stranger } = cloud.people
   const [ada, here] = [await newcomer(cloud), await computer(undefined, true)]
   const { api } = here
@@ -98,7 +100,7 @@ it('shows whoever logs in next nothing of the person before', async () => {
   expect(await shown(here)).not.toContain('Draft of Eve')
 })
 
-it('a draft whose author logs out while it goes to the cloud is theirs, and arrives when they are back', async () => {
+it('a draft whose author logs out during its upload stays theirs, and is uploaded later', async () => {
   const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await computer(await ada.login(), true)
   const registered = answerTo(here, /\/me\/drafts$/)
@@ -114,7 +116,7 @@ it('a draft whose author logs out while it goes to the cloud is theirs, and arri
 })
 
 it.each(['draft', 'shared file'])(
-  'a %s that is still coming when its reader logs out is nobody else’s',
+  'a %s that is downloading when its user logs out isn’t given to the next user',
   async (kind) => {
     const [ada, eve, giver] = [await newcomer(cloud), await newcomer(cloud), await newcomer(cloud)]
     const owner = kind === 'draft' ? ada : giver
@@ -141,7 +143,7 @@ it.each(['draft', 'shared file'])(
   },
 )
 
-it('a new name reaches everybody who has the file, and they learn that it lies in Trash', async () => {
+it('everybody with access to a file receives its new name, and learns that it is in the trash', async () => {
   const { owner, editor } = cloud.people
   const key = await fileInTeam('Website')
   const [here, there] = [await computer(owner.token, true), await computer(editor.token, true)]
@@ -153,7 +155,8 @@ it('a new name reaches everybody who has the file, and they learn that it lies i
   await here.api.workspace.renameFile(fileKey, 'Web pages')
   await expect.poll(names).toEqual(['Web pages', 'Web pages'])
 
-  // while nobody there listens, by a list or by coming in, and then without a connection
+  // The other computer learns a new name from a list, then by connecting, and at last gives one itself while it is
+  // offline.
   there.links.part(copy)
   await here.api.workspace.renameFile(fileKey, 'Listed')
   await expect
@@ -182,7 +185,7 @@ it('a new name reaches everybody who has the file, and they learn that it lies i
   await expect.poll(trashed).toEqual([undefined, undefined])
 })
 
-it('an organisation’s rules hold in branches of its files, and for people who were only given one', async () => {
+it('an organisation’s rules apply in branches of its files, and to people outside it', async () => {
   const { org } = place
   const key = await fileInTeam('Ruled')
   const plugin = {
@@ -195,7 +198,7 @@ it('an organisation’s rules hold in branches of its files, and for people who 
   const member = await computer(cloud.people.editor.token, true)
   const { fileKey: main } = await member.multiplayer.openShared(key)
   const { branchFileKey } = await member.api.branches.create(main, 'Another way')
-  // opened by its link: no list was read
+  // the file was opened by its link, before any list was loaded
   expect(member.store.ws.getMeta(main).space).toMatchObject({ teamId: place.team, projectId: place.project })
 
   await member.multiplayer.setLinkAccess(main, 'editor')
@@ -216,7 +219,7 @@ it('an organisation’s rules hold in branches of its files, and for people who 
     expect(await api.plugins.allowed(fileKey, plugin)).toMatchObject({ ok: false, reason: 'approval' })
 })
 
-/** A draft of the person at a computer, known to the service. */
+/** Creates a draft, and waits until it was uploaded. */
 async function draft(at: Computer, name: string) {
   const { fileKey } = await at.api.workspace.createFile({ name })
   await at.draw(fileKey, name)
@@ -224,7 +227,7 @@ async function draft(at: Computer, name: string) {
   return { fileKey, key: at.links.record(fileKey)!.key }
 }
 
-it('what is left of a draft that went to an organisation or to somebody else can’t be thrown away for them', async () => {
+it('a draft can’t be deleted after it was moved to an organisation or given to another user', async () => {
   const { editor, viewer } = cloud.people
   const [here, there] = [await computer(editor.token, true), await computer()]
   const [moved, given, trashed, listed] = [
@@ -247,7 +250,7 @@ it('what is left of a draft that went to an organisation or to somebody else can
   await here.multiplayer.invite(given.fileKey, viewer.email, 'editor')
   await here.multiplayer.transferOwnership(given.fileKey, viewer.email)
 
-  // the other computer heard of nothing yet
+  // the other computer doesn't know these changes yet
   for (const name of ['Moved', 'Given', 'Listed'])
     await expect(there.api.workspace.trash({ files: [entry(name)] })).rejects.toMatchObject({
       code: 'conflict',
@@ -268,18 +271,18 @@ it('what is left of a draft that went to an organisation or to somebody else can
     })
     expect(at.file('Given')!.cloud).toBeNull()
   }
-  // what was only listed is in the lists of its new place
+  // A draft that was listed without its document disappears, because the lists of its new location contain it.
   expect(there.file('Listed')).toBeUndefined()
 })
 
-it('lists a draft once, however it was opened, and hears what happens to it elsewhere', async () => {
+it('lists a draft only once, however it was opened, and receives changes to it', async () => {
   const { token } = cloud.people.owner
   const [here, there] = [await computer(token, true), await computer(token)]
   const { fileKey, key } = await draft(here, 'Once')
   const inTeam = await fileInTeam('Of the team')
   await there.drafts.sync()
   const { fileKey: copy } = await there.multiplayer.openShared(key)
-  // a list that came while a link was opened
+  // simulates a list that arrived while the link was being opened
   await there.store.hosts.personal().addRemote({
     ...there.store.ws.getMeta(copy),
     cloud: { uid: cloud.people.owner.id, key, remote: true },
@@ -304,7 +307,7 @@ it('lists a draft once, however it was opened, and hears what happens to it else
   expect(events).toContain('file.trashed')
 })
 
-it('work that a merged branch didn’t take goes on in its author’s drafts, and the branch stays one', async () => {
+it('turns changes that a merged branch refuses into a draft of their author', async () => {
   const { editor, owner } = cloud.people
   const [member, author] = [await computer(editor.token, true), await computer(owner.token)]
   const key = await fileInTeam('Main')

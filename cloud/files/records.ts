@@ -7,15 +7,15 @@ import { placeFor } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 
 /**
- * A file as one person sees it, with its link as it works: one that the organisation forbids opens nothing. Behind a
- * missing password, settings look as if nothing was set.
+ * Returns a file's details as one user may see them. The link settings are those that take effect: a link that the
+ * organisation forbids gives no access. While the link's password is missing, all settings look unset.
  */
 export async function fileInfo(service: Service, access: Access, userId: string): Promise<FileInfo> {
   const { rights, locked } = access
   const bounds = locked ? null : await boundsOf(service.db, access.file, userId)
   const file = bounds ? publicLink(access.file, bounds.settings, service.now()) : access.file
   const place = bounds && (await placeOf(service.db, file))
-  // teams may be hidden from who has the file by a link or an invitation alone
+  // Users who have a file only by its link or an invitation may not learn to which team it belongs.
   const { folder_id: folder } = file
   const isInTeam = folder !== null && place && (await placeFor(service.db, userId, folder)) !== null
   return {

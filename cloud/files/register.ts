@@ -13,7 +13,7 @@ import type { Service } from '../service.ts'
 import { addEvent } from './activity.ts'
 import { cloudFile } from './records.ts'
 
-/** A new file of the caller's, still without content. Asked again, it changes nothing. */
+/** Creates a file that belongs to the caller and has no content yet. Repeating the request changes nothing. */
 export const registerFile = (
   service: Service,
   by: By,
@@ -28,22 +28,23 @@ export const registerFile = (
       cloudFile(judge(service, person, { ...row, member_role: null, owner_suspended_at: null }), user.name)
     const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
     if (known) {
-      // "gone" would make the client drop its draft: with "taken" it makes another key
+      // After "gone", the client would delete its draft. After "taken", it tries another key.
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
       if (place && known.org_id === null) {
-        // another computer of theirs threw it away: in the team's trash they would look for it in vain
+        // Another device of the user has moved the file to the trash. If it were moved to the team now, the user
+        // wouldn't find it in their own trash.
         if (known.trashed_at !== null) throw new Refusal('already', 'This file is in the trash')
         await bringPeople(service, t, by, key, place.orgId)
       }
-      // nobody takes a file out of a deleted team, or a folder in the trash
+      // `accessOf` throws if the file is in a deleted team or in a trashed folder, so it can't be moved out of them.
       else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)
         throw forbidden()
       if (place) await putInto(t, key, place, service.now())
       return answer(known)
     }
 
-    // deleted while the call waited: nobody would ever clear the file away
+    // The account was deleted while the request waited. A new file would never be cleaned up.
     if (!(await userById(t, user.id))) throw new Refusal('account_deleted', 'This account was deleted.')
     const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
     if (source && !source.rights.canExport) throw forbidden()
@@ -60,7 +61,7 @@ export const registerFile = (
          SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2`,
         [key, source.file.key],
       )
-      // counted with what just came along
+      // includes the images that were just copied
       await requireRoom(service, t, user.id, 'storage_bytes', 0)
     }
     if (place) {

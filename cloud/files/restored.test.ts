@@ -9,7 +9,8 @@ import { newcomer } from '../testing/newcomer.ts'
 import { freePort } from '../testing/process.ts'
 import { startTestCloud } from '../testing/service.ts'
 
-// A service that was restored from a backup numbers on from there, and knows nothing of what came after it.
+// Tests a service that was restored from a backup. It doesn't know the changes that were made after the backup, and
+// uses their numbers again for new ones.
 
 const ends: (() => Promise<unknown>)[] = []
 afterEach(async () => {
@@ -17,7 +18,7 @@ afterEach(async () => {
 })
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check)
 
-/** With a database server, its backup lies beside it. */
+/** Copies the database on its server, if the service uses one. Its backup is a second database there. */
 async function copyDatabase(address: string | null, from: string, to: string) {
   if (!address) return
   const name = new URL(address).pathname.slice(1)
@@ -28,7 +29,7 @@ async function copyDatabase(address: string | null, from: string, to: string) {
   await admin.end()
 }
 
-it('gives back its state to whose copy went another way, and takes nobody’s work', async () => {
+it('gives clients the restored state, and keeps their later work in copies', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-restored-'))
   ends.push(() => rm(folder, { recursive: true, force: true }))
   const [data, backup] = [join(folder, 'data'), join(folder, 'backup')]
@@ -77,7 +78,7 @@ it('gives back its state to whose copy went another way, and takes nobody’s wo
 
   await service.stop()
   await rm(data, { recursive: true })
-  // nobody restores a service within a second
+  // in reality, restoring a service takes longer than a second
   await new Promise((done) => setTimeout(done, 1000))
   await cp(backup, data, { recursive: true })
   await copyDatabase(settings.database, '_backup', '')

@@ -25,7 +25,10 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** Somebody at a computer of their own. Who isn't `live` gets to no room. */
+/**
+ * Signs in a new user on a separate computer. Only with `live` does it exchange changes with the service while a file
+ * is open.
+ */
 async function person(live = true) {
   const [at, account] = [await newComputer(cloud.service.origin, { live }), await newcomer(cloud)]
   ends.push(at.end)
@@ -34,7 +37,7 @@ async function person(live = true) {
 }
 
 async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'buzz') {
-  // made offline, it waits for somebody to share it
+  // a file that is created offline isn't uploaded until it is shared
   owner.net.isDown = true
   const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan', editorType })
   await owner.draw(fileKey, 'Card')
@@ -42,7 +45,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   owner.net.isDown = false
   const { snapshot, headSeq } = await owner.api.files.open(fileKey, { mode: 'view' })
   expect(headSeq).toBe(1)
-  // what the editor sends has every change in it
+  // the editor sends a document that contains all changes
   const whole = await owner.store.hosts.personal().headSnapshot(fileKey)
   expect(whole.length).toBeGreaterThan(snapshot.length)
   expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
@@ -52,7 +55,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   return { fileKey, key: owner.links.record(fileKey)!.key }
 }
 
-it('opens a shared file from its link, once, and asks for the password that it has', async () => {
+it('opens a shared file from its link only once, and asks for its password', async () => {
   const [ada, bob] = [await person(), await person()]
   const { fileKey, key } = await share(ada)
   const open = (password?: string) =>
@@ -72,7 +75,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toEqual({ nodeId: '1:2' })
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toBe(null)
 
-  // who threw the copy away and follows the link again wants it back; one's own file stays in its Trash
+  // A user who has deleted the copy and opens the link again gets it back. The owner's file stays in the trash.
   for (const [who, thrown] of [
     [bob, one.fileKey],
     [ada, fileKey],
@@ -91,7 +94,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
   expect(await bob.access.check(one.fileKey)).toBe(false)
 })
 
-it('a fresh copy takes over only once it is there, and only from one with work of its own, which keeps it', async () => {
+it('a new copy replaces one with unsent changes only after it was downloaded, and the old one keeps them', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada, 'buzz')
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
@@ -114,7 +117,7 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   const nameOf = (copy: string) => bob.store.ws.files.get(copy)
   expect(nameOf(fresh)).toMatchObject({ name: 'Plan' })
   expect(nameOf(old)).toMatchObject({ name: 'Plan (your copy)', copyOf: { key, name: 'Plan' } })
-  // its other computers call it the same
+  // the user's other devices show the same name
   const drafts = async () => (await bob.links.client.call('GET /me/drafts', {})).drafts
   await expect.poll(async () => (await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)'])
   await bob.copies.replace(fresh, 'read-only')
@@ -123,7 +126,7 @@ it('a fresh copy takes over only once it is there, and only from one with work o
   expect(kinds).toEqual(['buzz', 'buzz'])
 })
 
-it('a tab that opened before its copy is here hears the file’s name, not that there is none', async () => {
+it('a tab knows a file’s name before its copy was downloaded', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
@@ -131,7 +134,7 @@ it('a tab that opened before its copy is here hears the file’s name, not that 
   expect(await bob.api.workspace.getFile(copy)).toMatchObject({ name: 'Plan' })
 })
 
-it('a viewer’s open copy that fell too far behind goes on where its room is, and leaves no second one', async () => {
+it('updates a viewer’s outdated copy without creating a second one', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
@@ -152,13 +155,13 @@ it('a viewer’s open copy that fell too far behind goes on where its room is, a
   expect([bob.links.record(copy)?.key, await bob.links.hasUnsent(copy)]).toEqual([key, false])
 })
 
-it('people ask to edit, are let in, and take a file over', async () => {
+it('users can request to edit a file, become editors and take over its ownership', async () => {
   const [ada, bob] = [await person(), await person()]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
   const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   expect(bob.links.record(copy)?.role).toBe('viewer')
-  // answered elsewhere, it counts here no longer
+  // a request that was answered on another device is no longer counted here
   await bob.multiplayer.requestEdit(copy)
   const counted = async () => (await ada.multiplayer.fileState(fileKey)).requests
   await expect.poll(counted).toBe(1)
@@ -193,7 +196,7 @@ it('people ask to edit, are let in, and take a file over', async () => {
   expect((await bob.multiplayer.listRemote()).map((file) => file.key)).toEqual([])
   await expect(ada.multiplayer.updateLink(fileKey, 'open' as never)).rejects.toThrow('needs the settings')
 
-  // ada has it open while bob deletes it for good
+  // Ada has the file open while Bob deletes it permanently.
   const heard: unknown[] = []
   ada.store.serviceEvents.on(({ topic, d }) => topic === 'multiplayer' && heard.push(d))
   await bob.links.client.call('POST /files/:key/trash', { params: { key } })
@@ -202,7 +205,7 @@ it('people ask to edit, are let in, and take a file over', async () => {
   expect([ada.links.record(fileKey), await ada.layers(fileKey)]).toEqual([null, ['Card']])
 })
 
-it('reads a version of a shared file out of the room, with what was drawn up to it', async () => {
+it('opens a version of a shared file with all changes up to it', async () => {
   const ada = await person()
   const { fileKey, key } = await share(ada)
   const files = withRoomVersions(ada.api.files, ada.versions)
@@ -223,7 +226,7 @@ it('reads a version of a shared file out of the room, with what was drawn up to 
   const nameIn = (message: Uint8Array) =>
     decodeMessage(message).nodeChanges!.find(({ guid }) => guidKey(guid!) === guidKey(FIRST_PAGE_GUID))?.name
   expect(nameIn((await files.openVersion(fileKey, id)).snapshot)).toBe('Second')
-  // what somebody draws while the old state is saved is in no version, and stays
+  // A layer that is drawn while the older version is being restored belongs to no version, and is kept.
   const { client } = ada.links
   const call = client.call
   client.call = (async (route: 'POST /files/:key/savepoint', options: never) => {
@@ -235,7 +238,7 @@ it('reads a version of a shared file out of the room, with what was drawn up to 
   client.call = call
   expect(nameIn(restored)).toBe('Second')
   expect(decodeMessage(restored).nodeChanges!.filter(({ phase }) => phase === 'REMOVED')).toEqual([])
-  // what was drawn last stays in the list, however young the version before it is
+  // The state before restoring is saved as a version too, even if the last version is very recent.
   const [newest] = await files.listVersions(fileKey)
   expect(nameIn((await files.openVersion(fileKey, newest!.id)).snapshot)).toBe('Third')
   const copy = await files.duplicateVersion(fileKey, id)
@@ -243,13 +246,13 @@ it('reads a version of a shared file out of the room, with what was drawn up to 
   expect(await files.listVersions(copy.fileKey)).toEqual([])
 })
 
-it('gets past a snapshot that nobody can read, and a change under a schema that nobody has', async () => {
+it('copes with an unreadable document and a change with an unknown schema', async () => {
   const [ada, bob] = [await person(), await person()]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
   const opened = await bob.multiplayer.openShared(key, undefined, undefined, {})
   await expect.poll(() => bob.layers(opened.fileKey)).toEqual(['Card'])
-  // as a room kept it before it asked for schemas
+  // Simulates a change that was stored before the service required the schema of each change.
   await ada.draw(fileKey, 'Lost')
   await expect.poll(() => bob.layers(opened.fileKey)).toEqual(['Card', 'Lost'])
   await cloud.service.db.all('UPDATE frames SET schema_sha1 = $1 WHERE room = $2', ['f'.repeat(40), key])
@@ -267,7 +270,7 @@ it('gets past a snapshot that nobody can read, and a change under a schema that 
   await expect.poll(() => ada.layers(fileKey)).toContain('Badge')
 })
 
-it('a file whose own record somebody took away is whole for everybody, and for a newcomer a month later', async () => {
+it('a file whose document record was removed is complete for everybody, also a month later', async () => {
   const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
@@ -291,7 +294,7 @@ it('a file whose own record somebody took away is whole for everybody, and for a
   }
   expect(await documentIn(ada, fileKey)).toEqual(['DOCUMENT', undefined])
 
-  // as earlier builds stored it, until no other one was left
+  // Earlier versions stored documents without this record, until the service had no complete one left.
   const { snapshot } = await ada.api.files.open(fileKey, { mode: 'view' })
   const nodeChanges = decodeMessage(snapshot).nodeChanges!.filter(({ type }) => type !== 'DOCUMENT')
   const store = (seq: number) =>

@@ -17,9 +17,12 @@ interface Snapshot {
   size: number
 }
 
-/** Opens where one editor stored something that can't be read: the ones before it stay. */
+/**
+ * Number of recent snapshots to keep. If the last one can't be read because of a faulty editor, the file can still be
+ * opened from an earlier one.
+ */
 const KEPT = 3
-/** ms between two autosaves that come with a room's snapshots. */
+/** Minimum time between two versions that are saved automatically with a snapshot, in ms. */
 const AUTOSAVE_EVERY = 30 * 60_000
 
 const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
@@ -32,7 +35,10 @@ const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
 
 const noContent = () => new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
 
-/** Up to where a room's newest document goes. One that is lost counts for nothing: a copy sends it anew. */
+/**
+ * Returns the number of the last change that a room's newest snapshot contains. Lost snapshots don't count, so that a
+ * client uploads a new one.
+ */
 export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
   (
     await one(
@@ -48,8 +54,8 @@ export const isEmpty = async (db: Db, room: string): Promise<boolean> =>
   (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [room])).length === 0
 
 /**
- * The newest snapshot, or the newest that isn't past a place in the room's line. Where it is lost, the one before it: the
- * changes since are kept for that.
+ * Returns a room's newest snapshot, or the newest that contains no changes after number `atMost`. If that one is lost,
+ * returns the one before it: the changes since then are kept for this case.
  */
 export async function readSnapshot(service: Service, room: string, atMost?: number): Promise<BytesAnswer> {
   let snapshot = await newestOf(service.db, room, atMost)
@@ -60,22 +66,26 @@ export async function readSnapshot(service: Service, room: string, atMost?: numb
     if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
     snapshot = await newestOf(service.db, room, seq - 1)
   }
-  // whoever still has the file brings it again
+  // A client that still has the file will upload it again.
   throw noContent()
 }
 
 /**
- * An honest snapshot is the last one with all changes since. Those take up to so many times their size: letters' outlines
- * come with them. What a small change may bring beyond that is granted once for an account, not for each of its files.
+ * A plausible snapshot consists of the previous one and the changes since. These may take up to this many times their
+ * size, because outlines of characters are added.
  */
 const GROWTH = 4
+/**
+ * Bytes that a small change may add to a snapshot beyond that. They are granted once for an account, not for each of
+ * its files.
+ */
 const SLACK = 2 ** 20
 
 /**
- * Refuses a snapshot of `size` for which its file's owner has no room, with `more` bytes that aren't counted yet. The
- * first is an upload like others. Later ones hold what people did, and without them their changes would pile up: what can
- * be the snapshot of changes is stored as long as those are, and once behind the last of them; one whose answer got lost
- * comes again.
+ * Throws if a file's owner has no storage for a snapshot of `size` bytes, of which `more` aren't counted yet. The first
+ * snapshot is limited like any upload. Later ones contain the changes of users and make it possible to delete them, so
+ * any plausible snapshot is accepted as long as changes are. After that, one more is accepted, which must contain the
+ * last change. It may be sent again if the response got lost.
  */
 export async function requireRoomAt(
   service: Service,
@@ -101,7 +111,7 @@ export async function requireRoomAt(
   throw exceededBy(owner, 'storage_bytes', await limitOf(service, t, owner, 'storage_bytes'))
 }
 
-/** Stores a room's document as it is after frame `seq`. */
+/** Stores a snapshot, which is the whole document of a room after the change with number `seq`. */
 export async function keepSnapshot(
   service: Service,
   file: FileRow,
@@ -119,7 +129,8 @@ export async function keepSnapshot(
         [key, seq],
       ),
     )
-    // an answer that got lost; nobody writes over what others read already
+    // The request was repeated because its response got lost. A different snapshot can't replace this one, because
+    // others may have read it.
     if (there?.sha1 === sha1) return
     if (there) throw new Refusal('already', 'There is a snapshot of this place')
     const newest = await newestOf(t, key)
@@ -138,7 +149,10 @@ export async function keepSnapshot(
   })
 }
 
-/** Two devices may not both fill an empty file: the one that registered it does, unless it never came back. */
+/**
+ * Throws if another device is uploading the first content of this file. The device that has registered the file may do
+ * that, and others only if it hasn't finished after some time.
+ */
 function mayFill(service: Service, { upload_installation, created_at }: FileRow, { session }: Caller) {
   if (upload_installation === null || upload_installation === session.installation) return
   if (service.now() - created_at < LIFETIMES.uploadClaim)
@@ -146,8 +160,9 @@ function mayFill(service: Service, { upload_installation, created_at }: FileRow,
 }
 
 /**
- * Keeps the newest snapshots, what versions are read from, and the last one that is a month old with its frame and all since.
- * So whoever stores nonsense, as often as they like, takes the file away from nobody: the way around it stays.
+ * Deletes old snapshots and changes. Keeps the newest snapshots, those that versions need, and the last one that is a
+ * month old with all changes since. Even if somebody stores unreadable snapshots again and again, the file can
+ * therefore be recovered.
  */
 async function forgetOld(t: Db, room: string, now: number) {
   const newest = await t.all<{ seq: number }>(

@@ -23,13 +23,13 @@ const time: Time = {
   },
 }
 
-/** A computer with one file. It can be ended and started again with what it saved. */
+/** Starts a computer with one file. It can be ended, and started again with the data that it has saved. */
 async function computer(
   saved: { state?: CloudState; content: Content; images: Map<string, Uint8Array> },
   who: Person = 'owner',
 ) {
   const calls: string[] = []
-  /** Fails the answer of the first call that matches: the service did its part. */
+  /** Requests whose next response gets lost, although the service has handled them. */
   const lose: RegExp[] = []
   const left: string[] = []
   const ended: string[] = []
@@ -117,7 +117,7 @@ function disk(...sizes: number[]) {
 }
 const snapshotOf = (key: string) => cloud.call('owner', 'GET /files/:key/snapshot', { params: { key } })
 
-it('brings a file and its images to the cloud, large ones in parts, and goes on where the connection broke', async () => {
+it('uploads a file and its images, large ones in parts, and continues after a broken connection', async () => {
   const saved = disk(10, 300_000, 20 * 1024 * 1024)
   const here = await computer(saved)
   const seen = new Set<string>()
@@ -154,7 +154,7 @@ it('brings a file and its images to the cloud, large ones in parts, and goes on 
   await here.close()
 })
 
-it('knows its own content again when only the answer was lost, and sends what was drawn since', async () => {
+it('recognises its own content if only the response to its upload got lost', async () => {
   const saved = disk()
   const here = await computer(saved)
   here.lose.push(/PUT .*snapshot/, /PUT .*snapshot/, /PUT .*snapshot/)
@@ -168,7 +168,7 @@ it('knows its own content again when only the answer was lost, and sends what wa
   await later.close()
 })
 
-it('never takes the content of another computer for its own', async () => {
+it('doesn’t mistake the content of another computer for its own', async () => {
   const key = await cloud.addFile()
   const bytes = new TextEncoder().encode('theirs')
   await cloud.call('owner', 'PUT /files/:key/snapshot', { params: { key }, query: { seq: '0' }, bytes })
@@ -183,7 +183,7 @@ it('never takes the content of another computer for its own', async () => {
   await here.close()
 })
 
-it('takes an upload back that the person cancels, unless it arrived already', async () => {
+it('deletes a cancelled upload, unless it was complete already', async () => {
   const here = await computer(disk(300_000))
   let key = ''
   here.watch.call = (call) => {

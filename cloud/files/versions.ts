@@ -14,7 +14,7 @@ export interface VersionRow {
   library_version: number | null
   editors: string
   at: number
-  /** Its document, once an editor folded and sent it. */
+  /** The document of this version; null until an editor has created and uploaded it */
   object: string | null
   size: number
 }
@@ -40,7 +40,7 @@ export interface NewVersion {
   libraryVersion?: number | null
 }
 
-/** Marks a place in a room's line: that is all a version is, so it costs nothing. */
+/** Adds a version to a file's history. It only stores the number of a change in the room, so it takes no storage. */
 export async function addVersion(
   service: Service,
   t: Db,
@@ -84,7 +84,10 @@ const lastVersion = (t: Db, room: string, atMost: number) =>
     ),
   )
 
-/** Unless nothing changed since the last version, or it is younger than `every` ms. */
+/**
+ * Adds an automatic version. Does nothing if the file hasn't changed since the last version, or if that is younger than
+ * `every` ms.
+ */
 export async function addAutosave(
   service: Service,
   t: Db,

@@ -2,7 +2,10 @@ import type { CodeConnectMapping } from '../../src/shared/dev/connect/mapping.ts
 import type { DevResourceRecord } from '../../src/shared/dev/resource.ts'
 import type { Db } from '../engines/db.ts'
 
-/** What developers keep with a file, one row for each record. */
+/**
+ * Information that developers add to a file: links on layers, and the code of components. Each record is a row in the
+ * database.
+ */
 interface Records {
   link: DevResourceRecord
   code: CodeConnectMapping
@@ -12,7 +15,7 @@ type Kind = keyof Records
 const idOf = (record: DevResourceRecord | CodeConnectMapping): string =>
   'id' in record ? record.id : `${record.nodeId} ${record.label}`
 
-/** All of a file, or of one layer. */
+/** Returns a file's records of one kind, or only those of one layer. */
 export async function recordsOf<K extends Kind>(
   db: Db,
   key: string,
@@ -26,7 +29,7 @@ export async function recordsOf<K extends Kind>(
   return rows.map(({ record }) => JSON.parse(record))
 }
 
-/** Writes what the rules made of a list: of each record only those that changed. */
+/** Stores a changed list of records. Only the rows that differ between `before` and `after` are written. */
 export async function keepRecords<K extends Kind>(
   t: Db,
   key: string,

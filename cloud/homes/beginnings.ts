@@ -6,19 +6,22 @@ import type { TestCloud } from '../testing/service.ts'
 import { one } from './day.ts'
 import { Home } from './fixture.ts'
 
-/** Most computers whose folders began as copies of the first one's. */
+/** Maximum number of computers, including the first one. */
 const MOST = 3
 
-/** Ada works before she has an account, copies her folder to other computers, and logs in on each at some time. */
+/**
+ * A random test in which Ada works before she has an account, copies her folder to other computers, and signs in on
+ * each of them at some time.
+ */
 export class Beginning {
   readonly homes: Home[] = []
   readonly told: string[] = []
   doing = 'it begins'
-  /** Layers that may be in a single folder alone, by its computer. */
+  /** For each computer, the layers that may exist only in its folder */
   readonly #only = new Map<Home, Set<string>>()
   readonly #backedUp = new Map<string, Set<string>>()
   readonly #drawn = new Set<string>()
-  /** Drawn since a backup that took the place of them. */
+  /** Layers that are lost because a backup without them was restored */
   readonly #setBack = new Set<string>()
 
   constructor(private readonly cloud: TestCloud) {}
@@ -41,7 +44,7 @@ export class Beginning {
     try {
       await home.at.draw(fileKey, layer)
     } catch (error) {
-      // another computer still sends the file
+      // another computer is still uploading the file
       if ((error as { code?: string }).code === 'unavailable') return
       throw error
     }
@@ -55,7 +58,7 @@ export class Beginning {
     await this.#draw(home, (await home.at.api.workspace.createFile({ name })).fileKey, name)
   }
 
-  /** Nothing that waits on a computer is lost with its folder. */
+  /** Waits until a computer has uploaded all changes, so that nothing is lost when its folder is replaced. */
   async #settle(home: Home) {
     if (home.isLoggedOut) return
     await home.sent()
@@ -81,7 +84,7 @@ export class Beginning {
       await this.#settle(home)
       const folder = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
       const from = await home.at.quit()
-      // a record on its way to the disk is nowhere for a moment
+      // A record that is being written to disk is missing in the folder for a moment.
       await new Promise((done) => setTimeout(done, 300))
       await cp(from, folder, { recursive: true })
       await home.start(from)
@@ -106,7 +109,7 @@ export class Beginning {
     await home.restore(backup, isEmptied)
   }
 
-  /** Layers that are gone, there twice, or not on all computers. */
+  /** Returns the layers that are missing, exist twice, or aren't on all computers. */
   async faults(): Promise<string[]> {
     const faults: string[] = []
     for (const { name, at } of this.homes) {

@@ -4,9 +4,9 @@ import { sayYes } from '../testing/organisation.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { Home } from './fixture.ts'
 
-/** What somebody who watched knows of a file. */
+/** The expected state of a file, which is compared with what the computers show. */
 interface File {
-  /** At the service. */
+  /** The file's key at the service */
   key: string
   owner: Home['account']
   name: string
@@ -14,27 +14,32 @@ interface File {
   isInTeam: boolean
   isTrashed: boolean
   isGone: boolean
-  /** What Ben may do with one of Ada's. */
+  /** Ben's role, if the file belongs to Ada and she has shared it with him */
   shared: 'editor' | 'viewer' | null
   branches: { name: string; key: string; home: Home; layers: string[]; all: string[] }[]
 }
 
-/** The numbers, from 0 to 1, pick among what there is then. */
+/**
+ * The computer for a random action, and two numbers from 0 to 1 that choose among the files or folders that exist then.
+ */
 interface Moment {
   home: Home
   which: number
   other: number
 }
 
-/** A call that may fail for a reason that its person understands. */
+/** Error codes that users expect when they have no connection. */
 const OFFLINE = /^(offline|unavailable)$/
 
-/** What Ada, who has two computers, and Ben do with their files, and what anybody would expect who watched them. */
+/**
+ * A random test in which Ada works on two computers and Ben on one. It keeps track of what their lists must show in the
+ * end.
+ */
 export class Day {
   readonly files: File[] = []
-  /** In words, for whoever looks for a fault. */
+  /** A log of all actions in plain words, to investigate failures */
   readonly told: string[] = []
-  /** What goes on just now. */
+  /** The current action */
   doing = 'it begins'
   homes: Home[] = []
   project = ''
@@ -77,7 +82,7 @@ export class Day {
     return this.files.find((file) => file.key === key)
   }
 
-  /** The files that somebody has in a list of theirs, and that anybody knows. */
+  /** Returns the known files in one of the lists that a computer shows. */
   async listed({ home }: Pick<Moment, 'home'>, where: 'drafts' | 'trash') {
     const rows = await home.at.api.workspace.listFiles({ in: where })
     return rows.flatMap(({ fileKey, name }) => {
@@ -86,7 +91,10 @@ export class Day {
     })
   }
 
-  /** False where it couldn't be done, for a reason that holds: no connection, or a colleague was faster. */
+  /**
+   * Runs an action and logs it. Returns false if it failed for a valid reason: no connection, or another user was
+   * faster.
+   */
   async does({ home }: Moment, what: string, run: () => Promise<unknown>, file?: File): Promise<boolean> {
     const line = `${home.name}${home.isDown ? ' (offline)' : ''} ${what}${file ? ` “${file.name}”` : ''}`
     try {
@@ -98,7 +106,7 @@ export class Day {
       this.told.push(`${line}: ${code} ${message}`)
       const isElsewhere = file && (file.isGone || file.isTrashed || file.isInTeam)
       const isMeanwhile = isElsewhere || (file && file.owner !== home.account)
-      // another computer of theirs goes on sending it
+      // another computer of the same user is still uploading the file
       const isComing = message.includes('still being uploaded')
       if (!(home.isDown && OFFLINE.test(code)) && !isMeanwhile && !isComing)
         throw new Error(`refused: ${code} ${message}`)
@@ -154,7 +162,8 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
   },
   async 'deletes for good'(day, moment) {
     const row = one(await day.listed(moment, 'trash'), moment.which)
-    // what another computer does with it at the same time is nobody's to say
+    // While another computer is offline, the result can't be predicted, because it may change the file at the same
+    // time.
     if (!row?.isOwn || day.homes.some(({ isDown }) => isDown)) return
     const remove = () => moment.home.at.api.workspace.deleteForever({ files: [row.fileKey] })
     if (await day.does(moment, 'deletes for good', remove, row.file)) row.file.isGone = true
@@ -188,7 +197,7 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
   },
   async 'comes back from a backup'(day, { home, which, other }) {
     const backup = one(home.backups, which)
-    // what only this computer has is gone with it
+    // Restoring a backup while offline would lose changes that exist only on this computer.
     if (!backup || home.isDown) return
     const isEmptied = other < 0.5
     day.told.push(`${home.name} gets a backup ${isEmptied ? 'in place of' : 'over'} its folder`)
@@ -226,7 +235,8 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
       (await own(day, moment)).filter(({ file }) => !file.shared && file.branches.length === 0),
       moment.which,
     )
-    // what waits on another computer follows it there, or stays a draft
+    // While a computer is offline, the result can't be predicted: its unsent changes may follow the file or become a
+    // draft.
     if (!row || day.homes.some(({ isDown }) => isDown)) return
     const move = async () => {
       const { headSeq } = await home.at.api.files.open(row.fileKey, { mode: 'view' })
@@ -271,7 +281,10 @@ export const ACTS: Record<string, (day: Day, moment: Moment) => Promise<unknown>
   },
 }
 
-/** Folders are a computer's own, and what becomes of the files in them is everybody's. */
+/**
+ * Moves a folder to the trash or restores it. Folders exist only on one computer, but their files are trashed or
+ * restored on all of them.
+ */
 async function moveFolder(day: Day, moment: Moment, isIntoTrash: boolean) {
   const { at } = moment.home
   const folders = await at.api.workspace.listFolders()
@@ -304,11 +317,11 @@ const fresh = (home: Home, fileKey: string, name: string, layers: readonly strin
 const own = async (day: Day, moment: Moment) =>
   (await day.listed(moment, 'drafts')).filter(({ isOwn }) => isOwn)
 
-/** What a computer's lists should say. */
+/** Returns what a computer's lists must show. */
 export function expectedOn({ account }: Home, { files }: Day): string[] {
   return files.flatMap(({ owner, name, layers, isInTeam, isTrashed, isGone, branches }) => {
     if (owner !== account && !isInTeam) return []
-    // without their main file they are files of their own
+    // Branches become separate files when their main file is deleted.
     if (isGone) return branches.map((branch) => `drafts: ${branch.name} with ${branch.all}`)
     const where = isTrashed ? 'trash' : isInTeam ? 'team' : 'drafts'
     const row = `${where}: ${name} with ${[...layers].sort()}`
@@ -322,16 +335,16 @@ export async function foundOn(home: Home, day: Day): Promise<string[]> {
   const rows: string[] = []
   for (const where of ['drafts', 'trash'] as const)
     for (const { fileKey, name, cloud } of await api.workspace.listFiles({ in: where })) {
-      // deleted for good on another computer: this one can still bring it back
+      // The file was deleted permanently on another computer, but can still be restored on this one.
       if ((cloud as { onlyHere?: true } | null)?.onlyHere) continue
       const file = day.fileOf(home, fileKey)
-      // Ben finds what he opened of Ada's beside his own
+      // Ben's list also contains the files of Ada that he has opened.
       if (file && file.owner !== home.account && (file.shared || file.isInTeam)) continue
       rows.push(`${where}: ${name} with ${await home.layers(fileKey)}`)
       if (where === 'trash' || !file?.branches.length) continue
       for (const branch of await api.branches.list(fileKey, 'active')) rows.push(`${name}: ${branch.name}`)
     }
-  // they lie in Trash with their folder
+  // Files in a trashed folder are in the trash as well.
   const { ws } = home.at.store
   for (const { fileKey, name, folderId, trashedAt, branch } of ws.files.values())
     if (!branch && trashedAt === null && folderId && ws.isFolderTrashed(folderId))
@@ -343,7 +356,7 @@ export async function foundOn(home: Home, day: Day): Promise<string[]> {
   return rows
 }
 
-/** Layers that somebody drew in files which are still there, and that nobody finds any more. */
+/** Returns the layers that were drawn in existing files, but that no computer shows any more. */
 export async function lackingIn(day: Day): Promise<string[]> {
   const rows: string[] = []
   for (const home of day.homes) rows.push(...(await foundOn(home, day)))

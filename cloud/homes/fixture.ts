@@ -10,13 +10,13 @@ import type { newcomer } from '../testing/newcomer.ts'
 type Account = Awaited<ReturnType<typeof newcomer>>
 type Opened = Awaited<ReturnType<typeof computer>>
 
-/** Somebody's computer, which loses its connection and starts again now and then. */
+/** A simulated computer of one user, which can lose its connection and start again. */
 export class Home {
   at!: Opened
   isDown = false
-  /** Nobody has logged in yet. */
+  /** Whether nobody has signed in yet */
   isLoggedOut = false
-  /** Copies of its folder, the oldest first. */
+  /** Copies of the computer's folder, the oldest first */
   readonly backups: string[] = []
   #token = ''
 
@@ -32,7 +32,7 @@ export class Home {
     this.at.net.isDown = this.isDown
     if (this.isLoggedOut) return
     const signing = this.#signIn()
-    // without a connection nobody waits for the service
+    // Signing in doesn't finish without a connection, so don't wait for it.
     if (this.isDown)
       await Promise.race([signing.catch(() => {}), new Promise((done) => setTimeout(done, 50))])
     else await signing
@@ -58,18 +58,21 @@ export class Home {
     await this.start(await this.at.quit())
   }
 
-  /** Of the folder while the program runs, and nothing is on its way: other tests see to torn ones. */
+  /**
+   * Copies the computer's folder while the program is running and has no unsent changes. Other tests cover incomplete
+   * backups.
+   */
   async backUp() {
     if (!this.isDown) await this.sent()
     const copy = await mkdtemp(join(tmpdir(), 'mirelo-backup-'))
-    // files that are replaced meanwhile are missing in it
+    // files that are replaced during this are missing in the copy
     await promisify(execFile)('cp', ['-r', `${this.at.store.documents.store.parts.dirs.root}/.`, copy]).catch(
       () => {},
     )
     this.backups.push(copy)
   }
 
-  /** Over what is there, or after the folder was emptied. */
+  /** Copies a backup over the computer's folder, which is emptied before if `isEmptied` is set. */
   async restore(backup: string, isEmptied: boolean) {
     await this.sent()
     const folder = await this.at.quit()
@@ -78,7 +81,7 @@ export class Home {
     await this.start(folder)
   }
 
-  /** The service has all that was done here. */
+  /** Waits until the service has received all changes of this computer. */
   async sent() {
     if (!this.isLoggedOut) await expect.poll(() => this.#hasUnsent()).toBe(false)
   }
@@ -112,14 +115,16 @@ export class Home {
     await this.at.drafts.sync()
   }
 
-  /** What the service calls a file. */
+  /** Returns a file's key at the service. */
   keyOf(fileKey: string): string | null {
     const { cloud, space } = this.at.store.ws.files.get(fileKey) ?? {}
     const place = cloud as { key?: string } | null | undefined
     return this.at.links.record(fileKey)?.key ?? place?.key ?? space?.key ?? null
   }
 
-  /** Opens it first: a draft's document may be in the cloud alone. */
+  /**
+   * Returns the names of a file's layers. Opens the file first, because a draft's document may be only in the cloud.
+   */
   async layers(fileKey: string): Promise<string[]> {
     await this.at.api.files.open(fileKey, { mode: 'view' })
     return (await this.at.layers(fileKey)).sort() as string[]

@@ -9,11 +9,11 @@ import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { Beginning } from './beginnings.ts'
 import { ACTS, Day, expectedOn, foundOn, lackingIn, one } from './day.ts'
 
-// Ada has two computers and Ben has one. Whatever they do with their files, and whenever connections fail and programs end:
-// in the end each finds what anybody would expect who had watched them.
+// Random tests in which Ada works on two computers and Ben on one. Whatever they do with their files, and whenever
+// connections fail or programs end, each of them must find the expected files in the end.
 
-// Half of a day would go by in waiting for the disk and for a program that locks folders. Nobody pulls a plug here, or
-// starts a second store.
+// Skip waiting for the disk and locking the workspace, which would take half of the time. These tests neither cut the
+// power nor start a second store.
 vi.mock('../../src/store/disk/lock.ts', () => ({
   lockWorkspace: async () => ({ release: async () => {} }),
 }))
@@ -32,16 +32,19 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** MIRELO_SEEDS=1000 tries so many days, MIRELO_FIRST_SEED those from there on; with TMPDIR=/dev/shm they pass faster. */
+/**
+ * The random seeds to test. MIRELO_SEEDS sets their number, for example 1000, and MIRELO_FIRST_SEED the first one. The
+ * tests run faster with TMPDIR=/dev/shm.
+ */
 const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 4) },
   (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
 )
 
-/** Days that pass beside each other: each waits most of its time. */
+/** Number of tests that run at the same time, since each spends most of its time waiting. */
 const AT_ONCE = 8
 
-/** So many things that people do, by chance. */
+/** Runs a number of random actions. */
 async function act(day: Day, random: () => number, times: number, acts = Object.keys(ACTS)) {
   for (let i = 0; i < times; i++) {
     const act = random() < 0.3 ? 'draws' : one(acts, random())!
@@ -79,7 +82,7 @@ async function playDay(seed: number) {
   })
 }
 
-/** Copies of a folder from before the log-in become one. */
+/** Tests that copies of a folder are merged if they were made before signing in. */
 async function playBeginning(seed: number) {
   const random = seeded(seed)
   const day = new Beginning(cloud)
@@ -93,7 +96,7 @@ async function playBeginning(seed: number) {
 
 const THREE_WEEKS = 21 * 86_400_000
 
-/** The service is set back to how it was three weeks ago. */
+/** Tests a service that is restored from a backup that is three weeks old. */
 async function playLoss(seed: number) {
   const random = seeded(seed)
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-service-'))
@@ -120,14 +123,14 @@ async function playLoss(seed: number) {
     day.told.push('the service is backed up')
     await act(day, random, 16)
     await allConnect(day)
-    // a computer out of a backup first has to get back what only the service has
+    // A computer that was restored from a backup first has to download what only the service has.
     await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
     await stop()
     await rm(data, { recursive: true })
     await cp(backup, data, { recursive: true })
     await startAgain(THREE_WEEKS)
     day.told.push('the service comes back from its backup')
-    // by that nobody was here for weeks
+    // after three weeks, all sessions have expired
     for (const home of day.homes) await home.logInAgain()
     await act(day, random, 4, ['draws', 'starts again', 'makes a file'])
     await expect.poll(() => lackingIn(day), { interval: 500, timeout: 40_000 }).toEqual([])
@@ -140,7 +143,7 @@ async function playLoss(seed: number) {
 
 type Played = Pick<Day, 'homes' | 'told' | 'doing'>
 
-/** ms after which whatever goes on will never end: a busy machine takes a minute for the longest day. */
+/** Time limit for a test, in ms. On a busy machine the longest one takes a minute. */
 const FOR_EVER = 5 * 60_000
 
 function unlessForEver(day: Played, work: Promise<unknown>): Promise<unknown> {
@@ -151,7 +154,7 @@ function unlessForEver(day: Played, work: Promise<unknown>): Promise<unknown> {
   return Promise.race([work, late]).finally(() => clearTimeout(timer))
 }
 
-/** Answers what went wrong. */
+/** Runs a test. Returns a description of what went wrong, or null. */
 async function judged(seed: number, day: Played, play: () => Promise<void>, end = async () => {}) {
   const leave = async () => {
     for (const home of day.homes) {
@@ -174,8 +177,8 @@ async function judged(seed: number, day: Played, play: () => Promise<void>, end 
 
 it.each([
   ['all computers show what people did with their files', playDay],
-  ['copies of a folder from before the log-in become one', playBeginning],
-  ['a service that comes back from a backup of long ago takes nobody’s work', playLoss],
+  ['copies of a folder from before signing in are merged', playBeginning],
+  ['a service that is restored from an old backup loses nobody’s work', playLoss],
 ])('%s', { timeout: 1e8 }, async (_, play) => {
   const wrong: string[] = []
   const seeds = SEEDS.values()
