@@ -343,3 +343,14 @@ test('undo of a deletion leaves a layer alone that a colleague only reordered in
     ['0:1', 40, 40, 100, 100],
   ])
 })
+
+test('undo of ungrouping puts a layer back in place that a colleague reordered in the group meanwhile', () => {
+  const engine = start()
+  const before = seen(engine, '1:6')
+  engine.setSelection(['1:5'])
+  engine.runCommand('UNGROUP')
+  const nodeChanges = [{ guid: '1:6', parentIndex: { guid: '1:5', position: '%' } }]
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges }, 'peer')
+  engine.undo()
+  expect(seen(engine, '1:6')).toEqual(before)
+})

@@ -366,7 +366,7 @@ function standingFields(
     } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
   // its place counts from where somebody has put it since
-  if (!isAdrift && isHoused(node, edit)) delete fields.transform
+  if (!isAdrift && isHoused(node, edit) && !isReorderedThere(node, edit)) delete fields.transform
   // a text that keeps what others typed is named by all of it
   if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
@@ -419,6 +419,16 @@ function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
 /** Whether a layer still lies in what a step put it into: its place among others there says nothing about the old one. */
 const isOnlyReordered = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
   !isElsewhere(rec, after!) && isElsewhere(before!, after!)
+
+/**
+ * Whether a colleague only reordered a layer in the parent out of which a step had taken it, before hearing of that step.
+ * The layer then is in its old parent, with the position that it got outside.
+ */
+const isReorderedThere = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdit): boolean =>
+  !!after.transform &&
+  !isElsewhere(rec, before) &&
+  isElsewhere(before, after) &&
+  sameValue(rec.transform, after.transform)
 
 /** Whether layers that keep to a container's edges lie elsewhere than a step left them: they'd be cut off without it. */
 const isStretched = (container: DocNode, edits: Edits): boolean =>
