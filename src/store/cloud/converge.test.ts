@@ -122,9 +122,10 @@ class Person {
 
   /** Those that the page shows. */
   get layers(): NodeChange[] {
-    const isShown = ({ parentIndex, type }: NodeChange): boolean => {
+    // two frames may be in each other until the later move is taken back
+    const isShown = ({ parentIndex, type }: NodeChange, depth = 0): boolean => {
       const parent = parentIndex && this.table.get(parentIndex.guid)
-      return type === 'DOCUMENT' || (!!parent && isShown(parent))
+      return type === 'DOCUMENT' || (!!parent && depth < this.table.size && isShown(parent, depth + 1))
     }
     return [...this.table.nodes.values()].filter((each) => each.guid!.sessionID === 1 && isShown(each))
   }
