@@ -486,35 +486,36 @@ test.each<[string, Fields | null, Fields, Fields]>([
   }
 })
 
-test('a photo beside text in a row with a max width keeps its size when a later change needs a layout', () => {
+test.each<[string, Fields, Fields]>([
+  ['fills a row', { stackPrimarySizing: 'FIXED' }, { stackChildPrimaryGrow: 1 }],
+  ['fills a row with a max width', { maxSize: limit(300) }, { stackChildPrimaryGrow: 1 }],
+  ['stands beside an instance', { stackPrimarySizing: 'FIXED' }, {}],
+])('text that %s keeps its width beside a photo in proportion, however long it gets', (_, row, text) => {
+  const photo: Fields = { ...size(100, 100), proportionsConstrained: true }
+  const isInstance = !text.stackChildPrimaryGrow
   const engine = testEngine(
     documentOf(
-      layer('1:1', '0:1', '!', {
-        type: 'FRAME',
-        stackMode: 'HORIZONTAL',
-        ...hug,
-        ...size(130, 20),
-        maxSize: limit(150),
-      }),
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug, ...row, ...size(300, 100) }),
       layer('1:2', '1:1', '!', {
         type: 'TEXT',
-        textAutoResize: 'WIDTH_AND_HEIGHT',
+        textAutoResize: 'HEIGHT',
         fontSize: 16,
-        textData: { characters: 'one' },
-        stackChildPrimaryGrow: 1,
-        ...size(30, 20),
+        ...text,
+        ...size(200, 20),
       }),
       layer('1:3', '1:1', '"', {
-        ...size(100, 20),
-        proportionsConstrained: true,
+        ...photo,
         stackChildAlignSelf: 'STRETCH',
+        ...(isInstance && { type: 'INSTANCE', symbolData: { symbolID: '2:1' } }),
       }),
+      layer('2:1', '0:1', '"', { type: 'SYMBOL', ...photo }),
     ),
   )
-  engine.setProps(['1:2'], { textData: { characters: 'one two three four five six' } })
-  const before = boxes(engine)
-  engine.setProps(['1:2'], { name: 'Caption' })
-  expect(boxes(engine)).toEqual(before)
+  for (const words of [40, 3]) {
+    engine.setProps(['1:2'], { textData: { characters: 'words '.repeat(words).trim() } })
+    engine.setProps(['1:2'], { name: `${words} words` })
+    expect(engine.readNodes(['1:1', '1:2', '1:3']).map(({ size }) => size!.x)).toEqual([300, 200, 100])
+  }
 })
 
 test('a column is as wide as the group that fills it in proportion when something in that gets narrower', () => {

@@ -50,6 +50,17 @@ function hasFollower(cell: Cell): boolean {
   return cell.flow.some((kid) => fills(kid) && (kid.inputs.proportionsConstrained || hasFollower(kid)))
 }
 
+/** Whether an instance in a row or column keeps its proportions with the height that it fills there. */
+export function hasFollowingInstance(cell: Cell): boolean {
+  if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
+  const fills = cell.kind === 'ROW' ? stretches : fillsAlong
+  return cell.flow.some(
+    (kid) =>
+      fills(kid) &&
+      (kid.inputs.type === 'INSTANCE' ? !!kid.inputs.proportionsConstrained : hasFollowingInstance(kid)),
+  )
+}
+
 /**
  * A group takes a given side by scaling what lies in it. Texts and frames as large as their content, or as a variable
  * says, won't be scaled: stretched from record to record such a group would grow with every edit.

@@ -15,6 +15,7 @@ import {
   followsHeight,
   gapOf,
   grows,
+  hasFollowingInstance,
   isFlow,
   justifyOf,
   keepsNatural,
@@ -225,6 +226,11 @@ export class Solver {
     if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
     // Trying heights within a trial would take too long. A row that fills its container gets its height from that
     if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
+    // A wider photo leaves less width to text that fills the row. That text gets higher and the photo wider still, until it
+    // has all of the width
+    if (cell.flow.some(fillsAlong)) return null
+    // The recorded width of an instance is its component's, so a later layout would undo what is found here
+    if (hasFollowingInstance(cell)) return null
     const heightAt = (tall: number) => {
       const same = new Cell(cell.layer, cell.depth, true)
       same.tall = tall
