@@ -1,7 +1,7 @@
 import type { CanvasKit, Paint, Shader } from 'canvaskit-wasm'
 
-const inks = new WeakMap<CanvasKit, Map<string, Shader>>()
-const KEPT = 256
+const inks = new WeakMap<CanvasKit, Map<number | string, Shader>>()
+const KEPT = 4096
 
 /**
  * Draws letters in the plain colour that a paint has. The drawing library thins dark letters and thickens light ones
@@ -18,7 +18,7 @@ export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
 function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   let own = inks.get(kit)
   if (!own) inks.set(kit, (own = new Map()))
-  const key = `${r},${g},${b}`
+  const key = keyOf(r, g, b)
   let shader = own.get(key)
   if (!shader) {
     if (own.size >= KEPT) {
@@ -33,4 +33,12 @@ function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
     color.delete()
   }
   return shader
+}
+
+/** Colours of eight bits a channel get a number, which takes a fraction of the time that a text does. */
+function keyOf(r: number, g: number, b: number): number | string {
+  const [red, green, blue] = [Math.round(r * 255), Math.round(g * 255), Math.round(b * 255)]
+  const isWhole =
+    Math.fround(red / 255) === r && Math.fround(green / 255) === g && Math.fround(blue / 255) === b
+  return isWhole ? (red << 16) | (green << 8) | blue : `${r},${g},${b}`
 }
