@@ -169,7 +169,11 @@ function looksAround(layer: Layer): boolean {
 function hasGlass(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
-  if ((!node || node.mayHave(Trait.BACKDROP)) && layer.get('effects').some(isBackdropEffect)) return true
+  if (!node || node.mayHave(Trait.BACKDROP)) {
+    // most layers look as their record says, which names no effects
+    const effects = node?.whole ? node.whole.effects : layer.get('effects')
+    if (effects?.some(isBackdropEffect)) return true
+  }
   if (node?.packed && !node.hides(Trait.BACKDROP)) return false
   return layer.children.some(looksAround)
 }
