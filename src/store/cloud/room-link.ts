@@ -57,6 +57,8 @@ interface Readable {
 
 /** Maximum number of frames that are merged in one go. */
 const MOST_AT_ONCE = 200
+/** From this many frames on, a page that only reads along learns the text to merge them in one go. */
+const MANY_AT_ONCE = 20
 
 /** A frame of the room, and its message once it was decoded; null for one that can't be. */
 interface Arrived {
@@ -527,7 +529,15 @@ export class RoomLink {
     }
     const isNext = ({ change }: Arrived) =>
       change.seq > Math.max(host.record.since, this.#heard.heard) && this.#knownAs(change) === null
-    if (first && !(isNext(first) && isTyped(first))) return 0
+    if (first && !isNext(first)) return 0
+    if (first && arrived.length >= MANY_AT_ONCE && !isTyped(first) && first.read) {
+      const { decoded } = first.read
+      await host.journal(async (readRoom) => {
+        await this.#merge.learnTyped(decoded, readRoom)
+        return []
+      })
+    }
+    if (first && !isTyped(first)) return 0
     const taken: { change: ChangeDown; known: number | null; echo: ReturnType<Merge['echo']> }[] = []
     const head = await host.journal(async () => {
       if (this.#stopped) return []

@@ -334,6 +334,12 @@ export class Merge {
     return !places || crossingKeys(waiting.placings(), notePlacings(new Map(), places)).length === 0
   }
 
+  /** Reads the texts in which a frame writes from the room's document, so that it can be gathered although nothing waits. */
+  async learnTyped(frame: Message, readRoom: ReadRoom): Promise<void> {
+    const places = layoutOf(frame) ? this.#texts.unknown(frame, [frame]) : []
+    if (places.length > 0) await this.#learn(places, readRoom)
+  }
+
   /** Merges such a frame. `gathered` returns the result of all gathered frames at once. */
   gather(frame: Message, number = 0): void {
     this.#texts.gather(frame)

@@ -17,7 +17,7 @@ export function articleOf(textData: TextData): Uint8Array {
     ),
   )
   // the records say where layout puts them
-  engine.setProps([ARTICLE], { fontSize: 15 })
+  engine.setProps([ARTICLE], { paragraphSpacing: 4 })
   return engine.encodeDocumentKiwi()
 }
 
@@ -59,6 +59,11 @@ export class Typist {
   get texts(): TextData[] {
     const { table } = this.#copy.disk
     return [this.engine.readNode(ARTICLE)!.textData as TextData, table.get(ARTICLE)!.textData!]
+  }
+
+  /** Number of entries in the copy's journal. */
+  get entries(): number {
+    return this.#copy.disk.journal.length
   }
 
   get isBusy(): boolean {

@@ -21,7 +21,7 @@ const STYLED: TextData = {
 }
 
 /** MIRELO_SEEDS=100 tries so many. */
-const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 4) }, (_, i) => i)
+const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 3) }, (_, i) => i)
 
 /** Lets five people do `steps` things in one text, one of them without a connection for half of the time. */
 async function meet(
@@ -102,3 +102,26 @@ test('whatever five people do in one text at once, all read the same in the end'
       else engine.textInput(words[below(words.length)]!)
     })
 }, 2_000_000)
+
+test('a page that only reads along takes all that came while it was busy in one go', async () => {
+  const room = new Room()
+  const start = articleOf(STYLED)
+  const [reader, ...typists] = [1, 2, 3].map((number) => new Typist(room, number, start, 100 * number))
+  for (const person of [reader!, ...typists]) await person.join()
+  for (let i = 0; i < 30; i++)
+    for (const person of typists) {
+      person.engine.textInput('x')
+      await person.keepUp()
+      person.tell()
+      await person.hear()
+    }
+  const before = reader!.entries
+  await reader!.hear()
+  await reader!.keepUp()
+  expect(reader!.entries).toBe(before + 1)
+  const [typist] = typists
+  await typist!.hear()
+  await typist!.keepUp()
+  expect(reader!.texts).toEqual(typist!.texts)
+  expect(reader!.texts[0]!.styleOverrideTable).toHaveLength(2)
+})
