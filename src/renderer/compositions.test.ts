@@ -7,7 +7,7 @@ test.each([
   [{ key: 'Escape', isComposing: true }, false],
   [{ key: 'Enter' }, true],
   [{ key: 'a', isComposing: true }, true],
-])('a field hears of %j: %s', (press, isHeard) => {
+])('a field receives %j: %s', (press, isHeard) => {
   const page = new EventTarget()
   keepCompositions(page)
   let heard = false

@@ -1,11 +1,12 @@
 /**
- * While an input method composes letters, Enter takes its suggestion, Escape refuses it and arrows choose one: no field
- * ends by them, and nothing around it. Once for each page.
+ * Keeps key presses that belong to an input method from reaching the page. While the user composes a character, Enter
+ * accepts a suggestion, Escape rejects it and arrows choose one. They mustn't also close a field or a dialog. Call this
+ * once for each page.
  */
 export function keepCompositions(win: EventTarget = window): void {
   const keep = (event: Event) => {
     const { isComposing, keyCode, key } = event as KeyboardEvent
-    // some browsers end the composition first, and tell by the code alone whose key it is
+    // some browsers end the composition first: only the key code 229 still shows that the input method used the key
     const isMethods = isComposing || keyCode === 229
     if (isMethods && /^(Enter|Escape|Tab|Arrow.+)$/.test(key)) event.stopImmediatePropagation()
   }

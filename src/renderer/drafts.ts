@@ -12,9 +12,9 @@ function draftAt<Of>(key: string): Of | undefined {
 }
 
 /**
- * What somebody writes in a long form. It outlasts the form, which closes with a look at the layers or a press beside
- * it, and the page, too. Until they write, the form shows what it is about as that is now. The third forgets it: once it
- * is saved, or what it was about is gone.
+ * Keeps the unsaved text of a form on this device, so that it survives closing the form or the page. `about` identifies
+ * the form. Returns the text (`initial` until the user changes it), a function that changes it, and one that deletes
+ * the stored text once it is saved.
  */
 export function useDraft<Of>(about: string, initial: Of): [Of, (draft: Of) => void, () => void] {
   const key = DRAFTS + about
@@ -27,24 +27,27 @@ export function useDraft<Of>(about: string, initial: Of): [Of, (draft: Of) => vo
 }
 
 export interface FormDraft<Fields> {
-  /** What the form shows: all as it is now, but for what was changed in it. */
+  /** The values to show in the form: the stored ones, with the user's changes applied. */
   fields: Fields
   edit: (patch: Partial<Fields>) => void
-  /** The same over what was read just now, before it is saved. */
+  /** Applies the user's changes to values that were read just before saving. */
   over: (now: Fields) => Fields
   forget: () => void
 }
 
 const NOTHING: FormChanges<object> = { was: {}, is: {} }
 
-/** The same for a form of several fields. Of what others change meanwhile nothing comes back as it was. */
+/**
+ * Like `useDraft`, but for a form with several fields. Only the changed fields are kept, so that saving doesn't reset
+ * fields which other users have changed in the meantime.
+ */
 export function useFormDraft<Fields extends object>(about: string, now: Fields): FormDraft<Fields> {
   const key = `${DRAFTS}form.${about}`
   const [changes, setChanges] = useState(
     () => draftAt<FormChanges<Fields>>(key) ?? (NOTHING as FormChanges<Fields>),
   )
   const fields = withChanges(now, changes)
-  // two fields may change at once
+  // two fields may change before the next render
   const latest = useRef(fields)
   latest.current = fields
   return {

@@ -4,7 +4,7 @@ import { keepEarlyInput } from './early-input.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-test('what is done elsewhere for a page takes its keys only while a file is there or comes', async () => {
+test('input passed on by another page is kept only while a file is open or opening', async () => {
   const listen = vi.fn()
   vi.stubGlobal('addEventListener', listen)
   let tellAll = () => {}
@@ -30,7 +30,7 @@ test('what is done elsewhere for a page takes its keys only while a file is ther
   expect([early.next(), early.next(), early.next()]).toEqual([before, key, null])
 })
 
-test('a paste is done before what follows its key, however late the browser tells of it', () => {
+test('a paste is replayed right after its key, even if the browser reports it after later keys', () => {
   const take = new Map<string, (event: unknown) => void>()
   vi.stubGlobal('addEventListener', (type: string, run: (event: unknown) => void) => take.set(type, run))
   class Page {

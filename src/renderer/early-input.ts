@@ -5,7 +5,10 @@ const TYPES = [
   ...(['pointermove', 'pointerdown', 'pointerup', 'pointercancel'] as const),
   ...(['keydown', 'keyup', 'wheel', 'paste'] as const),
 ]
-/** They tell of what the browser does with a pointer now, and would end a stroke that is done once more just then. */
+/**
+ * Events with which the browser reports pointer capture. They are about the current pointer, and would end an earlier
+ * drag that is being replayed.
+ */
 const OF_BROWSER = ['gotpointercapture', 'lostpointercapture'] as const
 
 /** Matches the canvas, and what replaces it while the file opens. Comments and other elements over it handle their own input. */
@@ -15,12 +18,17 @@ const CANVAS = [
 ].join(', ')
 const OVER_CANVAS = '[data-canvas-area] *'
 
-/** A page that was left meanwhile is told later, or never. */
+/**
+ * How long to wait for the `paste` event after its key. If the user has left the page, the event comes late or never.
+ */
 const MOST_PASTE_MS = 2000
 
 const isPassing = (event?: HandEvent) => event?.type === 'pointermove' && event.init.buttons === 0
 
-/** Where another page comes under a pressed mouse, the browser tells that one of a move without a button. */
+/**
+ * Removes moves without a pressed button from the middle of a drag. The browser reports such a move when a page appears
+ * under a mouse that is already pressed.
+ */
 function withoutPauses({ init }: HandEvent, following: HandEvent[]): HandEvent[] {
   if (!init.buttons) return following
   const ends = ({ type }: HandEvent) => type === 'pointerup' || type === 'pointerdown'
@@ -29,7 +37,7 @@ function withoutPauses({ init }: HandEvent, following: HandEvent[]): HandEvent[]
   return following.filter((event, i) => i > end || !isPassing(event))
 }
 
-/** The event's data is empty once it is over. */
+/** Copies pasted data, because the browser clears the event's own data after the event. */
 function copyOf(data: DataTransfer | null): DataTransfer {
   const copy = new DataTransfer()
   for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data!.getData(type))
@@ -38,8 +46,8 @@ function copyOf(data: DataTransfer | null): DataTransfer {
 }
 
 /**
- * An editor's page looks ready before its file can take anything: a new file is an empty canvas from the start. What hands
- * do on it from now on is kept, for the file to do once it is there.
+ * Records what the user does on the canvas while the file is still opening. The page looks ready before it is, because
+ * a new file is an empty canvas from the start. The editor replays the input when the file is open.
  */
 export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: HandEvent[] = []
@@ -47,7 +55,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
   let onMore: (() => void) | null = null
   /** Pointers that were pressed on something other than the canvas. */
   const pressedElsewhere = new Set<number>()
-  /** Keys whose paste has yet to come. */
+  /** Paste keys whose `paste` event hasn't arrived yet. */
   let pasteKeys: HandEvent[] = []
   let onPaste: (() => void) | null = null
 
@@ -57,7 +65,8 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     const isOnCanvas = event.target.matches(CANVAS)
     const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS)
     if (!(event instanceof PointerEvent)) {
-      // keys from another page are repeated first, so the keys that follow have to wait, even in a comment
+      // keys that another page has passed on are replayed first; until then later keys have to wait, even those typed
+      // into a comment
       const hasKeys = pasteKeys.length > 0 || kept.some(({ type }) => type === 'keydown')
       return isOnCanvas || (isOver && hasKeys && event.type !== 'wheel')
     }
@@ -72,7 +81,10 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     return isOnCanvas || (isStroke && isOver)
   }
 
-  /** The browser reads the clipboard first: on a busy computer keys come sooner that were pressed after it. */
+  /**
+   * Inserts a `paste` event right after its key. The browser reads the clipboard before it sends the event, so on a
+   * slow device keys that were pressed later arrive first.
+   */
   const keepPaste = (paste: HandEvent) => {
     const key = pasteKeys.shift()
     if (!key) return void kept.push(paste)
@@ -92,7 +104,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     }
     listen(TYPES, (event) => {
       const next = handEvent(event)
-      // of a mouse that only passes, the place where it is counts
+      // of several mouse moves without a pressed button, only the last position matters
       if (isPassing(next) && isPassing(kept.at(-1))) kept.pop()
       if (event instanceof ClipboardEvent) keepPaste({ ...next, data: copyOf(event.clipboardData) })
       else kept.push(next)
@@ -130,7 +142,7 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     drop,
     add(events) {
       const isOver = !listening
-      // where no file came the keys are for what is said in its place
+      // no file is open or opening here, so there is nothing to replay the events on
       if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)

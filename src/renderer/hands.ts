@@ -27,16 +27,22 @@ export function handEvent(event: Event): HandEvent {
   return kept
 }
 
-/** With Control or Command the rest is the application's or the browser's: who waits in vain loads anew, or goes elsewhere. */
+/**
+ * Letters that edit the file when they are pressed with Control or Command, such as C and V. All other combinations
+ * belong to the application or the browser, for example to reload a page that doesn't respond.
+ */
 const FILES_WITH_CONTROL = /^[acdgvxyz]$/
 
-/** Whether the key can mean the open file alone, whatever page has the keyboard. */
+/** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
 export function isFilesKey(event: KeyboardEvent): boolean {
   if (event.isComposing || /^F\d+$/.test(event.key)) return false
   return !(event.ctrlKey || event.metaKey) || FILES_WITH_CONTROL.test(latinKey(event))
 }
 
-/** A browser breaks a mouse's stroke off where its page is hidden; the hand goes on. */
+/**
+ * Whether the browser has cancelled a mouse drag. Browsers do so when the page is hidden, although the button is still
+ * held, so such a cancel doesn't end the drag.
+ */
 export const isBrokenOff = (event: Event): boolean =>
   event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
 

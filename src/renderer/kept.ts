@@ -1,9 +1,12 @@
 /**
- * What this machine keeps for its pages, by key. Storage may be missing, refused, full or unreadable: nothing is
- * kept then, and what was chosen holds for the page.
+ * Stores small values on this device by key, such as last choices and unsaved forms. Storage may be missing, blocked,
+ * full or damaged. The functions never fail because of that: nothing is stored then, and nothing found.
  */
 
-/** With `inTab` only this tab has it, until it is closed. */
+/**
+ * Returns the storage that all pages share or, with `inTab`, the storage of this browser tab, which is deleted when the
+ * tab closes.
+ */
 const storage = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
 
 export function kept(key: string, inTab = false): string | null {
@@ -14,7 +17,7 @@ export function kept(key: string, inTab = false): string | null {
   }
 }
 
-/** Null drops it. False when it couldn't be written. */
+/** Stores a value, or removes it if it is null. Returns false if that wasn't possible. */
 export function keep(key: string, value: string | null, inTab = false): boolean {
   try {
     if (value === null) storage(inTab).removeItem(key)
@@ -25,7 +28,7 @@ export function keep(key: string, value: string | null, inTab = false): boolean 
   }
 }
 
-/** A record's fields, of any kind; none when nothing readable is kept. */
+/** Reads a stored object. Returns an empty object if nothing readable is stored. */
 export function keptRecord(key: string, inTab = false): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(kept(key, inTab) ?? '{}')
@@ -37,7 +40,7 @@ export function keptRecord(key: string, inTab = false): Record<string, unknown> 
 
 export const keepRecord = (key: string, value: object): boolean => keep(key, JSON.stringify(value))
 
-/** Calls back when another page of this machine has written what is kept by the key. */
+/** Calls `changed` when another page on this device changes the stored value. Returns a function that stops this. */
 export function followKept(key: string, changed: () => void): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {

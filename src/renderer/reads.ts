@@ -1,21 +1,24 @@
-/** What pages read of things that may fail, and what they ask to be done: one way to show, word and pass a refusal. */
+/** Reads data and runs actions that may fail, so that all pages show failures in the same way. */
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react'
 import { t } from '../shared/i18n/index.ts'
 import { failureText, isStoreError } from '../shared/store/index.ts'
 import { type AccessGate, readGate } from './account/read-gate.ts'
 import { showToast } from './design/index.ts'
 
-/** What people read of a failure. */
+/** Returns the message that the user reads about a failure. */
 export const messageOf = (reason: unknown): string =>
   failureText(typeof reason === 'string' ? { message: reason } : reason) ??
   t('Something went wrong. Try again.')
 
-/** What opens the way, where an organisation's rule refused it. */
+/**
+ * Returns the organisation's rule that caused a failure, such as required two-factor login. Returns null if the failure
+ * has another cause.
+ */
 export const gateOf = (reason: unknown): AccessGate | null =>
   isStoreError(reason) ? readGate((reason.detail as { gate?: unknown } | null | undefined)?.gate) : null
 
 export interface Read<T> {
-  /** The last answer, also while the next one is on its way. */
+  /** The last result. It stays available while newer data is being read. */
   data: T | undefined
   error: string | null
   gate: AccessGate | null
@@ -26,8 +29,8 @@ export interface Read<T> {
 const FINE = { error: null, gate: null }
 
 /**
- * Reads when it appears, whenever something else is asked for (`about`), and when the person or `again` says so. A
- * failure leaves what was read of the same thing.
+ * Reads data when the component appears, when a value in `about` or `again` changes, and when `load` is called. `about`
+ * says which data it is: if reading other data fails, the old data is removed; otherwise it stays.
  */
 export function useRead<T>(read: () => Promise<T>, about: readonly unknown[] = [], again?: unknown): Read<T> {
   const [data, setData] = useState<T>()
@@ -53,22 +56,22 @@ export function useRead<T>(read: () => Promise<T>, about: readonly unknown[] = [
     return () => {
       isWanted = false
     }
-    // `read` is written where it is used, and so another one with every render
+    // `read` isn't listed, because callers pass a new function with every render
   }, [turn, again, ...about])
   return { data, ...failure, setData, load }
 }
 
 interface Telling {
-  /** The sentence around the reason. */
+  /** Puts the reason of a failure into a complete sentence. */
   as?: (error: string) => string
   tell?: (message: string, reason: unknown) => void
-  /** Shows the way past an organisation's rule, where the refusal names one, in place of the sentence. */
+  /** Called instead of `tell` if an organisation's rule refused the action, to show how the user can meet the rule. */
   gate?: (gate: AccessGate) => void
 }
 
 const tellToast = (message: string) => void showToast({ kind: 'error', message })
 
-/** Does what somebody asked for; null when it failed, which they have read by then. */
+/** Runs an action that the user has started. If it fails, tells the user why and returns null. */
 export async function attempt<T>(
   step: () => Promise<T>,
   { as = (error) => error, tell = tellToast, gate }: Telling = {},

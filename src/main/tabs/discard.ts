@@ -1,8 +1,8 @@
-/** Which tabs give their memory back, and which load at the launch. */
+/** Decides which tabs are unloaded to free memory, and which ones load at launch. */
 import { HOME } from '../../shared/tabs.ts'
 import { splitPartner, type TabsState } from './state.ts'
 
-/** Not looked at for two days. */
+/** A file tab may be unloaded once it hasn't been viewed for this long: two days. */
 export const DISCARD_AFTER_MS = 48 * 60 * 60 * 1000
 const DISCARD_MIN_TABS = 8
 const DISCARD_KEEP_LIVE = 4
@@ -11,11 +11,17 @@ export const DISCARD_IDLE_MS = 30 * 60 * 1000
 const LIVE_AT_START = 3
 const MB_PER_EDITOR = 256
 
-/** The editors that a computer bears. With more of them the system ends some. */
+/**
+ * Returns how many editors may stay loaded at the same time, based on the device's memory. If there were more, the
+ * system would end some of their processes.
+ */
 export const mostLive = (memoryMb: number): number =>
   Math.max(DISCARD_KEEP_LIVE, Math.floor(memoryMb / MB_PER_EDITOR))
 
-/** The loaded tabs that a sweep may offload, the longest unseen first. */
+/**
+ * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs stay loaded, and at least
+ * `DISCARD_KEEP_LIVE` tabs in total.
+ */
 export function discardable(state: TabsState, loaded: string[], now: number): string[] {
   if (state.tabs.length < DISCARD_MIN_TABS) return []
   const partner = splitPartner(state, state.active)
@@ -27,7 +33,7 @@ export function discardable(state: TabsState, loaded: string[], now: number): st
   return old.slice(0, Math.max(0, loaded.length - DISCARD_KEEP_LIVE)).map((tab) => tab.id)
 }
 
-/** The file tabs that load hidden after the launch, the last seen first. */
+/** Returns the ids of file tabs to load in the background after launch, most recently viewed first. */
 export function liveAtStart(state: TabsState, now: number): string[] {
   const front = state.active === HOME ? 0 : 1
   return state.tabs

@@ -2,21 +2,24 @@ import { isStoreError, type WorkspaceEvent } from '../../shared/store/index.ts'
 import { askFlush } from './flush.ts'
 import type { TabManager } from './manager.ts'
 
-/** What the store says about the files that have tabs. */
+/**
+ * Keeps tabs up to date with their files: renames a tab when its file is renamed, and closes it when the file is
+ * deleted.
+ */
 export class TabFiles {
   #tabs: TabManager
   constructor(tabs: TabManager) {
     this.#tabs = tabs
   }
 
-  /** Files that went away while the application was closed lose their tabs. */
+  /** Closes the tabs of files that were deleted while the application wasn't running. */
   async check() {
     for (const fileKey of new Set(this.#tabs.state.tabs.map((tab) => tab.fileKey).filter(Boolean))) {
       if ((await this.state(fileKey)) === 'gone') this.#tabs.dispatch({ type: 'drop-file', fileKey })
     }
   }
 
-  /** A tab that was opened without a title learns it. */
+  /** Gives the tabs of a file the file's name, in case they were opened without a title. */
   async name(fileKey: string) {
     const state = await this.state(fileKey)
     if (state === 'gone') this.#tabs.dispatch({ type: 'drop-file', fileKey })
@@ -41,13 +44,13 @@ export class TabFiles {
     }
   }
 
-  /** The file is gone: nobody is asked. */
+  /** Closes all tabs of a deleted file without asking the user. Their pages can save first. */
   async drop(fileKey: string) {
     if (!fileKey) return
     const open = this.#tabs.state.tabs.filter((tab) => tab.fileKey === fileKey)
     const views = open.flatMap((tab) => this.#tabs.runtime.get(tab.id)?.view ?? [])
     await Promise.all(views.map((view) => askFlush(view, 'close')))
-    // saving can take a while, and people restore what they didn't mean to delete
+    // saving can take a while, and the user may have restored the file in the meantime
     const state = views.length > 0 ? await this.state(fileKey) : 'gone'
     if (typeof state === 'string') this.#tabs.dispatch({ type: 'drop-file', fileKey })
   }

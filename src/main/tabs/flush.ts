@@ -1,4 +1,4 @@
-/** Asks pages to save what they hold. The main process never reads document data itself. */
+/** Asks pages to save their unsaved changes. The main process never reads document data itself. */
 import type { FlushReason } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { View } from '../platform/types.ts'
@@ -11,14 +11,17 @@ export type FlushOutcome =
 interface Pending {
   view: View
   settle: (outcome: FlushOutcome) => void
-  /** The page has saved all, and finishes something else, such as an export. */
+  /** Whether the page has saved all changes but still has to finish something else, such as an export. */
   works: boolean
 }
 
 const pending = new Map<number, Pending>()
 let requests = 0
 
-/** Never fails. A page that is gone, or hasn't run yet, has nothing to save. */
+/**
+ * Asks a page to save. Resolves with the outcome, or with a timeout after `timeoutMs`, and never rejects. A page that
+ * is still loading or whose process has ended has nothing to save.
+ */
 export function askFlush(
   view: View,
   reason: FlushReason,
@@ -35,7 +38,7 @@ export function askFlush(
       done(outcome)
     }
     const timer = setTimeout(() => settle({ ok: false, timeout: true, works: request.works }), timeoutMs)
-    // another page in its place was never asked
+    // the page that was asked to save is gone, so there is nothing left to wait for
     const off = (['gone', 'destroyed', 'navigated'] as const).map((event) =>
       view.on(event, () => settle({ ok: true })),
     )
@@ -45,7 +48,7 @@ export function askFlush(
   })
 }
 
-/** The page's answer. Only the page that was asked can give it. */
+/** Handles a page's response to `askFlush`. Responses from any other page are ignored. */
 export function flushed(
   sender: View,
   answer: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },

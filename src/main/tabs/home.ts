@@ -1,6 +1,6 @@
 import type { View } from '../platform/types.ts'
 
-/** A window's Home page: always there, and told only what it can hear. */
+/** Sends messages to a window's Home page. Messages are queued until the page is listening. */
 export class HomePage {
   #view: View
   #listening = false
@@ -17,7 +17,7 @@ export class HomePage {
     })
   }
 
-  /** At once, or as soon as the page listens. */
+  /** Sends a message immediately, or as soon as the page is listening. */
   tell(channel: string, value: unknown) {
     if (this.#listening) this.#view.push(channel, value)
     else this.#waiting.push([channel, value])

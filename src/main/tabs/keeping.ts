@@ -1,20 +1,28 @@
-/** Nothing is lost: saving before tabs close, and what happens when their pages crash or hang. */
+/**
+ * Saves the work in tabs before they close, reload or are unloaded. Also handles pages that crash or stop responding.
+ */
 import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, discardable, mostLive } from './discard.ts'
 import { askFlush, type FlushOutcome } from './flush.ts'
 import type { TabManager, TabRuntime } from './manager.ts'
 import { shownTitle } from './manager.ts'
 import { isPageTab, type TabRecord } from './state.ts'
 
-/** Home and the tab strip hold no more than a name that is being typed: nobody is asked about them. */
+/**
+ * Time limit for Home and the tab strip to save before their window closes. They contain no more than a name that is
+ * being typed, so the user isn't asked if it can't be saved.
+ */
 const NAMES_TIMEOUT_MS = 2000
-/** The longest that a timer can take. */
+/** The longest delay that `setTimeout` supports. Used to wait without a time limit. */
 const ANY_TIME_MS = 2 ** 31 - 1
 
 export class Keeping {
   #tabs: TabManager
-  /** One close or settling at a time; the next waits for the user's answers to this one. */
+  /** The latest request to close tabs. Requests run one after another, because each may ask the user questions. */
   #turn: Promise<unknown> = Promise.resolve()
-  /** The tab that comes forward when the front one, which is saving, has closed. */
+  /**
+   * Set while `closeFront` closes a tab. Resolves with the id of the tab that comes to the front next, or undefined if
+   * the user keeps the tab open.
+   */
   #closing: Promise<string | undefined> | null = null
   #sweep: NodeJS.Timeout | undefined
   #awaySince: number | null = null
@@ -51,7 +59,10 @@ export class Keeping {
     return run
   }
 
-  /** Each tab saves and closes in turn; false when the user kept one, and the rest with it. */
+  /**
+   * Saves and closes tabs one after another. If the user keeps one open, the remaining tabs stay open, too, and the
+   * result is false.
+   */
   close(ids: string[]): Promise<boolean> {
     return this.#inTurn(async () => {
       for (const id of ids) {
@@ -64,8 +75,9 @@ export class Keeping {
   }
 
   /**
-   * Quick presses close one tab after the other: each the one that came forward when the last had gone, unless the
-   * user kept that one or went elsewhere.
+   * Closes the front tab. When the user presses the shortcut repeatedly, each call waits for the previous one and then
+   * closes the tab that has come to the front. It does nothing if the user kept the previous tab open or has switched
+   * to another one.
    */
   async closeFront(): Promise<void> {
     const last = this.#closing
@@ -89,7 +101,7 @@ export class Keeping {
     return tab && runtime && !runtime.crashed && !isPageTab(tab) ? runtime : null
   }
 
-  /** True once the tab is saved or let go. */
+  /** Saves a tab, and asks the user what to do if that fails. Returns true if the tab may be closed. */
   async settle(id: string, action: 'close' | 'quit'): Promise<boolean> {
     for (;;) {
       const runtime = this.#live(id)
@@ -108,12 +120,12 @@ export class Keeping {
     if (outcome.ok || !tab) return 'go'
     const { questions } = this.#tabs.needs
     const { win } = this.#tabs.ctl
-    // a quit asks in every window, also in one that lies behind the others
+    // quitting asks about tabs in all windows, and this window may be behind others
     win.focus()
     if (outcome.timeout) {
       const question = new AbortController()
       const runtime = this.#live(id)
-      // a page that saves after all withdraws the question about it
+      // the question is withdrawn if the page finishes saving after all
       const late = runtime && askFlush(runtime.view, action, ANY_TIME_MS)
       void late?.then(() => question.abort())
       const answer = await questions.flushTimeout(
@@ -130,7 +142,10 @@ export class Keeping {
     return answer === 'go' ? 'go' : answer === 'retry' ? 'again' : 'stay'
   }
 
-  /** All pages save at once; then at most one question at a time, in the order of the tabs. */
+  /**
+   * Saves all tabs before the window closes. The pages save at the same time; then the user is asked about failures,
+   * one question at a time. Returns false if the user cancels.
+   */
   settleAll(action: 'close' | 'quit'): Promise<boolean> {
     return this.#inTurn(async () => {
       const { home, ctl } = this.#tabs
@@ -150,7 +165,7 @@ export class Keeping {
     })
   }
 
-  /** The computer goes to sleep or the screen is locked: save, and ask nothing. */
+  /** Saves all tabs without asking the user anything, for example before the device goes to sleep. */
   async flushQuietly(timeoutMs?: number) {
     const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#live(id) ?? [])
     await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide', timeoutMs)))
@@ -180,7 +195,10 @@ export class Keeping {
     if (answer === 'reload' && !question.signal.aborted) this.#restart(id, runtime)
   }
 
-  /** A page that doesn't answer can't load again in its process. The process's end reloads it. */
+  /**
+   * Reloads a page that doesn't respond by ending its process. When the process has ended, the view loads the page
+   * again in a new one.
+   */
   #restart(id: string, runtime: TabRuntime) {
     if (this.#tabs.runtime.get(id) !== runtime) return
     runtime.restarting = true
@@ -194,7 +212,7 @@ export class Keeping {
     if (!runtime || !tab) return
     while (!runtime.crashed && !isPageTab(tab)) {
       let outcome = await askFlush(runtime.view, 'reload')
-      // an export that takes longer is let go, and what people did meanwhile is kept
+      // an export that takes too long is cancelled by the reload, but edits made during the export are still saved
       if (!outcome.ok && outcome.timeout && outcome.works) outcome = await askFlush(runtime.view, 'hide')
       if (outcome.ok) break
       if (outcome.timeout) return this.#restart(id, runtime)
@@ -213,7 +231,10 @@ export class Keeping {
     runtime.view.load(query)
   }
 
-  /** `rewrite` gives pages another address. A tab that can't save stays as it is. */
+  /**
+   * Saves and reloads all pages. `rewrite` can change the query string with which a page is loaded. A page that can't
+   * save isn't reloaded.
+   */
   async reloadAll(rewrite: (query: string) => string = (query) => query) {
     const spare = this.#tabs.spare.view()
     if (spare && rewrite(spare.query) !== spare.query) spare.load(rewrite(spare.query))
@@ -234,7 +255,10 @@ export class Keeping {
     for (const id of discardable(this.#tabs.state, loaded, Date.now())) await this.discard(id)
   }
 
-  /** Offloads the longest unseen files of all windows beyond what the computer's memory bears. */
+  /**
+   * Unloads file tabs in all windows, least recently viewed first, until the loaded editors fit into the device's
+   * memory.
+   */
   async makeRoom() {
     const { windows, platform } = this.#tabs.needs
     const live = () =>
@@ -249,7 +273,10 @@ export class Keeping {
     }
   }
 
-  /** Gives a tab's memory back; true when it did. */
+  /**
+   * Unloads a tab's page to free its memory. Returns false if the tab stays loaded, because it is visible, pinned or
+   * can't be saved.
+   */
   async discard(id: string): Promise<boolean> {
     const runtime = this.#live(id)
     const viewedAt = this.#tabs.tab(id)?.viewedAt

@@ -62,7 +62,7 @@ const pageOf = (index: number, window: TabWindow = shell.windows.front!) =>
   window.tabs.runtime.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
 const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((tab) => tab.title)
 
-test('switching shows and hides pages, and the one behind saves', async () => {
+test('switching tabs shows one page, hides the previous one and lets it save', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   openFile(tabs, { fileKey: key('b'), title: 'B' })
@@ -74,7 +74,7 @@ test('switching shows and hides pages, and the one behind saves', async () => {
   expect([b.shown, pageOf(2)]).toEqual([true, undefined])
   await settle()
   expect(titles()[2]).toBe('File c')
-  // a file's last view ends when it leaves the front
+  // leaving the front also records a view of the file
   tabs.dispatch({ type: 'activate', id: 'home', at: 1 })
   await settle()
   expect(viewed.join('')).toBe('aabb')
@@ -90,7 +90,7 @@ test('a file has one tab in the whole application', async () => {
   expect([other.state.tabs, tabs.front?.title]).toEqual([[], 'A'])
 })
 
-test('a file that comes after its window has closed gets no page', async () => {
+test('opening a file in a closed window creates no page', async () => {
   const { ctl } = await start()
   const other = shell.windows.newWindow(ctl)
   await other.win.destroy()
@@ -98,7 +98,7 @@ test('a file that comes after its window has closed gets no page', async () => {
   expect(memory.made.filter(({ window, destroyed }) => window === other.win && !destroyed)).toEqual([])
 })
 
-test('closing asks all pages to save at once, and the user one question at a time', async () => {
+test('closing a window saves all pages at the same time, then asks one question after another', async () => {
   const tabs = await start()
   for (const letter of ['a', 'b', 'c']) openFile(tabs, { fileKey: key(letter), title: letter.toUpperCase() })
   pageOf(0).saving = () => 'never'
@@ -106,7 +106,7 @@ test('closing asks all pages to save at once, and the user one question at a tim
   memory.answers = ['Close Tab', 'Cancel']
   const closing = tabs.ctl.requestClose()
   await settle()
-  // a file or a group may be about to get another name
+  // Home and the tab strip save, too: the user may be typing a name there
   const asked = [pageOf(0), pageOf(1), pageOf(2), tabs.home as MemoryView, tabs.ctl.tabbar as MemoryView]
   expect(asked.map((page) => page.heard('tab:flush').at(-1))).toMatchObject(
     Array(5).fill({ reason: 'close' }),
@@ -121,7 +121,7 @@ test('closing asks all pages to save at once, and the user one question at a tim
   expect([tabs.ctl.closed, titles()]).toEqual([false, ['A', 'B', 'C']])
 })
 
-test('a page that still exports isn’t said to hang when it closes, and isn’t killed to load again', async () => {
+test('a page that is still exporting isn’t reported as unresponsive, and reloads in the same process', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
@@ -137,7 +137,7 @@ test('a page that still exports isn’t said to hang when it closes, and isn’t
   expect(titles()).toEqual([])
 })
 
-test('a page that saves late withdraws the question about it, and its tab closes', async () => {
+test('when a slow page has saved after all, the question about it is withdrawn and its tab closes', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const answers = ['never', undefined]
@@ -147,7 +147,7 @@ test('a page that saves late withdraws the question about it, and its tab closes
   expect([memory.asked.map(({ signal }) => signal?.aborted), titles()]).toEqual([[true], []])
 })
 
-test('quick presses close one tab after the other, up to the one that the user keeps', async () => {
+test('repeating the shortcut closes one tab after another, until the user keeps one', async () => {
   const tabs = await start()
   for (const letter of ['a', 'b', 'c', 'd']) openFile(tabs, { fileKey: key(letter), title: letter })
   pageOf(1).saving = () => 'Disk full'
@@ -157,7 +157,7 @@ test('quick presses close one tab after the other, up to the one that the user k
   expect([titles(), tabs.front?.title, memory.asked.length]).toEqual([['a', 'b'], 'b', 1])
 })
 
-test('one "cancel" calls a quit off; without one everything ends and is remembered', async () => {
+test('one "Cancel" stops quitting; otherwise the application exits and saves its session', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const other = shell.windows.newWindow(tabs.ctl).tabs
@@ -175,7 +175,7 @@ test('one "cancel" calls a quit off; without one everything ends and is remember
   expect(windows.map((window: { tabs: unknown[] }) => window.tabs.length)).toEqual([1, 1])
 })
 
-test('who lets uploads go but stays for something else is asked about them again', async () => {
+test('quitting asks about unfinished uploads again after the user has cancelled for another reason', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   pageOf(0).saving = () => 'No'
@@ -187,7 +187,7 @@ test('who lets uploads go but stays for something else is asked about them again
   expect(memory.asked.map(({ message }) => message)).toEqual([uploading, uploading, unsaved, uploading])
 })
 
-test('who stays when the store keeps stopping gets it back, also after a quit that was called off', async () => {
+test('a store that keeps crashing is restarted if the user stays, even after cancelling a quit', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   pageOf(0).saving = () => 'No'
@@ -203,7 +203,7 @@ test('who stays when the store keeps stopping gets it back, also after a quit th
   expect([memory.stores.length, shell.store.running, memory.answers]).toEqual([5, true, []])
 })
 
-test('a crash asks once; a page that answers again withdraws the question about it', async () => {
+test('a crash asks the user once; the question about a hung page is withdrawn when it responds again', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
@@ -216,7 +216,7 @@ test('a crash asks once; a page that answers again withdraws the question about 
   page.crash()
   await settle()
   expect([tabs.front?.status, page.loads, memory.asked[1]!.message]).toEqual(['loading', 2, '“A” crashed.'])
-  // one that doesn't answer needs a new process to load again
+  // a page that doesn't respond needs a new process to reload
   const kill = vi.spyOn(page, 'kill')
   page.saving = () => 'never'
   void tabs.keeping.reload(tabs.front!.id)
@@ -229,7 +229,7 @@ test('a crash asks once; a page that answers again withdraws the question about 
   ])
 })
 
-test('tabs unseen for two days give their memory back, unless their last changes were not saved', async () => {
+test('tabs that weren’t viewed for two days are unloaded, unless their changes can’t be saved', async () => {
   const tabs = await start()
   for (const letter of 'abcdefghi') openFile(tabs, { fileKey: key(letter), title: letter })
   pageOf(0).saving = () => 'No'
@@ -241,12 +241,12 @@ test('tabs unseen for two days give their memory back, unless their last changes
   expect([status(), tabs.freed.size]).toEqual(['ab---fghi', 3])
 })
 
-test('a walk past sleeping tabs wakes only the one at which it ends', async () => {
+test('unloaded tabs that the user only passes don’t continue loading', async () => {
   const tabs = await start()
   for (const letter of 'abcd') openFile(tabs, { fileKey: key(letter), title: letter, background: true })
   for (const [index, { id }] of tabs.state.tabs.entries()) {
     tabs.dispatch({ type: 'activate', id, at: Date.now() })
-    // its page came, and goes on with its file behind the others
+    // only the second page has finished loading, so it stays loaded in the background
     if (index !== 1) pageOf(index).state = 'loading'
   }
   expect(tabs.state.tabs.map(({ status }) => status)).toEqual([
@@ -258,7 +258,7 @@ test('a walk past sleeping tabs wakes only the one at which it ends', async () =
   expect(memory.made.filter(({ role, destroyed }) => role === 'editor' && !destroyed).length).toBe(2)
 })
 
-test('beyond what the memory bears the longest unseen tabs of all windows sleep once they have saved', async () => {
+test('when memory runs short, the least recently viewed tabs of all windows are saved and unloaded', async () => {
   const tabs = await start()
   Object.assign(memory.system, { memoryMb: 1500 })
   const other = shell.windows.newWindow(tabs.ctl).tabs
@@ -276,11 +276,11 @@ test('beyond what the memory bears the longest unseen tabs of all windows sleep 
     )
   expect(awake()).toEqual(['a-c', 'def'])
   for (const letter of 'gh') await open(other, letter)
-  // what a window shows stays
+  // a tab that its window shows is never unloaded
   expect(awake()).toEqual(['a-c', '--fgh'])
 })
 
-test('the spare editor takes the next file and is replaced; one that keeps dying is not', async () => {
+test('the spare editor takes the next opened file and is replaced, unless it keeps crashing', async () => {
   const tabs = await start()
   const home = tabs.home as MemoryView
   home.emit('ready')
@@ -301,7 +301,7 @@ test('the spare editor takes the next file and is replaced; one that keeps dying
   expect(spares()).toEqual([spare])
 })
 
-test('a deleted file takes its tab and its memory with it', async () => {
+test('deleting a file closes its tab and removes it from the recently closed tabs', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   await tabs.keeping.close([tabs.state.tabs[0]!.id])
@@ -314,7 +314,7 @@ test('a deleted file takes its tab and its memory with it', async () => {
   const trashed = { type: 'file.trashed', fileKey: key('b'), viaFolder: null }
   memory.stores[0]!.tell('workspace', trashed)
   await settle()
-  // it was restored before its page had saved
+  // the file was restored before its page had saved
   expect(titles()).toEqual(['New'])
   gone.add(key('b'))
   memory.stores[0]!.tell('workspace', trashed)
@@ -322,7 +322,7 @@ test('a deleted file takes its tab and its memory with it', async () => {
   expect([titles(), tabs.state.closed]).toEqual([[], []])
 })
 
-test('each press of a quick row brings back one more closed tab', async () => {
+test('reopening twice in quick succession reopens two closed tabs', async () => {
   const tabs = await start()
   const open = ['a', 'b', 'c'].map((letter) => openFile(tabs, { fileKey: key(letter), title: letter }).tabId)
   await tabs.keeping.close(open)
@@ -330,7 +330,7 @@ test('each press of a quick row brings back one more closed tab', async () => {
   expect(titles()).toEqual(['c', 'b'])
 })
 
-test('what is open again, here or in another window, is not offered as closed', async () => {
+test('recently closed tabs leave out files that are open again in any window', async () => {
   const tabs = await start()
   const open = (into: typeof tabs, letter: string) => openFile(into, { fileKey: key(letter), title: letter })
   await tabs.keeping.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
@@ -343,7 +343,7 @@ test('what is open again, here or in another window, is not offered as closed', 
   expect(offered.slice(offered.indexOf('Recently closed tabs') + 1)).toEqual(['c'])
 })
 
-test('a new-tab page that crashed is a sound tab again once it has reloaded', async () => {
+test('a new-tab page works again after a crash and a reload', async () => {
   const tabs = await start()
   tabs.newTab()
   memory.answers = ['Reload']
@@ -356,7 +356,7 @@ test('a new-tab page that crashed is a sound tab again once it has reloaded', as
 test.each([
   ['Reload', 5, false],
   ['Close window', 4, true],
-])('Home and the strip come back three times, then the user decides: %s', async (answer, loads, closed) => {
+])('Home and the tab strip reload three times, then the user decides: %s', async (answer, loads, closed) => {
   for (const part of ['home', 'strip']) {
     const tabs = await start()
     const page = (part === 'home' ? tabs.home : tabs.ctl.tabbar) as MemoryView
@@ -369,7 +369,7 @@ test.each([
   }
 })
 
-test('the menu follows the page in front', async () => {
+test('the menu bar shows the state of the front page’s commands', async () => {
   const tabs = await start()
   const item = (id: string) => {
     const all = shell.platform.menus.bar().flatMap((menu) => menu.submenu ?? [])
@@ -402,7 +402,7 @@ test('the menu follows the page in front', async () => {
   expect(item('file.export')?.enabled).toBe(false)
 })
 
-test('menus offer what a tab can do, and do it', async () => {
+test('context menus offer the commands that apply to a tab, and run them', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   openFile(tabs, { fileKey: key('b'), title: 'B' })
@@ -421,7 +421,7 @@ test('menus offer what a tab can do, and do it', async () => {
   expect(tabs.front?.title).toBe('A')
 })
 
-test('a damaged session opens with what is sound', async () => {
+test('a damaged session file restores its valid tabs', async () => {
   const tab = { id: 'abcdef012345', kind: 'file', fileKey: key('a'), title: 'A' }
   writeFileSync(
     join(folder, 'session.json'),
@@ -456,18 +456,18 @@ test('a damaged session opens with what is sound', async () => {
   expect([tabs.state.active, tabs.state.closed.length]).toEqual(['home', 1])
 })
 
-test('the older file of a single window still gives its place', async () => {
+test('the older file for a single window still restores its position and size', async () => {
   writeFileSync(join(folder, 'window.json'), '{"x":5,"y":6,"width":1000,"height":700,"maximized":true}')
   const tabs = await start()
   expect(tabs.ctl.bounds).toEqual({ x: 5, y: 6, width: 1000, height: 700 })
   expect(tabs.ctl.win.state.maximised).toBe(true)
-  // the last window to close comes back as it was
+  // the last window is restored as it was when it closed
   await tabs.ctl.requestClose()
   const { windows } = JSON.parse(readFileSync(join(folder, 'session.json'), 'utf8'))
   expect(windows).toMatchObject([{ id: 'main', maximized: true, bounds: { x: 5, width: 1000 } }])
 })
 
-test('channels refuse what pages may not send', async () => {
+test('invalid and forbidden calls from pages are rejected', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
@@ -486,7 +486,7 @@ test('channels refuse what pages may not send', async () => {
   await expect(files([{ name: 'a.png', bytes: [1] }])).rejects.toThrow('not a file')
   const huge = { name: 'a', size: 2 ** 32 }
   await expect(files([huge, huge])).rejects.toThrow('too large')
-  // a page writes the files that it announced, once each, and nowhere else
+  // a page can write only the files that it announced, each of them once
   vi.spyOn(shell.files, 'folder').mockResolvedValue(folder)
   await files(['a.png', 'b.png'].map((name) => ({ name, size: 1 })))
   const write = (name: string, from = page) =>
@@ -503,7 +503,7 @@ test('channels refuse what pages may not send', async () => {
   })
   await settle()
   expect(titles()).toEqual(['A', 'File b'])
-  // a comment's link opens a file, and somebody opens it from Home before it is there
+  // a comment's link opens a file, and the user opens the same file from Home before it has loaded
   const landed = vi.spyOn(tabs, 'land')
   await call(page, 'nav:openFile', { fileKey: key('c'), commentId: 'c_1' })
   await call(tabs.home as MemoryView, 'nav:openFile', { fileKey: key('c') })

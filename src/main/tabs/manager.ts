@@ -16,7 +16,7 @@ import { SpareEditor } from './spare.ts'
 import { groupsOf, isPageTab, sameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
 import type { TabNeeds, TabWindow } from './window.ts'
 
-/** Between the two halves of a split. */
+/** Width of the gap between the two halves of a split view, in pixels. */
 const SPLIT_GAP = 1
 const MOST_OPENS = 10
 
@@ -25,19 +25,19 @@ export interface MenuState {
   checked: Record<string, boolean>
 }
 
-/** The live part of a loaded tab. */
+/** The loaded page of a tab, and what is known about its process. */
 export interface TabRuntime {
   view: View
   crashed: boolean
-  /** The page shows why its file can't be opened. */
+  /** Whether the page shows an error because its file can't be opened. */
   failed?: boolean
-  /** It was made for a tab that slept. */
+  /** Whether the page was loaded because the user returned to an unloaded tab. */
   woken: boolean
-  /** Withdraws the open question about a hung page. */
+  /** Set while the user is being asked about a page that doesn't respond. Aborting it withdraws the question. */
   hung: AbortController | null
-  /** The question about a crash is up. */
+  /** Whether the user is being asked about a crash of the page. */
   asking: boolean
-  /** The page's next end is a reload. */
+  /** Whether the page's process is being ended on purpose, to reload the page. */
   restarting: boolean
 }
 
@@ -49,7 +49,7 @@ interface OpenRecord {
   view: string
 }
 
-/** The name that people read on a tab. */
+/** Returns the title that the user reads on a tab. */
 export const shownTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
   tab.kind === 'new-tab'
     ? t('New tab')
@@ -66,23 +66,26 @@ export class TabManager {
   readonly spare: SpareEditor
   readonly runtime = new Map<string, TabRuntime>()
   readonly menuStates = new Map<string, MenuState>()
-  /** What offloading a tab gave back, in megabytes, while it stays offloaded. */
+  /** Memory in MB that was freed by unloading a tab, by tab id. Removed when the tab loads again. */
   readonly freed = new Map<string, number>()
   state: TabsState
   shown: string | null = null
-  /** When somebody last pressed a key in one of its pages. */
+  /** When the user last pressed a key in one of the window's pages, in ms since 1970. */
   typedAt = 0
   visible: string[] = []
-  /** The file in front. */
+  /** Key of the file in the front tab. */
   #viewed: string | null = null
   readonly needs: TabNeeds
   #opens: OpenRecord[] = []
-  /** The opening under way: the next view made belongs to it. */
+  /**
+   * The file that is being opened, and when the user requested it. The tab created next takes over the time, which
+   * `debug` reports.
+   */
   opening: { at: number; fileKey: string } | null = null
-  /** Nodes on which a tab lands once its page is ready. */
+  /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
   #landing = new Map<string, LinkedPlace>()
   #home: HomePage
-  /** The half of a split that somebody goes to just now. */
+  /** The half of a split view that has just received the focus by itself, so that `show` doesn't focus it again. */
   #hasKeyboard: View | null = null
   #off: Off[] = []
 
@@ -108,7 +111,10 @@ export class TabManager {
     this.#off.push(needs.store.workspaceEvents.on((event) => this.files.follow(event)))
   }
 
-  /** Shows the window's content for the first time; the rest follows behind it. */
+  /**
+   * Shows the window's front page. Then it closes tabs whose files were deleted, and the first window loads recently
+   * viewed tabs in the background.
+   */
   start() {
     this.show()
     this.push()
@@ -138,7 +144,7 @@ export class TabManager {
   }
 
   dispatch(action: TabAction) {
-    // a file that was made meanwhile would get a page that nobody sees and nothing ends
+    // a file may finish opening after its window has closed: its page would stay loaded without ever being shown
     if (this.ctl.closed) return
     const before = this.state
     const next = tabsReducer(before, action)
@@ -178,7 +184,7 @@ export class TabManager {
     this.applyMenu()
   }
 
-  /** Ends a tab's page, which has saved or never came. */
+  /** Closes a tab's page. All changes in it must have been saved before. */
   unload(id: string) {
     const view = this.runtime.get(id)?.view
     this.runtime.delete(id)
@@ -186,7 +192,7 @@ export class TabManager {
     view?.destroy()
   }
 
-  /** Brings the front tab, or Home, into view. */
+  /** Shows the page of the front tab, or Home. Pages that are no longer visible save their changes. */
   show() {
     const front = this.front
     const partner = front && splitPartner(this.state, front.id)
@@ -203,7 +209,7 @@ export class TabManager {
       const runtime = this.runtime.get(id)
       const tab = this.tab(id)
       if (this.visible.includes(id) || !runtime || !tab || isPageTab(tab)) continue
-      // somebody walks past many tabs: no page starts behind the one they go to
+      // when the user switches quickly through unloaded tabs, the pages they leave behind stop loading
       if (runtime.woken && runtime.view.state === 'loading') {
         this.unload(id)
         this.state = tabsReducer(this.state, { type: 'status', id, status: 'discarded' })
@@ -227,7 +233,10 @@ export class TabManager {
     if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
   }
 
-  /** A file is viewed from when it comes to the front until it leaves, and Home tells when that was last. */
+  /**
+   * Records that files were viewed: the one that leaves the front, and the one that comes to the front. Home shows when
+   * a file was last viewed.
+   */
   #noteViewed(fileKey: string | null) {
     const { store } = this.needs
     const seen = [this.#viewed, fileKey]
@@ -261,7 +270,7 @@ export class TabManager {
     return view
   }
 
-  /** The tab's live part, made when it has none. */
+  /** Returns the loaded page of a tab. Creates it if the tab has none. */
   ensure(tab: TabRecord, background = false): TabRuntime {
     const known = this.runtime.get(tab.id)
     if (known) return known
@@ -296,7 +305,7 @@ export class TabManager {
   }
 
   #attach(view: View, attach: TabAttach) {
-    // a page that asks for its start facts at this moment already gets them
+    // set first, because the page may be requesting its tab and file right now
     Object.assign(this.needs.views.of(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
     view.push('tab:attach', attach)
   }
@@ -329,7 +338,7 @@ export class TabManager {
     })
     view.on('focus', () => {
       if (own() && splitPartner(this.state, this.state.active)?.id === id) {
-        // given once more, it would be lost for a moment, and break off the drag that this press begins
+        // focusing the page again would take the focus away for a moment, which cancels a drag that has just begun
         this.#hasKeyboard = view
         this.dispatch({ type: 'activate', id, at: Date.now() })
         this.#hasKeyboard = null
@@ -346,7 +355,7 @@ export class TabManager {
     view.on('loaded', ownReady)
   }
 
-  /** The window and tab in which another window has the file open. */
+  /** Finds the tab in which another window has this file open. */
   elsewhere(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
     for (const { tabs } of this.needs.windows.controllers.values()) {
       const tab =
@@ -384,7 +393,7 @@ export class TabManager {
     this.#home.tell('home:reveal', { folderId })
   }
 
-  /** Home asks for a link to open. */
+  /** Shows Home with the dialog in which the user can enter a link to open. */
   askForLink() {
     this.goHome()
     this.#home.tell('menu:command', { id: 'file.open-link', source: 'menu' })
@@ -395,7 +404,7 @@ export class TabManager {
     this.#home.tell('home:openShared', { key, ...(link ? { link: link.slice(0, 2000) } : {}) })
   }
 
-  /** The tab whose current page this is. */
+  /** Returns the id of the tab that shows this page, or null if no tab does. */
   tabOf(view: View): string | null {
     const id = this.needs.views.of(view)?.tabId
     return id && this.runtime.get(id)?.view === view ? id : null
@@ -415,7 +424,10 @@ export class TabManager {
     sender.push('tab:navigate', place)
   }
 
-  /** A live page can't change its window: it saves, and loads again in the other one. */
+  /**
+   * Moves a tab to another window, or to a new one. A loaded page can't change its window, so it saves and is loaded
+   * again there.
+   */
   async moveToWindow(id: string, to?: TabWindow) {
     const tab = this.tab(id)
     if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
@@ -452,7 +464,10 @@ export class TabManager {
     this.needs.windows.tabsChanged(this, 'commands')
   }
 
-  /** Another person uses the window next. All tabs are saved by now. */
+  /**
+   * Closes all tabs and clears the recently closed ones, because another user is signing in. All tabs must have been
+   * saved before.
+   */
   forgetAll() {
     this.dispatch({ type: 'close', ids: this.state.tabs.map(({ id }) => id) })
     this.state = { ...this.state, closed: [] }

@@ -1,4 +1,4 @@
-/** The menus of the tab strip, which is too low to draw them itself. */
+/** Context menus of the tab strip. They are native menus, because the strip's page isn't high enough to show them. */
 
 import { tabCalls } from '../../shared/calls/tabs.ts'
 import { t } from '../../shared/i18n/index.ts'
@@ -12,13 +12,16 @@ import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRec
 const SEPARATOR: MenuItem = { type: 'separator' }
 const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })
 
-/** Two files or prototypes side by side, neither pinned nor already in a split. */
+/**
+ * Whether a tab can be shown in a split view with the front tab. Both must be files or prototypes that are neither
+ * pinned nor in a split view already.
+ */
 const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
   front !== undefined &&
   front !== tab &&
   [tab, front].every((one) => !one.pinned && !one.splitWith && !isPageTab(one))
 
-/** A menu whose entries carry what they do. */
+/** Creates menu entries, and stores by entry id which function each one runs. */
 class Actions {
   readonly runs = new Map<string, () => void>()
   item(label: string, run: () => void, more: MenuItem = {}): MenuItem {
@@ -28,7 +31,10 @@ class Actions {
   }
 }
 
-/** `x` and `y` are in the strip's own units. */
+/**
+ * Shows a menu, and runs the function of the chosen entry. `x` and `y` are in CSS pixels of the tab strip, which may be
+ * zoomed.
+ */
 async function popup(tabs: TabManager, build: (actions: Actions) => MenuItem[], x: number, y: number) {
   const actions = new Actions()
   const items = build(actions)
@@ -85,14 +91,14 @@ function contextItems(tabs: TabManager, actions: Actions, tabId: string): MenuIt
   ]
 }
 
-/** The editor renames a file in place, in its title. */
+/** Brings a tab to the front, and lets the user rename its file in the editor's title. */
 function renameFile(tabs: TabManager, tabId: string) {
   const shown = tabs.shown === tabId
   tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })
   const view = tabs.runtime.get(tabId)?.view
   const rename = () => view?.push('menu:command', { id: 'file.rename', source: 'menu' })
   if (shown) return rename()
-  // a page that gets the keyboard after its field did would leave the field again
+  // wait until the page has the focus: if it received the focus later, the name field would lose it
   const off = view?.on('focus', () => {
     off?.()
     rename()

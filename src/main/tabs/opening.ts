@@ -1,4 +1,4 @@
-/** Files, prototypes and closed tabs come into a window's tabs here. */
+/** Opens files, prototypes and recently closed tabs in a window. */
 import type { OpenedTab } from '../../shared/bridge.ts'
 import type { LinkedPlace } from '../../shared/shared-link.ts'
 import { HOME } from '../../shared/tabs.ts'
@@ -11,13 +11,19 @@ export interface OpenRequest {
   fileKey: string
   title?: string
   background?: boolean
-  /** What in the file is shown first. */
+  /** The layer, comment or version to show first. */
   place?: LinkedPlace
-  /** A program opens it while its user may be typing elsewhere: no window comes to the front for it. */
+  /**
+   * Whether a program opens the file, not the user. The window then isn't brought to the front, because the user may be
+   * typing elsewhere.
+   */
   unasked?: boolean
 }
 
-/** A file has one tab in the whole application: asked for again, that one comes forward. */
+/**
+ * Opens a file in a tab. A file has only one tab in the whole application: if any window has it open, that tab is shown
+ * instead.
+ */
 export function openFile(
   tabs: TabManager,
   request: OpenRequest,
@@ -75,13 +81,16 @@ export async function newFile(
   return opening
 }
 
-/** What menus offer to reopen: a file that another window has opened meanwhile isn't closed. */
+/** Returns the closed tabs that menus offer to reopen. Files that another window has open by now are left out. */
 export const recentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
   tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
 
 const reopening = new WeakMap<TabManager, Promise<void>>()
 
-/** The last closed tab again, leaving out files that are gone. Each of several quick presses brings one back. */
+/**
+ * Reopens the most recently closed tab whose file still exists. Repeated calls run one after another, so that each
+ * reopens a different tab.
+ */
 export function reopen(tabs: TabManager): Promise<void> {
   const next = (reopening.get(tabs) ?? Promise.resolve()).then(() => reopenLast(tabs))
   reopening.set(

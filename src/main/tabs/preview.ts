@@ -8,10 +8,10 @@ import { shownTitle } from './manager.ts'
 import { isPageTab } from './state.ts'
 import type { TabNeeds, TabWindow } from './window.ts'
 
-/** Room for the card and its shadow, in the page's own units. */
+/** Size of the preview card's view in CSS pixels, with space for the card's shadow. */
 const PREVIEW_SIZE = { width: 260, height: 260 }
 
-/** What a tab's card says; null for tabs that have none. */
+/** Builds the content of a tab's preview card. Returns null if the tab has no card. */
 async function previewOf(
   tabs: TabManager,
   tabId: string,
@@ -36,13 +36,16 @@ async function previewOf(
   return { tabId, title: shownTitle(tab), kind, image, time, memory, immediate }
 }
 
-/** The card under the tab strip: one view of its own, made with the first card and kept. */
+/**
+ * The preview card below the tab strip, shown while the pointer is over a tab. Its page is created for the first card
+ * and then reused.
+ */
 export class TabPreviewView {
   view: View | null = null
   #needs: Pick<TabNeeds, 'look' | 'views'>
   #ctl: TabWindow
   #showing: string | null = null
-  /** Grows with every hover and hide: only the newest one's answer counts. */
+  /** Increased by every hover and hide. A card that was requested before the latest one is ignored. */
   #turn = 0
   #listening = false
   #waiting: TabPreviewCard | null | undefined
@@ -73,13 +76,13 @@ export class TabPreviewView {
     view.on('navigated', () => {
       this.#listening = false
     })
-    // the next card makes a new one
+    // the next card creates a new view
     view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true
       if (this.#waiting !== undefined) tell([view], tabCalls, 'onPreview', this.#waiting)
       this.#waiting = undefined
-      // until now it was a white sheet over the page
+      // shown only now, because an unpainted view would cover the page with a white rectangle
       if (this.#showing !== null) this.#place(view, this.#x, true)
     })
     return view

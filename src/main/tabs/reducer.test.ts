@@ -20,7 +20,7 @@ const state = (tabs: TabRecord[], more: Partial<TabsState> = {}): TabsState => (
 const ids = (s: TabsState) => s.tabs.map((t) => t.id).join('')
 const run = (s: TabsState, ...actions: TabAction[]) => actions.reduce(tabsReducer, s)
 
-test('puts splits side by side, pinned tabs first, groups together and drops empty groups', () => {
+test('puts pinned tabs first, keeps groups and split views together and removes empty groups', () => {
   const mixed = state(
     [
       tab('a', { groupId: 'g', splitWith: 'd' }),
@@ -40,12 +40,12 @@ test('puts splits side by side, pinned tabs first, groups together and drops emp
   expect(arrange(tidy)).toBe(tidy)
 })
 
-test('a split with a pinned half comes apart', () => {
+test('pinning one half ends a split view', () => {
   const pinned = state([tab('a', { splitWith: 'b' }), tab('b', { splitWith: 'a', pinned: true })])
   expect(arrange(pinned).tabs.some((t) => t.splitWith)).toBe(false)
 })
 
-test('opens right after the front tab, at the end from Home, and never twice', () => {
+test('opens a file next to the front tab, or at the end from Home, and never twice', () => {
   let s = state([tab('a'), tab('b')], { active: 'a' })
   s = run(s, { type: 'open', fileKey: 'new', title: 'New', at: 5 })
   expect(s.tabs.map((t) => t.fileKey)).toEqual(['file-a', 'new', 'file-b'])
@@ -58,7 +58,7 @@ test('opens right after the front tab, at the end from Home, and never twice', (
   expect(run(s, { type: 'open', fileKey: 'file-b', at: 8 }).active).toBe('b')
 })
 
-test('prototypes are told apart by their page and first screen, new-tab pages always', () => {
+test('a prototype with another page or start frame gets its own tab, and so does every new-tab page', () => {
   const proto = { type: 'open', kind: 'prototype', fileKey: 'f', pageId: '0:1', at: 1 } as const
   const s = run(emptyTabs(), proto, { ...proto, startNodeId: '1:2' }, { ...proto, startNodeId: '1:2' })
   expect(s.tabs).toHaveLength(2)
@@ -67,7 +67,7 @@ test('prototypes are told apart by their page and first screen, new-tab pages al
   expect(run(emptyTabs(), page, page).tabs).toHaveLength(2)
 })
 
-test('a new-tab page gives its place to the file, or just goes when the file has a tab', () => {
+test('a new-tab page is replaced by the opened file, or closed if the file already has a tab', () => {
   const s = state([tab('a'), tab('n', { kind: 'new-tab', fileKey: '' }), tab('b')], { active: 'n' })
   const taken = run(s, { type: 'open', fileKey: 'x', replace: 'n', at: 1 })
   expect(taken.tabs.map((t) => t.fileKey)).toEqual(['file-a', 'x', 'file-b'])
@@ -75,7 +75,7 @@ test('a new-tab page gives its place to the file, or just goes when the file has
   expect([ids(known), known.active, known.closed]).toEqual(['ab', 'b', []])
 })
 
-test('closing remembers files, not new-tab pages, and shows the neighbour', () => {
+test('closing a tab shows the next one, and lists files but no new-tab pages as recently closed', () => {
   const s = state([tab('a'), tab('n', { kind: 'new-tab', fileKey: '' }), tab('b')], { active: 'n' })
   const closed = run(s, { type: 'close', ids: ['n'] })
   expect([closed.active, closed.closed]).toEqual(['b', []])
@@ -86,14 +86,14 @@ test('closing remembers files, not new-tab pages, and shows the neighbour', () =
   expect(run(back, { type: 'drop-file', fileKey: 'file-a' }).closed).toEqual([])
 })
 
-test('closing a presentation goes back to the file that it shows', () => {
+test('closing a prototype shows the tab of its file', () => {
   const shows = tab('p', { kind: 'prototype', fileKey: 'file-a' })
   const s = state([tab('a'), shows, tab('b')], { active: 'p' })
   expect(run(s, { type: 'close', ids: ['p'] }).active).toBe('a')
   expect(run(s, { type: 'close', ids: ['a', 'p'] }).active).toBe('b')
 })
 
-test('a dragged tab joins the group it lands in, leaves its own, and takes its split half along', () => {
+test('a dragged tab joins the group around it, leaves its old group and takes its split partner along', () => {
   const s = state([tab('a', { groupId: 'g' }), tab('b', { groupId: 'g' }), tab('c'), tab('d')], {
     groups: [group('g')],
   })
@@ -114,12 +114,12 @@ test.each<TabAction>([
   { type: 'ungroup', groupId: 'nobody' },
   { type: 'forget-closed', fileKey: 'x' },
   { type: 'reopen', at: 1 },
-])('answers its input when $type changes nothing', (action) => {
+])('returns the same state when $type changes nothing', (action) => {
   const s = state([tab('a'), tab('b')])
   expect(tabsReducer(s, action)).toBe(s)
 })
 
-test('a tab that comes from another window stays pinned, and leaves its group and other half behind', () => {
+test('a tab moved from another window stays pinned, but leaves its group and split view', () => {
   const moved = tab('c', { pinned: true, groupId: 'g', splitWith: 'x' })
   const s = run(state([tab('a'), tab('b')]), { type: 'adopt', tabs: [moved], at: 5 })
   expect([ids(s), s.active]).toEqual(['cab', 'c'])

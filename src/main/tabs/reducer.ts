@@ -20,7 +20,7 @@ export type TabAction =
       fileKey: string
       title?: string
       background?: boolean
-      /** A new-tab tab that gives its place. */
+      /** Id of a new-tab page that the opened tab replaces. */
       replace?: string
       pageId?: string
       startNodeId?: string
@@ -37,7 +37,7 @@ export type TabAction =
   | { type: 'forget-closed'; fileKey: string }
   | { type: 'reopen'; at: number }
   | { type: 'pin'; id: string; pinned: boolean }
-  /** `index` counts the list's own tabs, from 0. */
+  /** `index` is the tab's new position among the window's tabs, starting at 0. Home isn't counted. */
   | { type: 'move'; id: string; index: number }
   | { type: 'group-add'; ids: string[]; groupId: string }
   | { type: 'group-remove'; ids: string[] }
@@ -46,13 +46,16 @@ export type TabAction =
   | { type: 'split'; id: string; with: string }
   | { type: 'unsplit'; id: string }
 
-/** The next state in normal form; the same object when the action changes nothing. */
+/**
+ * Applies an action and returns the next state, in the order that `arrange` defines. Returns the same object if nothing
+ * changes.
+ */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
   return next === state ? state : arrange(forgetOpen(next))
 }
 
-/** A tab that is open again, by whichever way, is no closed tab any more. */
+/** Removes tabs that are open again from the list of recently closed tabs. */
 function forgetOpen(state: TabsState): TabsState {
   const closed = state.closed.filter((entry) => !state.tabs.some((tab) => sameTab(tab, entry)))
   return closed.length === state.closed.length ? state : { ...state, closed }
@@ -82,7 +85,7 @@ function reduce(state: TabsState, action: TabAction): TabsState {
       return remove(state, action.ids, false)
     case 'adopt': {
       const own = new Set(state.tabs.map((tab) => tab.id))
-      // their groups and other halves stay behind
+      // groups and split views of the other window don't move along
       const tabs = action.tabs.map(({ groupId, splitWith, ...tab }) =>
         own.has(tab.id) ? { ...tab, id: newTabId() } : tab,
       )
@@ -108,7 +111,7 @@ function reduce(state: TabsState, action: TabAction): TabsState {
     case 'group-add':
       return addToGroup(state, action.ids, action.groupId)
     case 'group-remove':
-      // both halves of a split leave together
+      // both halves of a split view leave the group together
       return changeEach(state, withPartners(state, action.ids), ({ groupId, ...tab }) => tab)
     case 'group-set': {
       const groups = groupsOf(state).map((group) => {
@@ -158,7 +161,7 @@ function activate(state: TabsState, id: string, at: number): TabsState {
 function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
   const { kind = 'file', fileKey, title, background, replace, pageId, startNodeId, at } = action
   const wanted = { kind, fileKey, ...placeOf({ kind, pageId, startNodeId }) }
-  // one that opens behind leaves the page in front where it is
+  // a tab that opens in the background doesn't replace the new-tab page that the user is looking at
   const giving = background
     ? undefined
     : state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
@@ -171,7 +174,7 @@ function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): T
     id: newTabId(),
     ...wanted,
     title: title ?? (kind === 'new-tab' ? NEW_TAB : ''),
-    // a tab behind has no page yet
+    // a tab in the background loads its page when it is first shown
     status: background ? 'discarded' : 'loading',
   }
   let tabs: TabRecord[]
@@ -208,8 +211,8 @@ function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
 }
 
 /**
- * Its split partner, else the file that a presentation shows, else the next tab to the right, else the last to the left,
- * else Home.
+ * Returns the id of the tab to show after the front tab was closed: its split partner, else the file that a prototype
+ * belongs to, else the next tab to the right, else the nearest one to the left, else Home.
  */
 function successor(state: TabsState, leaving: TabRecord[]): string {
   const index = state.tabs.findIndex((tab) => tab.id === state.active)
@@ -230,7 +233,10 @@ function forget(state: TabsState, fileKey: string): TabsState {
   return closed.length === state.closed.length ? state : { ...state, closed }
 }
 
-/** A tab dropped between two tabs of one group joins it; one dragged out of its group leaves it. */
+/**
+ * Moves a tab to another position. A tab dropped between two tabs of a group joins the group; a tab dragged out of its
+ * group leaves it.
+ */
 function move(state: TabsState, id: string, index: number): TabsState {
   const from = state.tabs.findIndex((tab) => tab.id === id)
   const tab = state.tabs[from]
@@ -245,7 +251,7 @@ function move(state: TabsState, id: string, index: number): TabsState {
   const group = stays ? tab.groupId : joined
   const moved = group === undefined || tab.pinned ? plain : { ...plain, groupId: group }
   const tabs = rest.toSpliced(to, 0, moved)
-  // a pair is one thing to the hand: its other half comes along
+  // the other half of a split view moves along
   const partner = tabs.find((one) => one.id === tab.splitWith)
   if (!partner) return { ...state, tabs }
   const others = tabs.filter((one) => one !== partner)

@@ -1,14 +1,17 @@
-/** A ready editor page without a file, which the next opened file takes over. */
+/** Keeps one editor page loaded in advance, without a file. The next opened file uses it and appears sooner. */
 import type { TabAttach } from '../../shared/bridge.ts'
 import type { View } from '../platform/types.ts'
 
-/** From the first painted content, and from each adoption or crash, to the next spare. */
+/**
+ * Delay before a spare editor is loaded. It starts when Home has been painted, or when the previous spare was used or
+ * has crashed.
+ */
 export const SPARE_DELAY_MS = 3000
 export const MAX_SPARE_CRASHES = 3
 
 export interface SpareHost {
   create(): View
-  /** Gives the view its tab and file before it tells the page. */
+  /** Assigns a tab and a file to the view, then notifies its page. */
   attach(view: View, attach: TabAttach): void
 }
 
@@ -25,7 +28,7 @@ export class SpareEditor {
     this.enabled = enabled
   }
 
-  /** The front content has painted. */
+  /** Schedules loading a spare editor, unless there is one already. */
   ready() {
     if (!this.enabled || this.#destroyed || this.#timer || this.#spare) return
     this.#timer = setTimeout(() => this.#make(), SPARE_DELAY_MS)

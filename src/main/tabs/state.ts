@@ -1,33 +1,34 @@
-/** A window's tabs as plain data, and their normal form. */
+/** The tabs of a window as plain data, and the functions that keep them in a valid order. */
 import { randomBytes } from 'node:crypto'
 import { type GroupColor, HOME, type TabKind, type TabStatus } from '../../shared/tabs.ts'
 
 export const MAX_CLOSED = 25
 export const MAX_GROUP_NAME = 50
-/** The title that a new-tab tab carries; what people read is translated from its kind. */
+/** Stored title of new-tab pages. The title that the user sees is translated. */
 export const NEW_TAB = 'New tab'
 
 export interface TabRecord {
   id: string
   kind: TabKind
-  /** Empty for a new-tab tab. */
+  /** Empty for tabs that don't show a file, such as new-tab pages. */
   fileKey: string
   title: string
   status: TabStatus
-  /** A prototype's page and the screen it starts with. */
+  /** The page of the file that a prototype shows. */
   pageId?: string
+  /** The frame that a prototype starts with. */
   startNodeId?: string
   pinned?: true
   groupId?: string
-  /** When the tab last came to the front, epoch ms. */
+  /** When the tab last came to the front, in ms since 1970. */
   viewedAt?: number
-  /** The other half of its split. */
+  /** Id of the tab that is shown next to this one in a split view. */
   splitWith?: string
 }
 
 export interface TabGroup {
   id: string
-  /** An unnamed group is called "Group {number}". */
+  /** Used in the name of a group that the user hasn't named, such as "Group 2". */
   number: number
   name: string
   color: GroupColor
@@ -37,9 +38,9 @@ export type ClosedTab = Pick<TabRecord, 'kind' | 'fileKey' | 'title' | 'pageId' 
 
 export interface TabsState {
   tabs: TabRecord[]
-  /** A tab's id, or `HOME`. */
+  /** Id of the front tab, or `HOME`. */
   active: string
-  /** Newest first. */
+  /** Recently closed tabs, newest first. */
   closed: ClosedTab[]
   groups?: TabGroup[]
 }
@@ -50,7 +51,7 @@ export const newTabId = () => randomBytes(6).toString('hex')
 export const idOk = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{12}$/.test(value)
 
-/** New-tab and developer tabs are pages of Home's kind: nothing in them can be lost. */
+/** Whether a tab shows a page of the application instead of a file. Such tabs never have unsaved work. */
 export const isPageTab = (tab: Pick<TabRecord, 'kind'>) => tab.kind === 'new-tab' || tab.kind === 'developer'
 
 export function placeOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'startNodeId'>) {
@@ -63,7 +64,7 @@ export function placeOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'startNodeId'>)
 
 type Identity = Pick<TabRecord, 'kind' | 'fileKey' | 'pageId' | 'startNodeId'>
 
-/** Two new-tab tabs are never the same one. */
+/** Whether two tabs show the same content. New-tab pages are always different from each other. */
 export const sameTab = (a: Identity, b: Identity) =>
   a.kind !== 'new-tab' &&
   a.kind === b.kind &&
@@ -84,8 +85,8 @@ const without = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRecord =
 }
 
 /**
- * The state in its normal form: splits are mutual and stand side by side, pinned tabs come first and in no
- * group, the tabs of a group stand together, and no group is empty. The same object when nothing changes.
+ * Returns the state in a valid order: pinned tabs come first and are in no group, the tabs of a group or a split view
+ * are next to each other, and empty groups are removed. Returns the same object if nothing changes.
  */
 export function arrange(state: TabsState): TabsState {
   const groupIds = new Set(groupsOf(state).map((group) => group.id))
@@ -97,7 +98,7 @@ export function arrange(state: TabsState): TabsState {
     return next
   })
 
-  // the later half of a split follows the earlier one into its group
+  // a split view's second half moves to the group of its first half
   const seen = new Map<string, TabRecord>()
   tabs = tabs.map((tab) => {
     const first = tab.splitWith === undefined ? undefined : seen.get(tab.splitWith)

@@ -1,4 +1,4 @@
-/** What tabs know of the windows that hold them, and of the services below. */
+/** Interfaces to a tab's window and to the services that tabs need. */
 import type { Questions } from '../ask.ts'
 import type { AppWindow, Platform, Rect, View } from '../platform/types.ts'
 import type { Look } from '../settings/look.ts'
@@ -11,14 +11,14 @@ export interface TabWindow {
   readonly win: AppWindow
   readonly tabbar: View
   readonly tabs: TabManager
-  /** The card under the strip. */
+  /** The preview card that is shown below the tab strip. */
   readonly preview: { hide(): void }
   readonly closed: boolean
-  /** Where it was while neither maximised, minimised nor in full screen. */
+  /** Position and size of the window when it was last neither maximised, minimised nor in full screen. */
   readonly bounds: { x?: number; y?: number; width: number; height: number }
   contentBounds(): Rect
   keepAlive(view: View, title: () => string): void
-  /** Its session has changed. */
+  /** Saves the changed session of the window, from which the next launch restores it. */
   persist(): void
   requestClose(): Promise<void>
 }
@@ -27,7 +27,10 @@ export interface TabWindow {
 export interface TabWindows {
   readonly controllers: ReadonlyMap<string, TabWindow>
   newWindow(from?: TabWindow): TabWindow
-  /** What menus show of tabs has changed: the history of the front window, or what its front page offers. */
+  /**
+   * Updates menus after a change: the list of recently closed tabs ("history"), or the commands that the front page
+   * offers.
+   */
   tabsChanged(tabs: TabManager, what: 'history' | 'commands'): void
 }
 

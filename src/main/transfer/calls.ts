@@ -24,7 +24,7 @@ export interface FileNeeds extends TransferNeeds {
   windows: Windows
 }
 
-/** What pages do with files on the disk. */
+/** Serves the calls with which pages import files from disk and export files to it. */
 export function serveFiles(needs: FileNeeds): void {
   const { platform, windows, store } = needs
   const { channels } = platform
@@ -50,18 +50,18 @@ export function serveFiles(needs: FileNeeds): void {
     revealDataFolder: () => platform.system.openPath(store.workspace),
   })
 
-  // the bridge script has the next three: a page hands it files, which go on one by one
+  // the bridge script makes the next three calls for the page: it sends the files of an export one at a time
   channels.handle('files:exportAssets', PAGES, (view, given: { files?: unknown } | null) => {
     const name = 'files:exportAssets'
     const files = Array.isArray(given?.files) ? given.files : []
     if (files.length === 0) return refuse(name, 'no files')
     if (files.length > MOST_FILES) return refuse(name, 'too large')
-    // a single file brings its bytes along, several only their sizes
+    // a single file comes with its content, several files only with their sizes
     const single = files.length === 1
     let bytes = 0
     for (const file of files) {
       const size = single ? file?.bytes instanceof Uint8Array && file.bytes.byteLength : file?.size
-      // anything else would become an empty file on the disk
+      // any other value would be written as an empty file
       if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0) return refuse(name, 'not a file')
       bytes += size
     }

@@ -1,4 +1,4 @@
-/** Files that come from the disk and go there, with the system's dialogs. */
+/** Imports files from disk and exports files to it, with the system's file dialogs. */
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { ImportAnswer, PreviewParts, SavedCopy } from '../../shared/calls/files.ts'
@@ -27,7 +27,7 @@ export interface TransferNeeds {
 
 const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
 const MOST_IMPORTS = 200
-/** What an editor may take to get a document ready for other programs. */
+/** Time limit in ms for an editor to save and convert its document before a local copy is written. */
 const COPY_MS = 60_000
 
 const messageOf = (error: unknown) => failureText(error) ?? String(error)
@@ -53,7 +53,7 @@ async function importPaths(
     try {
       const { files, workspace } = needs.store.client
       const file = await files.importLocalCopy(path, folderId)
-      // people look for it where they were, which is Recents
+      // list the file in Recents, where the user is likely to look for it
       await workspace.recordViewed(file.fileKey).catch(() => {})
       const missing = await files.missingImages(file.fileKey).catch(() => 0)
       answer.files.push({ fileKey: file.fileKey, name: file.name, ...(missing > 0 && { missing }) })
@@ -64,7 +64,10 @@ async function importPaths(
   return answer
 }
 
-/** Imports `.fig` files, asking for them when there are no paths; one box tells all failures. */
+/**
+ * Imports `.fig` files into a folder. Without `paths`, the user chooses the files. One dialog lists all files that
+ * failed.
+ */
 export async function importFiles(
   needs: TransferNeeds,
   tabs: TabManager,
@@ -111,7 +114,7 @@ export async function saveLocalCopy(
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.runtime.get(open.id)?.view
   const { client } = needs.store
-  // the copy shall hold the last changes, and what only an editor can turn into what other programs know
+  // an open editor first saves its latest changes, and converts what other programs can't read
   const flushed = view ? await askFlush(view, 'copy', COPY_MS) : null
   let unseen: View | null = null
   try {
@@ -196,12 +199,12 @@ export async function exportOneAsset(
   return { paths: [saved.path] }
 }
 
-/** The places that each page may still write, with the size that it announced for them. */
+/** The files that each page may still write: their paths, with the sizes that the page announced. */
 const awaited = new WeakMap<View, Map<string, number>>()
 
 /**
- * Asks for a folder and finds each file its place there. The bytes follow one file at a time (`writeAsset`):
- * all at once they could be gigabytes.
+ * Lets the user choose a folder, and returns an unused path in it for each file. The page then sends the files one at a
+ * time to `writeAsset`, because all of them together could take gigabytes of memory.
  */
 export async function planAssets(
   needs: TransferNeeds,
@@ -221,13 +224,16 @@ export async function planAssets(
   return { paths }
 }
 
-/** False for a file that the page hasn't announced, or has sent before. */
+/**
+ * Writes a file of an export. Returns false if the page hasn't announced a file with this path and size, or has already
+ * sent it.
+ */
 export async function writeAsset(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
   const places = awaited.get(page)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
   await makeFolder(dirname(path))
-  // the place was free when it was chosen: what has come there since is somebody else's
+  // the path was unused when it was chosen; if a file has appeared there since, it isn't overwritten
   await writeWhole(path, bytes)
   return true
 }

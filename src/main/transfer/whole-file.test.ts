@@ -7,7 +7,7 @@ import { writeWhole } from './whole-file.ts'
 const folder = mkdtempSync(join(tmpdir(), 'whole-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('a file that is being written has no name yet', async () => {
+test('a file appears under its name only when it is complete', async () => {
   const path = join(folder, 'film.mp4')
   const bytes = new Uint8Array(96 << 20).fill(7)
   let isDone = false
@@ -24,7 +24,7 @@ test('a file that is being written has no name yet', async () => {
   expect([...sizes]).toEqual([undefined, bytes.length])
 })
 
-test('takes nobody’s name unless it is to replace them, and leaves nothing beside it', async () => {
+test('replaces an existing file only if asked to, and leaves no temporary files', async () => {
   const path = join(folder, 'card.png')
   writeFileSync(path, 'mine')
   await expect(writeWhole(path, Uint8Array.of(1))).rejects.toThrow('EEXIST')

@@ -3,8 +3,8 @@ import { link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 /**
- * The file gets its name once all of it is on the disk: a part of it would pass for the whole after a crash. Without
- * `replaces` a name that somebody else took is an error.
+ * Writes a file under a temporary name and renames it when all of it is on disk, so that a crash never leaves an
+ * incomplete file that looks complete. Fails if the file already exists, unless `replaces` is set.
  */
 export async function writeWhole(path: string, bytes: Uint8Array, { replaces = false } = {}): Promise<void> {
   const part = join(dirname(path), `.${randomBytes(8).toString('hex')}.part`)
@@ -27,13 +27,16 @@ async function nameFree(part: string, path: string): Promise<void> {
     await link(part, path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
-    // some disks know no links: the name is taken first
+    // some file systems don't support hard links: reserve the name with an empty file, then replace that
     await (await open(path, 'wx')).close()
     await rename(part, path)
   }
 }
 
-/** With those above it. Of several at once Node.js calls a full disk a missing folder: a single step says what is wrong. */
+/**
+ * Creates a folder and its missing parent folders. If Node.js has to create several folders at once and the disk is
+ * full, it reports a missing folder instead. Creating them one by one gives the correct error.
+ */
 export async function makeFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true })

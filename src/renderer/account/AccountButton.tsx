@@ -5,7 +5,7 @@ import { accountMenu } from './menu.ts'
 import { ServerDialog } from './ServerDialog.tsx'
 import { useAccount } from './use-account.ts'
 
-/** Who is signed in; its menu logs in and out. `onSettings` opens the settings, where there are any. */
+/** Shows who is signed in, and opens the account menu. Without `onSettings`, the menu has no entry for the settings. */
 export function AccountButton({ onSettings }: { onSettings?: () => void }) {
   const t = useT()
   const { preference } = useTheme()

@@ -16,7 +16,10 @@ import { isWebVisitor } from './web-session.ts'
 
 type Props = Block & { fileKey: string }
 
-/** In place of a file that is closed to this person: a page of its own, with all that the ways past it need. */
+/**
+ * The page shown instead of a file that the user isn't allowed to open. It explains the reason and offers what the user
+ * can do about it.
+ */
 export function FileBlocked(props: Props) {
   useThemeRoot()
   return (
@@ -47,7 +50,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
       if (found) setOrg(found)
     }
     find().catch(() => {})
-    // its name may come after the refusal
+    // the organisation's name may be known only later
     return orgs.watch(() => void find().catch(() => {}))
   }, [fileKey, named])
   const orgName = org?.name ?? t('This organization')

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { Button, Dialog, showToast, useT } from '../design/index.ts'
 import { accountBridge } from './api.ts'
 
-/** ms between two looks at the clock. */
+/** How often the countdown is updated, in ms. */
 const TICK = 250
 
-/** Counts down to the log-out of somebody who was away for long. */
+/** Warns an inactive user with a countdown before they are logged out automatically. */
 export function IdleWarning() {
   const t = useT()
   const [logoutAt, setLogoutAt] = useState<number | null>(null)

@@ -1,7 +1,7 @@
 import { CodeBlock, useT } from '../design/index.ts'
 import './account.css'
 
-/** The address to log in at, where no browser opened by itself or another one is wanted. */
+/** Shows the URL of the log-in page, in case no browser has opened or the user prefers another one. */
 export function LogInElsewhere({ address }: { address: string | undefined }) {
   const t = useT()
   if (!address) return null

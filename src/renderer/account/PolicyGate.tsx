@@ -7,19 +7,19 @@ import type { GatePolicy } from './read-gate.ts'
 interface PolicyGateProps {
   title: string
   policies: readonly GatePolicy[]
-  /** Fails with what the person reads. */
+  /** Records that the user has agreed to a policy. If it fails, the user reads the error's message. */
   onAgree: (policyId: string) => Promise<unknown>
-  /** Nothing is left to agree to. */
+  /** Called when the user has agreed to all policies. */
   onMet?: () => void
 }
 
-/** An organisation's policies, one after the other, before its content. */
+/** Asks the user to agree to an organisation's policies, one after another, before they can see its content. */
 export function PolicyGate({ title, policies, onAgree, onMet }: PolicyGateProps) {
   const t = useT()
   const [agreed, setAgreed] = useState<ReadonlySet<string>>(new Set())
   const [isReading, setReading] = useState(true)
   const [error, setError] = useState<string | null>(null)
-  // what the settings show now, such as new recovery codes, they show only once
+  // don't cover open settings: they may show something that is shown only once, such as new recovery codes
   const isBusy = useSettingsState().open
   const next = policies.find(({ id }) => !agreed.has(id))
   const agree = async (id: string) => {

@@ -5,7 +5,7 @@ import './account.css'
 import { LogInElsewhere } from './LogInElsewhere.tsx'
 import { useAccount } from './use-account.ts'
 
-/** Where `npm run cloud` puts a service on this computer. */
+/** URL of a cloud service that was started on this device with `npm run cloud`. */
 const OWN_SERVER = 'http://127.0.0.1:8790'
 
 interface ServerDialogProps {
@@ -13,7 +13,7 @@ interface ServerDialogProps {
   onClose: (isLoggedIn?: boolean) => void
 }
 
-/** Asks for the server that people work together on, and logs in there. */
+/** Asks for the URL of the cloud service that the user wants to work with, and logs in there. */
 export function ServerDialog({ server, onClose }: ServerDialogProps) {
   const t = useT()
   const [address, setAddress] = useState(server ?? OWN_SERVER)
@@ -60,7 +60,7 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
         <label className="account-field">
           <span>{t('Address of the service')}</span>
           <TextInput
-            // disabled it lost the keyboard: a new one has it when there is something to correct
+            // a disabled field loses the focus; the new key creates a focused one, so that the user can correct the URL
             key={String(isWaiting)}
             size="large"
             label={t('Address of the service')}

@@ -3,7 +3,10 @@ import { bridge } from '../files/desktop.ts'
 import { webAccount } from './web-account.ts'
 import { webServer } from './web-session.ts'
 
-/** The account as this page reaches it; none in a plain browser without a server. */
+/**
+ * Returns the calls that manage the user's account, in the desktop application or a browser. Returns undefined in a
+ * browser without a cloud service.
+ */
 export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
   if (typeof window === 'undefined') return undefined
   const hasServer = webServer() !== '' && globalThis.crypto?.subtle !== undefined
@@ -11,6 +14,8 @@ export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined 
   return desktop && 'account' in desktop ? desktop.account : hasServer ? webAccount : undefined
 }
 
-/** Whether the account is the desktop's, which keeps several and lets people choose their server. */
+/**
+ * Whether these are the calls of the desktop application, which can keep several accounts and connect to other servers.
+ */
 export const isDesktopAccount = (account: AccountCalls | undefined): account is DesktopAccountCalls =>
   account !== undefined && 'switchTo' in account

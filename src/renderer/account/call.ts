@@ -2,11 +2,11 @@ import type { AccountCalls } from '../../shared/account/calls.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { accountBridge } from './api.ts'
 
-/** Its message is the sentence the user reads. */
+/** A failed request to the cloud service. Its message is written for the user. */
 class AccountRequestError extends Error {
   override readonly name = 'AccountRequestError'
   constructor(
-    /** 401 without an account, 0 offline. */
+    /** HTTP status: 401 if the user isn't signed in, 0 if the service can't be reached. */
     readonly status: number,
     message: string,
   ) {
@@ -14,7 +14,10 @@ class AccountRequestError extends Error {
   }
 }
 
-/** Asks the service in the name of whoever is signed in. */
+/**
+ * Sends a request to the cloud service as the signed-in user. Returns the body of the response, or throws an
+ * `AccountRequestError`.
+ */
 export async function accountCall<Answer = unknown>(
   method: Parameters<AccountCalls['request']>[0]['method'],
   path: string,

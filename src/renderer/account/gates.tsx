@@ -1,4 +1,7 @@
-/** What an organisation's rules put between a person and its files, and the way past it. */
+/**
+ * Pages and dialogs for users who don't meet an organisation's access rules yet. They explain the rule and what the
+ * user can do.
+ */
 import { useState } from 'react'
 import { GUEST_EXPIRY_WARNING_MS } from '../../shared/cloud/governance.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
@@ -81,7 +84,7 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
   const agree = async () => {
     if (isBusy) return
     setBusy(true)
-    // whoever asked tells what went wrong
+    // the caller of this dialog is responsible for showing the error
     await onAgree().catch(() => {})
     setBusy(false)
   }
@@ -110,7 +113,10 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
 
 const DAY = 86_400_000
 
-/** Whole days until a guest's access ends, a begun one counted; null while that is far off, or nothing ends. */
+/**
+ * Returns the number of days until a guest's access ends, rounded up. Returns null if it doesn't end, or not soon
+ * enough for a warning.
+ */
 function guestDaysLeft(expiresAt: number | null, now: number): number | null {
   if (expiresAt === null || expiresAt - now > GUEST_EXPIRY_WARNING_MS) return null
   return Math.max(0, Math.ceil((expiresAt - now) / DAY))

@@ -5,7 +5,10 @@ import { Dialog } from '../design/index.ts'
 import { LogInElsewhere } from './LogInElsewhere.tsx'
 import './account.css'
 
-/** Offers the address to log in at while somebody does so. In a root of its own: every page can log in. */
+/**
+ * Runs a log-in, and meanwhile shows a dialog with the URL of the log-in page. The dialog has its own React root, so
+ * any page can use this.
+ */
 export async function withLogInWindow<T>(account: AccountCalls, logIn: () => Promise<T>): Promise<T> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)

@@ -3,11 +3,14 @@ import { t } from '../../shared/i18n/index.ts'
 import { accountBridge, isDesktopAccount } from './api.ts'
 import { ServerDialog } from './ServerDialog.tsx'
 
-/** Has somebody log in where a link leads. False when they didn't. */
+/**
+ * Makes sure that the user is signed in to the server that a link leads to. Returns false if the user cancels the
+ * log-in, and throws if they are signed in to a different server.
+ */
 export async function logInFor(server: string | null): Promise<boolean> {
   const account = accountBridge()
   const state = await account?.get()
-  // then the store says what is missing
+  // a browser can't choose its server: continue, and let the store report what is missing
   if (!state || !isDesktopAccount(account)) return true
   if (!state.user) return askServer(server ?? state.server ?? state.lastServer ?? null)
   if (server === null || server === state.server) return true
@@ -16,7 +19,7 @@ export async function logInFor(server: string | null): Promise<boolean> {
   )
 }
 
-/** In a root of its own: whoever asks may show nothing yet. */
+/** Shows the log-in dialog. It has its own React root, because the calling page may not have rendered anything yet. */
 function askServer(server: string | null): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)

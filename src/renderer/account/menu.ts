@@ -5,13 +5,13 @@ import type { MenuEntry } from '../design/index.ts'
 
 interface MenuOptions {
   theme?: 'light' | 'dark' | 'system'
-  /** The account keeps several people signed in. */
+  /** Whether several accounts can be signed in at the same time. */
   multi?: boolean
-  /** There is a window with settings. */
+  /** Whether the page can open the settings. */
   settings?: boolean
 }
 
-/** What the account's button offers. */
+/** Returns the entries of the account menu. */
 export function accountMenu(state: AccountState | null, options: MenuOptions = {}): MenuEntry[] {
   const { theme = 'system', multi = false, settings = true } = options
   const choice = (id: string, label: string) => ({ id: `theme:${id}`, label, checked: theme === id })
@@ -66,7 +66,7 @@ function signedOut({ signingIn, server, google }: AccountState): MenuEntry[] {
   return [{ id: 'log-in', label: google ? t('Log in with Google…') : t('Log in…') }]
 }
 
-/** What a person reads of a sign-in that didn't work; null for one that they gave up. */
+/** Returns the message for a user whose log-in failed. Returns null if it succeeded, or if the user cancelled it. */
 export function signInFailure(result: SignInResult): string | null {
   if (result.ok || result.error === 'cancelled') return null
   if (result.error === 'timeout') return t('Log in timed out. Try again.')

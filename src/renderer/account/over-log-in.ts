@@ -1,12 +1,15 @@
 /**
- * What a page in a browser keeps while it is left for the server's page to log in on. Only this tab has it, and only
- * until somebody takes it after the way back.
+ * Storage key for data that a page keeps while the user is on the server's log-in page. Only the same browser tab can
+ * read it afterwards.
  */
 const KEY = 'mirelo-over-log-in'
 
 const givers = new Map<string, () => unknown>()
 
-/** `give` is asked as the page is left; null for nothing. Answers what ends that. */
+/**
+ * Registers a function that returns the data to keep under this name. It is called when the page is left for the
+ * log-in. Returns a function that removes it again.
+ */
 export function keepOverLogIn(name: string, give: () => unknown): () => void {
   givers.set(name, give)
   return () => {
@@ -14,12 +17,13 @@ export function keepOverLogIn(name: string, give: () => unknown): () => void {
   }
 }
 
+/** Stores the registered data. Call this right before leaving the page for the log-in. */
 export function leaveForLogIn(): void {
   const kept = Object.fromEntries([...givers].map(([name, give]) => [name, give()]))
   sessionStorage.setItem(KEY, JSON.stringify(kept))
 }
 
-/** What was kept under a name, once. */
+/** Returns the data that was kept under a name during the log-in, and removes it from the storage. */
 export function takeAfterLogIn<T>(name: string): T | null {
   try {
     const { [name]: found = null, ...rest } = JSON.parse(sessionStorage.getItem(KEY) ?? '{}')

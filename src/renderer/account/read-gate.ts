@@ -4,15 +4,17 @@ export interface GatePolicy {
   text: string
 }
 
-/** What the service says stands in the way. */
+/** A rule of an organisation that keeps the user from its content until they meet it. */
 export type AccessGate =
   | { kind: 'two_factor' }
   | { kind: 'ip'; ip?: string }
   | { kind: 'policy'; policies: GatePolicy[] }
-  /** Their access as a guest ended. */
+  /** The user was a guest, and their access has expired. */
   | { kind: 'guest' }
 
-/** A gate as it came from elsewhere; null for one that this build doesn't know. */
+/**
+ * Parses the access rule in a response of the service. Returns null for a kind of rule that this version doesn't know.
+ */
 export function readGate(value: unknown): AccessGate | null {
   const gate = value as Partial<Record<'kind' | 'ip' | 'policies', unknown>> | null | undefined
   if (gate?.kind === 'two_factor' || gate?.kind === 'guest') return { kind: gate.kind }

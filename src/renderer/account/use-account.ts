@@ -8,12 +8,15 @@ import { signInFailure } from './menu.ts'
 
 let known: AccountState | null = null
 
-/** A page that waits for it begins with all that only signed-in people have, and nothing moves under the pointer. */
+/**
+ * Reads the signed-in account. A page that waits for this before it renders shows everything for signed-in users
+ * immediately, so nothing moves later.
+ */
 export async function readAccount(): Promise<void> {
   known = (await accountBridge()?.get()) ?? null
 }
 
-/** Who is signed in, and what carries out a choice of the account's menu. */
+/** Returns the account's state, and `run`, which runs an entry of the account menu. */
 export function useAccount() {
   const [state, setState] = useState(known)
   useEffect(() => {
@@ -35,7 +38,7 @@ export function useAccount() {
   return { state, available: account !== undefined, multi: isDesktopAccount(account), run: chooseOfAccount }
 }
 
-/** Carries out a choice of the account's menu, and tells the person when it didn't work. */
+/** Runs an entry of the account menu, and shows an error message if that fails. */
 export async function chooseOfAccount(id: string): Promise<void> {
   const failure = await carryOut(id).catch(() => t('Couldn’t log in. Try again.'))
   if (failure) showToast({ kind: 'error', message: failure })

@@ -3,14 +3,14 @@ import type { Block, Together } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { useSettingsState } from '../settings/state.ts'
 
-/** The code of a file whose link has another password by now. */
+/** Reason code for a file whose link has a new password, which the user hasn't entered yet. */
 export const LOCKED = 'locked'
-/** And of one whose person was taken out: its link is all that is left to them. */
+/** Reason code for a file from which the user was removed. They can still open it with the password of its link. */
 export const UNINVITED = 'uninvited'
 
 /**
- * What keeps a file closed to this person, by the service's last word, now and whenever that changes. Undefined until
- * it is known: nothing of the file may show before.
+ * Returns the reason why the user may not open a file, or null if they may. Undefined until the service has answered;
+ * nothing of the file may be shown before that.
  */
 export function useClosed(fileKey: string | null): Block | null | undefined {
   const [known, setKnown] = useState<{ fileKey: string; closed: Block | null } | null>(null)
@@ -20,7 +20,7 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
     let wasClosed = false
     const say = (closed: Block | null) => {
       if (!wanted) return
-      // what was typed into a field counts, though nobody pressed Enter
+      // removing the focus from a field saves what the user has typed into it
       if (closed && !wasClosed && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       wasClosed = closed !== null
       const next = { fileKey, closed }
@@ -32,7 +32,7 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
     const stop = multiplayer.watch(({ fileKey: key, state }) => {
       if (key === fileKey) take(state)
     })
-    // nobody closes files where there is no such service
+    // without a cloud service, no file can be blocked
     multiplayer.fileState(fileKey).then(take, () => say(null))
     return () => {
       wanted = false
@@ -41,7 +41,7 @@ export function useClosed(fileKey: string | null): Block | null | undefined {
   }, [fileKey])
 
   const now = fileKey === null ? null : known?.fileKey === fileKey ? known.closed : undefined
-  // what the settings show now, such as new recovery codes, they show only once
+  // stay on this page while its settings are open: they may show something only once, such as new recovery codes
   const isBusy = useSettingsState().open
   const [shown, setShown] = useState(now)
   if (shown !== now && !(shown && now === null && isBusy)) setShown(now)

@@ -3,7 +3,10 @@ import type { Answer } from '../../shared/cloud/routes.ts'
 import { accountCall } from './call.ts'
 import { useAccount } from './use-account.ts'
 
-/** Whether the signed-in person runs the service. False until that is known. */
+/**
+ * Whether the signed-in user operates the cloud service. False until the service has answered. With `ask` set to false,
+ * the service isn't asked.
+ */
 export function useIsOperator(ask = true): boolean {
   const userId = useAccount().state?.user?.id
   const [known, setKnown] = useState<{ userId: string; operator: boolean } | null>(null)

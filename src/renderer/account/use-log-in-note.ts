@@ -3,7 +3,10 @@ import type { AccountState } from '../../shared/account/state.ts'
 import { showToast, useT } from '../design/index.ts'
 import { accountBridge } from './api.ts'
 
-/** Tells whoever just logged in that it won't last. `isFirst`: the page may have opened with the log-in. */
+/**
+ * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
+ * session. Set `isFirst` on a page that may have been opened by the log-in itself.
+ */
 export function useLogInNote(isFirst = false) {
   const t = useT()
   useEffect(() => {

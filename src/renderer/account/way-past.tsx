@@ -7,10 +7,13 @@ import { openSettings, useSettingsState } from '../settings/state.ts'
 import { PolicyModal } from './gates.tsx'
 import type { AccessGate, GatePolicy } from './read-gate.ts'
 
-/** What an organisation asks of somebody before it lets them in, where they can meet it. */
+/** An access rule that the user can meet immediately: by setting up two-factor login, or by agreeing to policies. */
 export type Way = Extract<AccessGate, { kind: 'two_factor' | 'policy' }>
 
-/** In a root of its own: whoever asks may show nothing yet. */
+/**
+ * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog has
+ * its own React root, because the calling page may not have rendered anything yet.
+ */
 export function showWay(gate: Way, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
@@ -60,7 +63,7 @@ function TwoFactor({ orgId, onAnswer }: WayProps) {
         () => {},
       )
   }, [orgId])
-  // back from the settings, with or without a second factor: the next try tells
+  // the user has closed the settings; whether two-factor login is set up shows when the caller tries again
   useEffect(() => {
     if (isAway && !open) onAnswer(true)
   }, [isAway, open, onAnswer])

@@ -53,7 +53,7 @@ beforeEach(() => {
   }
 })
 
-test('a code that comes back is traded once, and leaves the address', async () => {
+test('a log-in code is exchanged once and removed from the URL', async () => {
   const page = await load('/?editor&file=a&auth_code=C&auth_state=S', { state: 'S', verifier: 'V' })
   const [first, again] = await Promise.all([page.completeWebSignIn(), page.completeWebSignIn()])
   expect(first).toBe(again)
@@ -62,7 +62,7 @@ test('a code that comes back is traded once, and leaves the address', async () =
 
   await page.webAccount.request({ method: 'PATCH', path: '/me/profile', body: {} })
   expect((await page.webAccount.get()).user?.name).toBe('Ada L.')
-  // a hotel's log-in page neither deletes the account nor ends its session
+  // a response from a hotel's log-in page neither deletes the account nor ends its session
   Object.assign(answers, { 'DELETE /me': [200, '<html>Welcome'], 'GET /me/usage': [401, '<html>Welcome'] })
   for (const [method, path] of [
     ['DELETE', '/me'],
@@ -78,13 +78,13 @@ test('a code that comes back is traded once, and leaves the address', async () =
 test.each([
   ['?auth_error=access_denied&auth_state=S', 'cancelled', 'Sign-in was cancelled.'],
   ['?auth_code=C&auth_state=other', 'failed', 'state mismatch'],
-])('%s signs nobody in', async (address, error, message) => {
+])('%s doesn’t sign the user in', async (address, error, message) => {
   const page = await load(`/${address}`, { state: 'S', verifier: 'V' })
   expect(await page.completeWebSignIn()).toMatchObject({ ok: false, error, message })
   expect([page.here.search, page.asked, page.session.all.size]).toEqual(['', [], 0])
 })
 
-test('signing in leaves for the server, with a way back to this very page', async () => {
+test('signing in opens the server’s log-in page, which leads back to the current page', async () => {
   const page = await load('/?editor&file=a')
   expect(await page.webAccount.signIn({ tenant: 'no tenant' })).toMatchObject({ error: 'failed' })
   void page.webAccount.signIn()
@@ -94,7 +94,7 @@ test('signing in leaves for the server, with a way back to this very page', asyn
   expect(searchParams.get('return')).toBe(`${SERVER}/?editor=&file=a`)
 })
 
-test('a link logs nobody in before they agree', async () => {
+test('a link signs the user in only after they agree', async () => {
   for (const isWanted of [false, true]) {
     const page = await load('/?sso=acme')
     const result = page.completeWebSignIn()
@@ -103,7 +103,7 @@ test('a link logs nobody in before they agree', async () => {
     if (!isWanted) expect([await result, went]).toEqual([null, null])
     else await vi.waitFor(() => expect(went).toContain('tenant=acme'))
   }
-  // no provider leads to a file, where nobody asks
+  // a file's page can't ask the user, so it ignores the link; identity providers never lead there
   const file = await load('/?editor&file=a&sso=acme')
   expect([await file.completeWebSignIn(), went]).toEqual([null, null])
 })

@@ -29,7 +29,10 @@ import {
 } from './web-session.ts'
 
 type Ask = () => Promise<boolean>
-/** The screen before the files can ask from now on whether to log in as a link wants it. */
+/**
+ * Sets the function that asks the user whether a link may sign them in. The page calls this when it can show the
+ * question.
+ */
 export let askBeforeSignIn: (ask: Ask) => void
 const asking = new Promise<Ask>((done) => {
   askBeforeSignIn = done
@@ -40,7 +43,10 @@ const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
 
 let hasGoogle = false
 let asked: Promise<void> | null = null
-/** Which ways in the server has; whoever is in already needn't wait for that. */
+/**
+ * Requests which log-in methods the server offers. Returns a promise only if the user isn't signed in yet, because
+ * nobody else needs to wait for it.
+ */
 const askLogIns = () => {
   asked ??= healthOf(webServer()).then(({ google }) => {
     hasGoogle = google === true
@@ -65,7 +71,7 @@ const failed = (error: unknown): SignInResult => {
   return { ok: false, error: code, message: (error as Error).message, state: stateNow() }
 }
 
-/** This page's address without some parameters. */
+/** Returns this page's URL without some of its query parameters. */
 function without(names: readonly string[]): URL {
   const address = new URL(location.href)
   for (const name of names) address.searchParams.delete(name)
@@ -73,7 +79,7 @@ function without(names: readonly string[]): URL {
 }
 const cleanAddress = (names: readonly string[]) => history.replaceState(history.state, '', without(names))
 
-/** Leaves the page for the server's; the answer is for `completeWebSignIn` on the way back. */
+/** Leaves this page for the server's log-in page. When the user comes back, `completeWebSignIn` handles the result. */
 async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<SignInResult> {
   if (tenant !== undefined && !isTenantId(tenant)) return failed(new Error('not a tenant id'))
   const proof = await newProof()
@@ -81,7 +87,7 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
   const back = { return: without([...WAY_BACK, 'sso']).href }
   const way = method === 'sso' ? method : 'google'
-  // another provider makes accounts as it logs people in
+  // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
   leaveForLogIn()
   location.assign(loginAddress(webServer(), back, proof, who as SignInOptions))
@@ -94,7 +100,8 @@ async function complete(): Promise<SignInResult | null> {
   const tenant = searchParams.get('sso')
   if (tenant !== null) {
     cleanAddress(['sso'])
-    // any page can have such a link, also one into an account of its maker's. Identity providers lead to the files
+    // any website can contain such a link, and it may lead to an account of that website's author: ask the user first.
+    // Identity providers lead only to the file list
     const isAskable = isTenantId(tenant) && webRoute(new URL(location.href).search) === 'files'
     if (isAskable && (await (await asking)())) return signIn({ tenant })
   }
@@ -119,7 +126,10 @@ async function complete(): Promise<SignInResult | null> {
 }
 
 let completed: Promise<SignInResult | null> | null = null
-/** Ends a sign-in that came back to this page. The code counts once: whoever asks gets the same answer. */
+/**
+ * Completes a log-in after the server has sent the user back to this page. The code in the URL works only once, so all
+ * callers receive the same result.
+ */
 export function completeWebSignIn(): Promise<SignInResult | null> {
   completed ??= complete()
   return completed
@@ -142,7 +152,10 @@ async function ask(session: AccountSession, method: string, path: string, body?:
   return { status: answer.status, ok: answer.ok, body: await saidIn(answer) }
 }
 
-/** The server refused a session: it is over, unless the call just needs an account. */
+/**
+ * Ends a session that the server has refused. The code "login_required" only means that a guest needs an account for
+ * the request, so the session continues.
+ */
 function refused(session: AccountSession, body: unknown): void {
   const { code } = (body ?? {}) as { code?: unknown }
   if (code === 'login_required' || currentWebSession()?.token !== session.token) return
@@ -160,7 +173,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   if (status === 401) refused(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     dropWebSession()
-    // nobody could ever open them here
+    // the files that this browser keeps for the deleted account could never be opened again
     forgetFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = accountUser(answer.body)
@@ -170,7 +183,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   return { status, body: answer.body }
 }
 
-/** What the server says of the session's time; "unknown" where it couldn't be asked. */
+/** Requests when the session ends because of inactivity. Returns "unknown" if the server doesn't answer. */
 async function idleFacts(method: string, path: string): Promise<IdleSession | 'unknown'> {
   const session = currentWebSession()
   const answer = session && (await ask(session, method, path).catch(() => null))
@@ -181,7 +194,7 @@ async function idleFacts(method: string, path: string): Promise<IdleSession | 'u
 }
 
 let timer: IdleTimer | null = null
-/** The token that the timer runs for. */
+/** Token of the session for which the timer is running. */
 let timed: string | null = null
 
 function idle(): IdleTimer {
@@ -221,7 +234,7 @@ function idle(): IdleTimer {
   return own
 }
 
-/** The account of a page without the application around it. */
+/** The account calls of a plain browser, without the desktop application. */
 export const webAccount: AccountCalls = {
   async get() {
     await askLogIns()
@@ -252,7 +265,10 @@ interface SessionTaker {
   setSession(session: unknown): Promise<unknown>
 }
 
-/** Hands the page's store who is signed in, now and after each change; for a shared file a guest will do. */
+/**
+ * Passes the signed-in user's session to the page's store, now and after each change. For a shared file, a guest
+ * session is enough.
+ */
 export function connectWebSession(store: SessionTaker, fileKey?: string): () => void {
   const hand = () => {
     const person = currentWebSession()

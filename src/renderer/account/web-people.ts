@@ -11,10 +11,13 @@ import { currentWebSession, dropWebSession, ensureWebGuest, onWebSession, webGue
 
 const personNow = () => currentWebSession()?.user.id ?? null
 let person: string | null = null
-/** ms between two looks whether a stroke that is in hand has ended. */
+/** How often to check whether the user has finished a drag, in ms. */
 const HAND_POLL_MS = 50
 
-/** Somebody else's files come with a new page. Work that can't be kept keeps this one. */
+/**
+ * Reloads the page if another user has signed in, because the files of each user are kept separately. If unsaved work
+ * can't be saved, the page stays.
+ */
 async function leave(): Promise<void> {
   if (personNow() === person) return
   const editor = window.__quorixEditor
@@ -24,7 +27,7 @@ async function leave(): Promise<void> {
       while (editor?.handsBusy) await new Promise((done) => setTimeout(done, HAND_POLL_MS))
       await editor?.flush()
     } while (editor?.handsBusy)
-    // whoever draws on sees no stroke that isn't kept
+    // block further edits, because they wouldn't be saved any more
     body.inert = true
     await editor?.source.flush()
     await flushWebStore()
@@ -32,7 +35,7 @@ async function leave(): Promise<void> {
     body.inert = false
     return console.warn('[account] this page stays: its work isn’t saved', error)
   }
-  // somebody is asked, and may stay
+  // the browser may ask whether to leave the page; a user who stays can edit again
   addEventListener('beforeunload', ({ defaultPrevented }) => (body.inert = !defaultPrevented), { once: true })
   location.reload()
 }
@@ -45,8 +48,8 @@ interface GivenPasses {
 }
 
 /**
- * A link's password is asked for once in a visit: the tab keeps it over a reload and hands it to those that it opens, and
- * the browser's other pages hear of it.
+ * Shares the passwords of file links between this browser's pages, so that the user enters each password only once.
+ * They survive a reload.
  */
 function sharePasses(store: PeopledStore): void {
   const own = (): GivenPasses => ({
@@ -74,7 +77,10 @@ function sharePasses(store: PeopledStore): void {
   pages.postMessage('asked')
 }
 
-/** Who this page keeps files for. Without an account people may look at a file whose link is open. */
+/**
+ * Tells the store whose files this page keeps. Without an account, the user becomes a guest, who can view files with an
+ * open link.
+ */
 const people: PagePeople = {
   async person() {
     await completeWebSignIn()
@@ -88,14 +94,15 @@ const people: PagePeople = {
     const passes = takeAfterLogIn<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
     keepOverLogIn('passes', () => (currentWebSession() ? null : store.passes()))
-    // whoever goes on working would never learn that nobody gets it any more
+    // when the service ends the session, log out here, too: otherwise the user would keep editing without noticing that
+    // changes no longer reach anybody
     getStoreClient().multiplayer.watchSession(({ reason }) => dropWebSession(reason === 'idle_timeout'))
     connectWebSession(store, fileKey)
     onWebSession(() => void leave())
-    // their session may have ended while the store opened
+    // the session may have ended while the store was opening
     void leave()
   },
 }
 
-/** Before the page asks for its store. */
+/** Keeps the files of each signed-in user separately. Call this before the page opens its store. */
 export const keepFilesOfPeople = () => keepFilesOf(people)

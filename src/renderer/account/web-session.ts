@@ -6,14 +6,14 @@ import { keep } from '../kept.ts'
 const SESSION_KEY = 'mirelo-session'
 const IDLE_KEY = 'mirelo-went-idle'
 const GUEST_KEY = 'mirelo-guest'
-/** A guest's token lasts a day longer, in ms. */
+/** How long a guest session is used, in ms. The server accepts it for one day longer. */
 const GUEST_LIFE = 6 * 24 * 60 * 60_000
 
-/** The server that this page's people sign in to; empty where there is none. */
+/** URL of the server where users of this page log in, or an empty string if there is none. */
 export const webServer = (): string => DEFAULT_SERVER || (isWebApp() ? location.origin : '')
 
 const listeners = new Set<() => void>()
-/** Hears of each other session, also of one that another page of this browser began or ended. */
+/** Calls the listener whenever a session begins, changes or ends, also if another page of this browser caused it. */
 export function onWebSession(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
@@ -40,10 +40,10 @@ function read(key: string): AccountSession | null {
 export const currentWebSession = (): AccountSession | null => read(SESSION_KEY)
 export const webGuest = (): AccountSession | null => read(GUEST_KEY)
 
-/** Whoever looks at a page of the service without an account, also before their guest's token is there. */
+/** Whether the user visits the service's website without an account. */
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null
 
-/** Whether the last session ended by itself; until somebody logs in or out. */
+/** Whether the last session ended because the user was inactive. False again after the next log-in. */
 export const wentIdle = (): boolean => localStorage.getItem(IDLE_KEY) !== null
 
 export function keepWebSession(session: AccountSession): void {
@@ -53,16 +53,19 @@ export function keepWebSession(session: AccountSession): void {
   tell()
 }
 
-/** `idle`: it ended because nobody was there. */
+/** Ends the session in this browser. `idle` says that it ended because the user was inactive. */
 export function dropWebSession(idle = false): void {
-  // another call may have heard of its end before
+  // remember the reason even if another request has already removed the session
   if (idle) localStorage.setItem(IDLE_KEY, '1')
   if (localStorage.getItem(SESSION_KEY) === null) return
   localStorage.removeItem(SESSION_KEY)
   tell()
 }
 
-/** Lets somebody without an account look at a file whose link is open. False where the server doesn't. */
+/**
+ * Starts a guest session, with which users without an account can view files that have an open link. Returns false if
+ * the server doesn't allow that.
+ */
 export async function ensureWebGuest(): Promise<boolean> {
   if (webGuest()) return true
   const server = webServer()

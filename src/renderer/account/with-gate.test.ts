@@ -8,7 +8,7 @@ vi.mock('./way-past.tsx', () => ({ showWay: vi.fn() }))
 const refused = (gate: object) => new StoreError('forbidden', 'Not yet', { gate })
 const twoFactor = refused({ kind: 'two_factor', orgId: 'o1' })
 
-test('shows the way past a rule as often as it takes, until the person gives up', async () => {
+test('shows how to meet a rule and tries again, until the user cancels', async () => {
   const way = vi.mocked(showWay).mockResolvedValue(true)
   const attempt = vi.fn().mockRejectedValueOnce(twoFactor).mockRejectedValueOnce(twoFactor)
   expect(await withGate(attempt.mockResolvedValue('open'))).toBe('open')
@@ -16,7 +16,7 @@ test('shows the way past a rule as often as it takes, until the person gives up'
 
   way.mockResolvedValue(false)
   expect(await withGate(() => Promise.reject(twoFactor))).toBeNull()
-  // from another network nobody here leads on
+  // the user can't change their network here, so the error is passed on
   const elsewhere = refused({ kind: 'ip', orgId: 'o1' })
   await expect(withGate(() => Promise.reject(elsewhere))).rejects.toBe(elsewhere)
   expect(way).toHaveBeenCalledTimes(3)

@@ -1,8 +1,8 @@
 import { gateOf } from '../reads.ts'
 
 /**
- * Tries something that an organisation's rules may refuse, and shows the way past them as often as it takes. Null when
- * the person gives up; what nobody can do anything about is thrown on.
+ * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
+ * tries again. Returns null if the user cancels; all other errors are thrown.
  */
 export async function withGate<T>(attempt: () => Promise<T>): Promise<T | null> {
   for (;;) {

@@ -10,15 +10,15 @@ import { type Area, areasFor } from './areas.ts'
 import { AdminContext, type AdminInputs, type AreaId, useAdmin, useAdminState, useLoad } from './context.ts'
 
 export interface AdminAppProps extends AdminInputs {
-  /** The way back. */
+  /** Called by the "Back" button. Without it, there is no such button. */
   onBack?: () => void
-  /** The area shown first. */
+  /** The area of the console that is shown first. */
   initial?: AreaId
 }
 
-/** Where an organisation's admins see and settle everything. */
+/** The admin console, in which admins manage an organisation's people, content and settings. */
 export function AdminApp({ onBack, initial, ...inputs }: AdminAppProps) {
-  // every text below follows a change of language with it
+  // renders all texts below again when the language changes
   useLocale()
   const state = useAdminState(inputs)
   return (
@@ -71,7 +71,7 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   const gate = readGate(org?.gate)
   const policies = gate?.kind === 'policy' ? gate : null
   const agree = async () => {
-    // over the console: nothing half typed is lost
+    // in a dialog over the console, so that nothing typed in the console is lost
     const { showWay } = await import('../account/way-past.tsx')
     if (policies && (await showWay(policies, orgId))) changed()
   }

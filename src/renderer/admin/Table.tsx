@@ -27,11 +27,11 @@ import { nameOf } from './words.ts'
 
 export interface TableColumn<Row> {
   id: string
-  /** Translated; empty above menus and buttons. */
+  /** Translated heading. Empty for columns that contain only menus or buttons. */
   label: string
-  /** In px, or any track size; without it the column shares the free room. */
+  /** In pixels, or a CSS grid track size. Columns without a width share the remaining space. */
   width?: number | string
-  /** Makes the column sortable: the ascending order. */
+  /** Compares two rows for ascending order. Without it, the table can't be sorted by this column. */
   compare?: (a: Row, b: Row) => number
   align?: 'end'
   render: (row: Row) => ReactNode
@@ -42,7 +42,7 @@ interface TableProps<Row> {
   rows: readonly Row[]
   columns: readonly TableColumn<Row>[]
   rowKey: (row: Row) => string
-  /** With `onSelectionChange`, rows can be chosen. */
+  /** Keys of the selected rows. Rows can be selected only if `onSelectionChange` is set, too. */
   selection?: ReadonlySet<string>
   onSelectionChange?: (keys: Set<string>) => void
   onRowClick?: (row: Row) => void
@@ -51,15 +51,18 @@ interface TableProps<Row> {
   empty?: string
 }
 
-/** In px; two lines of text. */
+/** Height of a row in pixels, enough for two lines of text. */
 const ROW = 44
 
 let collator = { locale: '', compare: (_a: string, _b: string): number => 0 }
-/** Orders rows by a text as the page's language does; a missing one comes last. */
+/**
+ * Creates a comparison of rows by a text, in the alphabetical order of the page's language. Rows without the text come
+ * last.
+ */
 export const byText =
   <Row,>(get: (row: Row) => string | null | undefined) =>
   (a: Row, b: Row): number => {
-    // made once for a sort of thousands, not once for each pair
+    // creating a collator is slow, so it is created once and not for each of thousands of comparisons
     const locale = intlLocale()
     if (collator.locale !== locale)
       collator = { locale, compare: new Intl.Collator(locale, { numeric: true }).compare }
@@ -71,19 +74,22 @@ export const byNumber =
   (a: Row, b: Row): number =>
     (get(a) ?? -1) - (get(b) ?? -1)
 
-/** What a column needs at least, in px: its own least width, or room for a short word. */
+/** Returns the minimum width of a column in pixels. A flexible column needs at least 80, enough for a short word. */
 const leastWidth = (width: number | string | undefined): number =>
   typeof width === 'number' ? width : Math.max(80, Number(/^minmax\((\d+)px/.exec(width ?? '')?.[1] ?? 0))
 const GAP = 16
 
-/** A press on one of these inside a row is their own. */
+/** Elements in a row that handle clicks themselves, so that clicking them doesn't open the row. */
 const OWN_PRESS = 'button, label, input, a, [role="menu"]'
 
 interface LineProps extends ComponentProps<'div'> {
   isActive: boolean
 }
 
-/** The Tab key stops at one row and at what can be pressed in it, not at every button of a long list. */
+/**
+ * A row of a table. The Tab key reaches only the active row and its controls, so that it doesn't stop at every button
+ * of a long list.
+ */
 function Line({ isActive, ...props }: LineProps) {
   const row = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -93,7 +99,10 @@ function Line({ isActive, ...props }: LineProps) {
   return <div ref={row} role="row" tabIndex={isActive ? 0 : -1} className="admin-row" {...props} />
 }
 
-/** Every list of the console. It is as high as its rows, or as the room it has, and draws only what shows. */
+/**
+ * The table for all lists in the console. It is as high as its rows if there is enough space, and renders only the rows
+ * that are visible.
+ */
 export function Table<Row>(props: TableProps<Row>) {
   const { label, rows, columns, rowKey, selection, onSelectionChange, onRowClick, muted } = props
   const failure = useContext(AdminContext)?.failure
@@ -115,7 +124,7 @@ export function Table<Row>(props: TableProps<Row>) {
     typeof width === 'number' ? `${width}px` : (width ?? 'minmax(0, 1fr)'),
   )
   const gridTemplateColumns = [...(chooses ? ['24px'] : []), ...tracks].join(' ')
-  // a narrow window scrolls a table sideways rather than cut its buttons off
+  // in a narrow window the table scrolls sideways, so that its buttons aren't cut off
   const minWidth = columns.reduce((sum, { width }) => sum + leastWidth(width) + GAP, chooses ? 40 : 0)
   const chosen = chooses ? rows.reduce((count, row) => count + Number(selection.has(rowKey(row))), 0) : 0
 
@@ -179,7 +188,7 @@ export function Table<Row>(props: TableProps<Row>) {
     const index = Math.min(last, Math.max(0, next))
     setActive(index)
     setWanted({ index })
-    // the row may have to be drawn first
+    // the row may not be rendered yet
     requestAnimationFrame(() => root.current?.querySelector<HTMLElement>(`[data-row="${index}"]`)?.focus())
   }
 
@@ -249,7 +258,7 @@ interface WhoProps {
   badge?: ReactNode
 }
 
-/** A person in a cell: the address stands in for a missing name. */
+/** Shows a person with picture, name and email address in a table cell. */
 export function Who({ person, badge }: WhoProps) {
   return (
     <span className="admin-who">
@@ -267,7 +276,10 @@ export function Who({ person, badge }: WhoProps) {
 
 interface RowMenuProps {
   label: string
-  /** A function is asked once the menu opens: thousands of rows never do. */
+  /**
+   * The menu's entries, or a function that creates them when the menu opens. A function saves creating the menus of
+   * thousands of rows.
+   */
   entries: readonly MenuEntry[] | (() => readonly MenuEntry[])
   onSelect: (id: string) => void
 }

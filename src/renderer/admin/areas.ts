@@ -1,4 +1,4 @@
-/** The console's places, in the order they are shown. */
+/** The areas of the admin console, in the order in which its sidebar lists them. */
 import type { ComponentType } from 'react'
 import type { IconName } from '../design/index.ts'
 import type { AdminInputs, AreaId, ConsoleStore } from './context.ts'
@@ -19,11 +19,11 @@ import { PluginsTab } from './shelf/PluginsTab.tsx'
 
 export interface Area {
   id: AreaId
-  /** English. */
+  /** English name, translated when it is shown. */
   label: string
   icon: IconName
   page: ComponentType<{ onView: (area: AreaId) => void }>
-  /** Shown only where this is there. */
+  /** The part of the store that this area needs. If the store doesn't have it, the area is hidden. */
   needs?: keyof ConsoleStore
 }
 
@@ -87,7 +87,7 @@ const GROUPS: readonly AreaGroup[] = [
   },
 ]
 
-/** What somebody sees who manages one workspace. */
+/** The areas for a user who manages only one workspace. */
 const WORKSPACE: readonly AreaGroup[] = [
   {
     label: '',
@@ -99,7 +99,7 @@ const WORKSPACE: readonly AreaGroup[] = [
   },
 ]
 
-/** What somebody sees who manages billing groups alone. */
+/** The areas for a user who manages only billing groups. */
 const OWN_GROUPS: readonly AreaGroup[] = [{ label: '', areas: [{ ...BILLING, label: 'Billing groups' }] }]
 
 export const areasFor = ({ workspace, groupsOnly, store }: AdminInputs): readonly AreaGroup[] =>

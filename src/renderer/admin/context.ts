@@ -1,4 +1,7 @@
-/** What every screen of the console shares: whose organisation, where it is kept, and one signal to read again. */
+/**
+ * The state that all areas of the admin console share: the organisation, the store with its data, and a version number
+ * that makes all lists load again after a change.
+ */
 import { createContext, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import type { ExportKind } from '../../shared/cloud/orgs/activity.ts'
 import type { OrganisationStore } from '../../shared/cloud/orgs/index.ts'
@@ -14,10 +17,13 @@ interface Facets extends Omit<OrganisationStore, 'orgs' | 'teams'> {
   orgs: Pick<OrganisationStore['orgs'], 'get' | Groups>
   teams: Pick<OrganisationStore['teams'], 'update' | 'restore'>
 }
-/** What a store lacks has no place in the console. */
+/**
+ * The organisation's data and the functions that change it. The console hides the areas for optional parts that are
+ * missing.
+ */
 export type ConsoleStore = Pick<Facets, 'admin'> & Partial<Facets>
 
-/** The console's places. */
+/** Ids of the areas in the console's sidebar. */
 export type AreaId =
   | 'dashboard'
   | 'people'
@@ -38,35 +44,35 @@ export type AreaId =
 export interface AdminInputs {
   orgId: string
   store: ConsoleStore
-  /** Takes a finished list in place of the download. */
+  /** Receives an exported list. Without it, the browser downloads the list. */
   onExportCsv?: (name: string, text: string) => void
-  /** The console's clock, in ms. */
+  /** Returns the current time in ms, for tests with a fixed time. Default: `Date.now`. */
   now?: () => number
-  /** Missing where fonts can't be uploaded. */
+  /** Calls for the organisation's fonts. Missing where fonts can't be uploaded, such as in a browser. */
   fonts?: SharedFonts
-  /** The one workspace of somebody who manages no more than that. */
+  /** Set if the user manages only this workspace, not the whole organisation. */
   workspace?: { id: string; name: string }
-  /** For somebody who manages billing groups alone. */
+  /** Whether the user manages only billing groups. */
   groupsOnly?: boolean
-  /** Tells of changes that others made. */
+  /** Registers a listener for changes by other admins. Returns a function that removes it. */
   watch?: (listener: () => void) => () => void
-  /** Signs in through an identity provider as a test. */
+  /** Tests an identity provider by logging in through it. */
   onTestSso?: (tenantId: string) => Promise<void>
   onTryPlugin?: (plugin: PrivatePlugin) => void
 }
 
-/** What a write gave; null when it failed, which the person has read by then. */
+/** Result of a change, or null if it failed. In that case the user has already seen an error message. */
 export type Done<Value> = { value: Value } | null
 
 export interface AdminState extends AdminInputs {
   now: () => number
-  /** One more after every change: every list reads again. */
+  /** Increased after every change. All lists then load again. */
   version: number
   changed: () => void
-  /** Why something shown couldn't be read; null once it could. */
+  /** Why the area's data couldn't be loaded, or null if it could. */
   failure: string | null
   setFailure: (failure: string | null) => void
-  /** Takes away what was said of the last failed write: who goes on elsewhere has read it. */
+  /** Closes the error message about the last failed change, for example when the user opens another area. */
   forget: () => void
   run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<Done<Value>>
   exportCsv: (kind: ExportKind, query?: PeopleQuery & TeamQuery & ActivityQuery) => Promise<void>
@@ -91,7 +97,7 @@ export function useAdminState(inputs: AdminInputs): AdminState {
       failed = undefined
     }
     const run: AdminState['run'] = async (write, doneText) => {
-      // errors stay until they are closed: the next try makes the last one's out of date
+      // error messages stay until they are closed, so close the one about the previous attempt
       forget()
       const done = await attempt(write, { tell: (_, reason) => (failed = showError(reason)) })
       if (!done) return null
@@ -105,7 +111,7 @@ export function useAdminState(inputs: AdminInputs): AdminState {
       const name = `${FILE_NAMES[kind]}-${new Date(now()).toISOString().slice(0, 10)}.csv`
       const save = latest.current.onExportCsv
       if (save) save(name, done.value)
-      // the mark tells spreadsheets that letters beyond ASCII are UTF-8
+      // a byte order mark tells spreadsheet programs that the text is UTF-8
       else downloadBytes(new TextEncoder().encode(`\uFEFF${done.value}`), name, 'text/csv')
     }
     return { now, changed, setFailure, forget, run, exportCsv }
@@ -137,14 +143,20 @@ export function useAdmin(): AdminState {
   return state
 }
 
-/** A facet that the screen is only shown with. */
+/**
+ * Returns an optional part of the store. Throws if it is missing, which can't happen in areas that are shown only with
+ * that part.
+ */
 export function useFacet<Name extends keyof Facets>(name: Name): Facets[Name] {
   const facet = useAdmin().store[name]
   if (!facet) throw new Error(`the console has no ${name}`)
   return facet as Facets[Name]
 }
 
-/** What a screen of the console shows: read again after every change of it. A failure stands above the screen. */
+/**
+ * Loads data for an area of the console, and loads it again after every change. If that fails, the console shows the
+ * error above the area.
+ */
 export function useLoad<Value>(load: () => Promise<Value>, about: readonly unknown[] = []): Read<Value> {
   const { version, setFailure } = useAdmin()
   const read = useRead(load, about, version)
@@ -157,7 +169,10 @@ export function useLoad<Value>(load: () => Promise<Value>, about: readonly unkno
   return read
 }
 
-/** Governance as the screens need it: whether it answers here, and whether the larger plan is on. */
+/**
+ * Loads the organisation's governance rules. `available` says whether the service supports them, and `on` whether the
+ * organisation has the plan that includes them.
+ */
 export function useGovernance() {
   const { store, orgId } = useAdmin()
   const { data: overview } = useLoad(async () => store.governance?.overview(orgId), [orgId])

@@ -1,4 +1,7 @@
-/** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
+/**
+ * Dialogs that several areas of the console use. If saving fails, a dialog stays open and keeps what the user has
+ * typed.
+ */
 
 import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 import { t, tx } from '../../shared/i18n/index.ts'
@@ -18,12 +21,15 @@ import { AdminContext } from './context.ts'
 import { Who } from './Table.tsx'
 import { nameOf } from './words.ts'
 
-/** Null keeps the dialog open: the write failed. */
+/** Result of a dialog's button. Null means that the change failed, and keeps the dialog open. */
 export type Answer = Promise<unknown> | unknown
 
 type Writing<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answer }
 
-/** Whether an answer is on its way; a second press meanwhile would only be refused. */
+/**
+ * Runs a button's change. `busy` is true until the change has finished; a second click in that time would only cause an
+ * error.
+ */
 function useWriting(write: () => Answer) {
   const [busy, setBusy] = useState(false)
   const send = async () => {
@@ -34,7 +40,7 @@ function useWriting(write: () => Answer) {
   return { busy, onClick: unlessDouble(() => void send()) }
 }
 
-/** A button that rests until what it sent is answered. */
+/** A button that can't be clicked again until its change has finished. */
 export function WriteButton({ onClick: write, ...props }: Writing<ComponentProps<typeof Button>>) {
   const { busy, onClick } = useWriting(write)
   return <Button {...props} loading={busy} onClick={onClick} />
@@ -49,7 +55,7 @@ interface AskDialogProps {
   size?: 'small' | 'medium' | 'large'
   confirm: string
   destructive?: boolean
-  /** Whether what was typed can be sent. */
+  /** Whether the user's input is valid, so that it can be saved. */
   ok?: boolean
   onConfirm: () => Answer
   onClose: () => void
@@ -58,7 +64,7 @@ interface AskDialogProps {
   children?: ReactNode
 }
 
-/** A dialog that sends something: "Cancel", and one button that says what happens. */
+/** A dialog with "Cancel" and a button that saves or runs something. */
 export function AskDialog(props: AskDialogProps) {
   const {
     title,
@@ -112,11 +118,14 @@ interface DoneDialogProps {
   onClose: () => void
   more?: ReactNode
   children?: ReactNode
-  /** A secret shows here once: only the button closes. */
+  /**
+   * Whether the dialog shows a secret that can't be shown again. It then closes only with its button, not by a click
+   * outside.
+   */
   secret?: boolean
 }
 
-/** A dialog whose changes are made at once. */
+/** A dialog whose changes are saved immediately, so that it has no "Cancel" button. */
 export function DoneDialog({ title, size = 'medium', onClose, more, children, secret }: DoneDialogProps) {
   return (
     <Dialog
@@ -176,7 +185,7 @@ export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Valu
   const [value, setValue] = useState(props.value)
   const [opened] = useState(props.value)
   const description = choices.find((choice) => choice.value === value)?.description
-  // what wasn't chosen here may have been changed elsewhere since
+  // an unchanged choice isn't saved, because another admin may have changed the setting in the meantime
   const save = () => value !== null && value !== opened && onSave(value)
   return (
     <AskDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
@@ -239,14 +248,14 @@ interface PickDialogProps {
   items: readonly PickItem[]
   initial?: readonly string[]
   confirm: string
-  /** The fewest that may be saved. */
+  /** Minimum number of items that must be selected. */
   min?: number
-  /** `before` were chosen when it opened. */
+  /** `before` contains the ids that were selected when the dialog opened. */
   onSave: (ids: string[], before: readonly string[]) => Answer
   onClose: () => void
 }
 
-/** A search as long as its list: only so many lines are drawn. */
+/** Maximum number of items that the list shows. The user finds the others by searching. */
 const PICK_LINES = 200
 
 export function PickDialog({
@@ -305,11 +314,11 @@ interface AddLineProps {
   label: string
   placeholder: string
   add: string
-  /** Null keeps what was typed: it was refused. */
+  /** Adds what the user has typed. Returns null if it was rejected; the text then stays in the field. */
   onAdd: (typed: string) => Answer
 }
 
-/** One line that becomes an entry of the list below it. */
+/** A text field with a button that adds the text to a list. */
 export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
@@ -346,7 +355,7 @@ export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
 interface CopyRowProps {
   label: string
   value: ReactNode
-  /** False for no button, or another text than the value. */
+  /** The text to copy, if it isn't the value itself. False hides the copy button. */
   copy?: boolean | string
 }
 
@@ -384,7 +393,7 @@ interface PeopleFieldProps {
   onPick: () => void
 }
 
-/** Chosen people as chips, and the button that changes them. */
+/** Shows the selected people, with a button that changes the selection. */
 export const PeopleField = ({ label, add, people, value, onPick }: PeopleFieldProps) => (
   <Field title={label}>
     <div className="admin-chips">

@@ -2,7 +2,7 @@ import type { FontCalls } from '../../shared/fonts/calls.ts'
 import type { SharedFontFace } from '../../shared/fonts/face.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 
-/** Fonts that an organisation or a team shares, and what its managers can do with them. */
+/** The calls with which admins list, upload and remove the fonts that an organisation or team shares. */
 export type SharedFonts = Pick<FontCalls, 'sharedList' | 'sharedPick' | 'sharedUpload' | 'sharedRemove'>
 export type PickedFonts = Exclude<Awaited<ReturnType<SharedFonts['sharedPick']>>, { cancelled: true }>
 type UploadedFonts = Awaited<ReturnType<SharedFonts['sharedUpload']>>
@@ -13,7 +13,7 @@ export const notUploaded = (failed: PickedFonts['failed']): string =>
     error: failed[0]?.reason ?? '',
   })
 
-/** What the person reads after an upload: files that failed matter more than those that didn't. */
+/** Returns the message for the user after an upload. If some files failed, it mentions only those. */
 export const uploadOutcome = ({ uploaded, failed }: UploadedFonts): { kind?: 'error'; message: string } =>
   failed.length > 0
     ? { kind: 'error', message: notUploaded(failed) }
@@ -26,7 +26,7 @@ export const uploadOutcome = ({ uploaded, failed }: UploadedFonts): { kind?: 'er
 
 export interface FontFamily {
   name: string
-  /** Lightest first, upright before italic. */
+  /** Sorted from light to bold, each weight upright before italic. */
   faces: SharedFontFace[]
 }
 

@@ -4,7 +4,10 @@ import { AdminApp } from './AdminApp.tsx'
 import type { AreaId } from './context.ts'
 import { createTestStore } from './test-store/index.ts'
 
-/** The console on a made-up organisation. `people` in the address makes it larger, `area` opens it elsewhere, `workspace` shows what that one's admins see. */
+/**
+ * Shows the console with a generated test organisation. In the URL, `people` sets the number of people, `area` the area
+ * shown first, and `workspace` the id of a workspace to see the console as its admins do.
+ */
 export default function AdminRoute() {
   useThemeRoot()
   const [query] = useState(() => new URLSearchParams(location.search))

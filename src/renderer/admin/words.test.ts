@@ -5,7 +5,7 @@ import { formatHours, readNumber } from './words.ts'
 
 afterEach(() => setLocale('en'))
 
-test('ages turn from days to months to years', () => {
+test('formats ages in days, months and years', () => {
   const day = 86_400_000
   const now = 1000 * day
   for (const [days, text] of [
@@ -28,7 +28,7 @@ test('ages turn from days to months to years', () => {
   ])
 })
 
-test('a number is read as the language writes it', () => {
+test('parses numbers in the format of the current language', () => {
   expect(readNumber('12,000')).toBe(12_000)
   expect(readNumber('0.25')).toBe(0.25)
   setLocale('tr')

@@ -1,4 +1,7 @@
-/** The console's words for records and times. Tables hold English; `t` is called where they show. */
+/**
+ * Labels and text formats of the admin console. The label tables contain English texts, which are translated when they
+ * are shown.
+ */
 import type { NetworkState } from '../../shared/cloud/orgs/identity-records.ts'
 import type { OrgPerson, OrgRole, OrgSettings, Seat, SeatRule } from '../../shared/cloud/orgs/records.ts'
 import { SEAT_HINT, SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
@@ -19,7 +22,7 @@ export const SEAT_APPROVAL_LABEL: Record<SeatRule, string> = {
   automatic: 'Approve automatically',
   admin: 'An admin decides',
 }
-/** What settings with a few choices may be. */
+/** Labels for the values of settings that offer a few choices. */
 export const SETTING_LABEL = {
   teamCreation: { members: 'Every member', admins: 'Admins only' },
   guestMembership: {
@@ -37,7 +40,7 @@ export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
 }
 export const FILE_TYPE_LABEL = { design: 'Design', vidudo: 'VidUdo', slides: 'Slides', buzz: 'Buzz' } as const
 
-/** For who chooses one. */
+/** Returns a seat's name with a short explanation, for menus in which an admin chooses a seat. */
 export const seatChoice = (seat: Seat): string => `${seatLabel(seat)} — ${t(SEAT_HINT[seat])}`
 
 export const seatLabel = (seat: Seat): string => tx('seat', SEAT_LABEL[seat])
@@ -48,7 +51,7 @@ export const personName = (people: readonly OrgPerson[] | undefined, id: string)
   return person ? nameOf(person) : ''
 }
 
-/** The entries of a table of labels as choices, translated. */
+/** Converts a table of labels to the options of a select field, with translated texts. */
 export const optionsOf = <Key extends string>(labels: Record<Key, string>) =>
   (Object.keys(labels) as Key[]).map((value) => ({ value, label: t(labels[value]) }))
 
@@ -59,16 +62,20 @@ export function formatHours(hours: number): string {
   return hours % 24 === 0 ? tp(hours / 24, '{n} day', '{n} days') : tp(hours, '{n} hour', '{n} hours')
 }
 
-/** A number as people write it in the page's language: "4,250" in English is "4.250" in Turkish. NaN for anything else. */
+/**
+ * Parses a number that the user has typed in the format of the page's language: "4,250" in English is "4.250" in
+ * Turkish. Returns NaN for any other text.
+ */
 export function readNumber(text: string): number {
   const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
   const group = decimal === ',' ? '.' : ','
   const plain = text.replace(/\s/g, '')
-  // a group mark stands before three digits: elsewhere it is somebody's decimal mark, and the number would be another
+  // a group separator must be followed by three digits. In "1,5" the user means a decimal separator, and would get 15
+  // instead of 1.5
   const isNumber = new RegExp(`^-?(\\d+|\\d{1,3}(\\${group}\\d{3})+)?(\\${decimal}\\d+)?$`).test(plain)
   return isNumber && /\d/.test(plain) ? Number(plain.replaceAll(group, '').replace(decimal, '.')) : Number.NaN
 }
 
-/** A number as a field holds it, without groups. */
+/** Formats a number for an input field, without group separators. */
 export const formatNumberField = (value: number): string =>
   value.toLocaleString(intlLocale(), { useGrouping: false, maximumFractionDigits: 6 })

@@ -17,7 +17,8 @@ export function ActivityTab() {
   const [email, setEmail] = useState('')
   const [days, setDays] = useState(0)
   const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
-  // a name is as good as an address where it belongs to one person
+  // the log can be filtered only by email address, so a name is replaced with the address of the person if it matches
+  // only one
   const wanted = searchKey(email.trim())
   const found = people?.items.filter((person) => searchKey(nameOf(person)).includes(wanted)) ?? []
   const actor = wanted && found.length === 1 ? found[0]?.email : wanted

@@ -5,7 +5,7 @@ import { changeOf } from './change.ts'
 const said = (details: Record<string, unknown>, type = 'x') =>
   changeOf({ action: { type, details } } as unknown as ActivityEvent)
 
-test('says what changed in the words of the settings', () => {
+test('describes a change with the labels that the settings use', () => {
   expect([
     said({ setting: 'linkExpiryMaxHours', from: null, to: 720 }),
     said({ setting: 'teamCreation', from: 'members', to: 'admins' }),

@@ -22,7 +22,7 @@ import {
 type Details = ActivityEvent['action']['details']
 type Words = Partial<Record<string, string>>
 
-/** What the values of an event are called where people choose them, by its setting or its type. */
+/** Labels for the values in an event, by the name of the changed setting or by the event's type. */
 const LABELS: Partial<Record<string, Words>> = {
   ...SETTING_LABEL,
   openSessions: { on: 'On', off: 'Off' },
@@ -43,7 +43,7 @@ const NUMBERS: Partial<Record<string, (value: number) => string>> = {
 
 function wordsFor(value: unknown, what: string): string {
   if (value === null || value === undefined) {
-    // a file outside every folder
+    // a file that isn't in any folder is in the drafts
     if (what === 'fig_file_move') return t('Drafts')
     return what === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
   }
@@ -58,20 +58,21 @@ function wordsFor(value: unknown, what: string): string {
 
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
-/** What people may do in teams and folders, and who finds a team. */
+/** Labels for a person's access to a team or folder, and for the visibility of a team. */
 const PLACE_WORDS: Words = {
   editor: 'can edit',
   viewer: 'can view',
   hidden: 'Hidden',
   visible: 'Visible to everyone',
 }
+/** Labels for the access that everyone in the organisation has to a team or file. */
 const ORG_ACCESS: Words = {
   none: 'Invited people',
   viewer: 'Organization can view',
   editor: 'Organization can edit',
 }
 
-/** Whom a file's link lets in, where an event tells. */
+/** Describes who can open a file through its link, if the event contains that. */
 function doorsOf({ link_access: link, proto_link_access: proto, org_link_access: org }: Details): string[] {
   const open = (access: unknown): access is string => typeof access === 'string' && access !== 'none'
   const anyone = t('Anyone with the link')
@@ -83,14 +84,20 @@ function doorsOf({ link_access: link, proto_link_access: proto, org_link_access:
 
 const MAPPING = 'org_domain_idp_mapping_change'
 
-/** An identity provider by the name that admins gave it, or by its maker. */
+/** Translates the generic label "Another provider". All other names of identity providers stay as they are. */
 const idpWords = (name: string): string => (name === IDP_PROVIDER_LABEL.other ? t(name) : name)
 
-/** Older events have no more than its number, which nobody knows it by. */
+/**
+ * Returns the name of the identity provider to which a domain was assigned. Older events contain only the provider's
+ * id, which wouldn't tell an admin anything.
+ */
 const mappedTo = (id: unknown, name: unknown): string =>
   id === null ? t('None') : typeof name === 'string' ? idpWords(name) : t('Identity provider')
 
-/** What an event changed, in the words of the settings: "from" and "to", if it has them, and whom it was about. */
+/**
+ * Describes what an event changed, with the labels that the settings use, for example "Member → Guest" or
+ * "ben@example.com · can edit".
+ */
 export function changeOf({ action }: ActivityEvent): string {
   const { details, type } = action
   const { setting, from, to, role, seat, email, user_group: group, org_access: access } = details

@@ -3,13 +3,14 @@ import { showError, useLoad } from '../context.ts'
 
 export interface Page<Row> {
   rows: readonly Row[]
-  /** What asks for the next page; null after the last. */
+  /** Position at which the next page starts. Null after the last page. */
   cursor: string | null
 }
 
 /**
- * A long log, read page by page. `key` names what is asked for: another one starts again. The first page is read again
- * after each change of the console, so rows that meanwhile moved to a later page are shown once.
+ * Loads a long log page by page. `key` describes the filters; when it changes, loading starts again at the first page.
+ * The first page is also loaded again after every change in the console. Rows that have moved to a later page by then
+ * are shown only once.
  */
 export function usePages<Row>(
   key: string,

@@ -6,7 +6,7 @@ import { type AreaId, useAdmin, useLoad } from '../context.ts'
 import { formatCount } from '../words.ts'
 import { GuestRequestsTable, SeatRequestsTable } from './requests.tsx'
 
-/** Requests of each kind shown here; the others are a press away. */
+/** Number of seat and guest requests that the dashboard shows. The "View all" buttons lead to the complete lists. */
 const FIRST = 5
 
 export const Count = ({ value, label }: { value: number | undefined; label: string }) => (

@@ -19,7 +19,10 @@ interface RequestButtonsProps {
   deny: string
 }
 
-/** Both rest while an answer is on its way: the second would be refused. */
+/**
+ * Buttons to approve or deny a request. After a click both are disabled until the service has answered, because it
+ * would reject a second decision.
+ */
 function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps) {
   const [sent, setSent] = useState<boolean | null>(null)
   const answer = async (yes: boolean) => {

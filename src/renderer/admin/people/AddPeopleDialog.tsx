@@ -9,9 +9,9 @@ import { useAdmin } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
 import { roleLabel, seatChoice } from '../words.ts'
 
-/** The value of "in none" where a choice needs one. */
+/** Value of the option "Unassigned" in a select field. */
 export const NONE = ''
-/** Places to choose from, and none of them. */
+/** Converts workspaces or billing groups to options of a select field, followed by "Unassigned". */
 export const placeOptions = (places: readonly { id: string; name: string }[]) => [
   ...places.map(({ id, name }) => ({ value: id, label: name })),
   { value: NONE, label: t('Unassigned') },
@@ -31,7 +31,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [seat, setSeat] = useState(defaultSeat)
   const [workspaceId, setWorkspace] = useState(NONE)
   const [billingGroupId, setBilling] = useState(NONE)
-  // the same address typed twice is one person
+  // in lower case, so that an address that was typed twice counts only once
   const emails = addressesIn(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
   const add = async () => {

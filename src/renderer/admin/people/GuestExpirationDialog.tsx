@@ -8,13 +8,13 @@ import { nameOf } from '../words.ts'
 
 const DAY = 86_400_000
 
-/** A time's calendar day here, as date fields write it. */
+/** Returns the local date of a time in the format of date fields, such as "2030-01-31". */
 function dayOf(ms: number): string {
   const at = new Date(ms)
   const two = (part: number) => String(part).padStart(2, '0')
   return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
 }
-/** The last moment of a calendar day here. */
+/** Returns the last millisecond of a day in local time. */
 const endOfDay = (day: string): number => new Date(`${day}T23:59:59.999`).getTime()
 
 export function GuestExpirationDialog({

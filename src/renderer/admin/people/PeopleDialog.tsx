@@ -1,4 +1,4 @@
-/** The dialogs that change one person or several chosen ones. */
+/** Dialogs that change one or more people of an organisation, such as their seats or workspaces. */
 import type { PeoplePatch } from '../../../shared/cloud/orgs/people.ts'
 import type { OrgBillingGroup, OrgPerson, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
@@ -19,7 +19,7 @@ interface PeopleDialogProps {
   onClose: () => void
 }
 
-/** What they all have; null when they differ. */
+/** Returns the value that all selected people have, or null if their values differ. */
 const shared = <Value,>(values: readonly Value[]): Value | null =>
   values.every((value) => value === values[0]) ? (values[0] ?? null) : null
 

@@ -12,7 +12,7 @@ import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
 
 const copyEmails = (people: readonly OrgPerson[]) => copyText(people.map(({ email }) => email).join(', '))
 
-/** What can be done with these people; only guests' access has an end. */
+/** Returns the menu for one or more selected people. An expiration date is offered only if all of them are guests. */
 function peopleMenu(people: readonly OrgPerson[]): MenuEntry[] {
   const only = people.length === 1 ? people[0] : undefined
   const guests = people.every(({ role }) => role === 'guest')

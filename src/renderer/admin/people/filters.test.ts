@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pickFilter } from './filters.ts'
 
-test('choosing a filter twice takes it back, but a time stays until "any"', () => {
+test('choosing a filter again removes it, except the time, which stays until "Any time"', () => {
   const full = pickFilter({}, 'seat:full')
   expect(full).toEqual({ seat: 'full' })
   expect(pickFilter(full, 'seat:full').seat).toBeUndefined()

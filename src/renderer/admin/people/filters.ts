@@ -1,4 +1,4 @@
-/** What the list of people is narrowed to, and the menu that does it. */
+/** Filters for the list of people, and the menu in which admins choose them. */
 import type {
   OrgBillingGroup,
   OrgRole,
@@ -14,7 +14,7 @@ import { ROLE_LABEL, roleLabel, seatLabel } from '../words.ts'
 export interface PeopleFilters {
   seat?: Seat
   type?: OrgRole
-  /** Days without activity. */
+  /** Minimum number of days since the person was last active. */
   lastActive?: string
   billingGroupId?: string
   workspaceId?: string
@@ -28,7 +28,7 @@ const TOGGLED: Record<string, keyof PeopleFilters> = {
 }
 const IDLE_DAYS = ['30', '90', '180']
 
-/** What choosing an entry, a key and a value with a colon between, makes of the filters. */
+/** Applies a chosen menu entry to the filters. The entry's id consists of a filter and a value, such as "seat:full". */
 export function pickFilter(filters: PeopleFilters, entry: string): PeopleFilters {
   const at = entry.indexOf(':')
   const [key, value] = [entry.slice(0, at), entry.slice(at + 1)]

@@ -5,19 +5,22 @@ import { type Answer, PickDialog, type PickItem } from '../dialogs.tsx'
 
 interface AdminsDialogProps {
   title: string
-  /** Who can be chosen. */
+  /** The people who can be selected as admins. */
   people: readonly PickItem[]
   admins: readonly PersonRef[]
-  /** The fewest that may be saved. */
+  /** Minimum number of admins that must be selected. */
   min?: number
-  /** `change` makes the list to save of the one that is there by then. */
+  /**
+   * Saves the selection. `change` applies the user's changes to the current list of admins, which others may have
+   * changed since the dialog opened.
+   */
   onSave: (change: (now: readonly PersonRef[]) => string[]) => Answer
   onClose: () => void
 }
 
-/** Who manages a workspace or a billing group. */
+/** A dialog that selects the admins of a workspace or billing group. */
 export function AdminsDialog({ title, people, admins, min, onSave, onClose }: AdminsDialogProps) {
-  /** Whoever left the organisation manages nothing there. */
+  /** Returns the ids of the admins who still belong to the organisation. */
   const listed = (refs: readonly PersonRef[]) =>
     refs.map(({ id }) => id).filter((id) => people.some((person) => person.id === id))
   return (

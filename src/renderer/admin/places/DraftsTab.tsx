@@ -9,7 +9,10 @@ import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
 
 type Draft = OrgFile & { owner: string; removedAt: number }
 
-/** What removed people left behind: nobody sees it until an admin says whose it is. */
+/**
+ * Lists the drafts of people who were removed from the organisation. Nobody can open them until an admin moves them to
+ * a team.
+ */
 export function DraftsTab() {
   const { store, orgId, run, now } = useAdmin()
   const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())

@@ -4,7 +4,10 @@ import { TextInput } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { type Answer, AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
 
-/** People who can manage something: joined, and no guests. */
+/**
+ * Returns the people who can become admins of a workspace or billing group: members who have accepted their invitation,
+ * but no guests.
+ */
 export function useEligible(isAsked = true) {
   const { store, orgId } = useAdmin()
   const { data } = useLoad(async () => (isAsked ? store.admin.people(orgId) : undefined), [orgId, isAsked])
@@ -17,15 +20,15 @@ interface NewPlaceDialogProps {
   nameLabel: string
   adminsLabel: string
   addAdmins: string
-  /** It can't be without anybody who manages it. */
+  /** Whether at least one admin must be selected. */
   needsAdmin?: boolean
   onCreate: (input: { name: string; adminIds: string[] }) => Answer
   onClose: () => void
-  /** What else there is to say of it. */
+  /** Additional content below the fields for name and admins. */
   children?: ReactNode
 }
 
-/** Makes something that has a name and people who manage it. */
+/** A dialog that creates a workspace or billing group, with its name and admins. */
 export function NewPlaceDialog(props: NewPlaceDialogProps) {
   const { title, confirm, nameLabel, adminsLabel, addAdmins, needsAdmin, onCreate, onClose } = props
   const [typed, setTyped] = useState('')

@@ -18,7 +18,10 @@ type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
 interface WorkspaceDetailProps {
   workspace: OrgWorkspace
   onBack?: () => void
-  /** For somebody who manages this workspace alone: what concerns the organisation is left out. */
+  /**
+   * Whether the user manages only this workspace. The settings that only admins of the organisation can change are then
+   * hidden.
+   */
   limited?: boolean
 }
 
@@ -36,13 +39,19 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const eligible = useEligible()
   const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
     run(() => store.admin.updateWorkspace(id, patch), done)
-  /** For lists: what others added or took away meanwhile stays so. */
+  /**
+   * Changes a list of the workspace based on its latest state, so that what other admins have added or removed in the
+   * meantime is kept.
+   */
   const changeNow = (patchOf: (now: OrgWorkspace) => WorkspacePatch) =>
     run(() => changeWorkspace(admin, workspace, patchOf), t('Workspace changed'))
   const close = () => setOpen(undefined)
   const members = people?.items.filter(({ workspaceId }) => workspaceId === id) ?? []
   const own = teams.filter(({ workspaceId }) => workspaceId === id)
-  /** Its own admins take nothing from another workspace. */
+  /**
+   * Whether a person or team can be added to this workspace. Only admins of the organisation can take them from another
+   * workspace.
+   */
   const canCome = ({ workspaceId }: Pick<OrgPerson, 'workspaceId'>) =>
     workspaceId !== id && (workspaceId === null || !limited)
 

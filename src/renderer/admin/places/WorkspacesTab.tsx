@@ -111,7 +111,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
   )
 }
 
-/** The one workspace of somebody who manages no more than that. */
+/** Shows the workspace of a user who manages only this one. */
 export function WorkspaceSettings() {
   const { store, orgId, workspace } = useAdmin()
   const { data } = useLoad(() => store.admin.workspaces(orgId), [orgId])

@@ -2,7 +2,9 @@ import type { OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/
 import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
 import type { AdminState } from '../context.ts'
 
-/** Changes a workspace as it is now: other admins may have changed it since the page read it. */
+/**
+ * Changes a workspace based on its latest state, because other admins may have changed it since this page loaded it.
+ */
 export async function changeWorkspace(
   { store, orgId }: Pick<AdminState, 'store' | 'orgId'>,
   workspace: OrgWorkspace,
@@ -13,7 +15,10 @@ export async function changeWorkspace(
   return store.admin.updateWorkspace(workspace.id, patchOf(now))
 }
 
-/** Changes some of a workspace's own rules; one that is undefined follows the organisation again. */
+/**
+ * Changes some of a workspace's own sharing rules. A value of undefined removes the rule, so that the organisation's
+ * rule applies again.
+ */
 export const changeSharing = (
   admin: Pick<AdminState, 'store' | 'orgId'>,
   workspace: OrgWorkspace,

@@ -14,7 +14,7 @@ const SCOPE_LABEL: Record<PlanTokenScope, string> = {
   'org:library_analytics_read': 'Read how libraries are used',
   'org:webhooks_write': 'Manage webhooks',
 }
-/** In days. */
+/** The lifetimes that an admin can choose for a new token, in days. */
 const PLAN_EXPIRATIONS = [7, 30, 90, 180, 365]
 
 export function PlanTokens() {
@@ -139,7 +139,7 @@ function GeneratePlanToken({ onClose }: { onClose: () => void }) {
     const input = { description, expiresInDays: days, scopes: [...scopes] }
     const done = await run(() => store.admin.createPlanToken(orgId, input))
     if (done) setSecret(done.value.token)
-    // the same dialog goes on to show the secret
+    // null keeps the dialog open, which now shows the new token
     return null
   }
   return (

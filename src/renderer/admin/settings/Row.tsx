@@ -3,19 +3,19 @@ import { tx } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
 
 interface RowProps {
-  /** Translated, as all its texts. */
+  /** Name of the setting. All texts of a row are already translated. */
   label: string
   description?: string
-  /** A list stands in lines. */
+  /** The current value. The items of an array are shown one below the other. */
   value?: ReactNode | readonly string[]
   onChange?: () => void
   action?: string
-  /** In place of the button. */
+  /** Shown instead of the "Change" button, for example a switch. */
   control?: ReactNode
   disabled?: boolean
 }
 
-/** One setting: what it is, how it stands, and the way to change it. */
+/** A setting with its description and current value, and a button or other control that changes it. */
 export function Row({
   label,
   description,

@@ -92,7 +92,10 @@ export function SettingsTab() {
   const close = () => setShown(undefined)
   const save = (patch: SettingsPatch, done = t('Settings saved')) =>
     run(() => store.admin.updateSettings(orgId, patch), done)
-  /** As they were when the dialog opened: other admins may have changed the rest since. */
+  /**
+   * The settings when the dialog was opened. Only values that differ from them are saved, because other admins may have
+   * changed the rest in the meantime.
+   */
   const opened = shown?.settings ?? settings
   const saveChanged = (patch: SettingsPatch) => {
     const changed = changedFields<SettingsPatch>(opened, patch)

@@ -1,4 +1,7 @@
-/** Where the organisation's data lies, and with which key. Both move one file after the other. */
+/**
+ * Dialogs that choose the region where an organisation's data is stored, and turn on its own encryption key. Existing
+ * files are then moved or encrypted one after another.
+ */
 import { useEffect, useRef, useState } from 'react'
 import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/governance.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -12,7 +15,7 @@ interface Progress {
   total: number
 }
 
-/** Takes step after step until nothing is left or the dialog closes; a failure stops it. */
+/** Repeats a step, such as moving one file, until everything is done, a step fails or the dialog is closed. */
 function useSteps<State>(step: () => Promise<State>, progressOf: (state: State) => Progress) {
   const { changed } = useAdmin()
   const [progress, setProgress] = useState<Progress>()
@@ -90,7 +93,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
       title={t('Data region')}
       confirm={t('Save')}
       ok={region !== data.region}
-      // the dialog stays: the files are still to be moved
+      // null keeps the dialog open, in which the admin can now move the existing files
       onConfirm={async () => {
         await run(() => identity.setDataRegion(orgId, region), t('Data region saved'))
         return null

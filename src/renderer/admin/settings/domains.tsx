@@ -6,7 +6,10 @@ import { Badge, Button, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
 import { AddLine, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
 
-/** What a lookup of a domain found in place of its record, when that is why an error came. */
+/**
+ * Returns the DNS records that were found instead of the expected one. Returns null if the error has nothing to do with
+ * a missing record.
+ */
 function foundInstead(reason: unknown): string[] | null {
   const { code, detail } = reason as { code?: string; detail?: { code?: string; found?: unknown } }
   if (code !== 'domain_unverified' && detail?.code !== 'domain_unverified') return null

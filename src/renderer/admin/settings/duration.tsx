@@ -1,25 +1,25 @@
-/** Lengths of time as a number and a unit. */
+/** A field in which the user enters a duration as a number and a unit. */
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextInput } from '../../design/index.ts'
 import { formatNumberField, readNumber } from '../words.ts'
 
 export type Unit = 'minutes' | 'hours' | 'days'
 export interface Duration {
-  /** As typed. */
+  /** The number as the user has typed it. */
   n: string
   unit: Unit
 }
 const HOURS: Record<Unit, number> = { minutes: 1 / 60, hours: 1, days: 24 }
 const UNIT_LABEL: Record<Unit, string> = { minutes: 'Minutes', hours: 'Hours', days: 'Days' }
 
-/** Not a number when the text is none. */
+/** Converts a duration to hours. Returns NaN if the typed text isn't a number. */
 export function hoursOf({ n, unit }: Duration): number {
   const count = readNumber(n)
-  // sixtieths don't add up: 45 minutes are exactly three quarters
+  // `HOURS.minutes` is rounded, so dividing by 60 is more exact
   return unit === 'minutes' ? count / 60 : count * HOURS[unit]
 }
 
-/** The same hours in the largest unit that shows them whole. */
+/** Converts hours to a duration with the largest unit that gives a whole number. */
 export function splitHours(hours: number, units: readonly Unit[]): Duration {
   const whole = (unit: Unit) =>
     units.includes(unit) && Number.isInteger(Math.round((hours / HOURS[unit]) * 1e6) / 1e6)

@@ -9,7 +9,7 @@ import { changeSharing } from '../places/workspace.ts'
 import { optionsOf } from '../words.ts'
 
 interface FileExportingDialogProps {
-  /** As they were when it opened. */
+  /** The settings when the dialog was opened. */
   settings: OrgSettings
   workspaces: readonly OrgWorkspace[]
   onClose: () => void

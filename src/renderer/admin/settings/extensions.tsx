@@ -1,4 +1,4 @@
-/** Which plugins and widgets may run, and how much AI everybody may use. */
+/** Dialogs that limit which plugins and widgets members can run, and how many AI credits they can use. */
 import { useState } from 'react'
 import { AI_CREDITS_MAX } from '../../../shared/cloud/governance.ts'
 import type { OrgSettings, SettingsPatch } from '../../../shared/cloud/orgs/records.ts'

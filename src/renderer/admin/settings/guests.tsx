@@ -6,7 +6,7 @@ import { type Answer, AskDialog, ConfirmDialog } from '../dialogs.tsx'
 import { formatCount, readNumber } from '../words.ts'
 
 interface GuestTwoFactorDialogProps {
-  /** Guests without it. */
+  /** Number of guests who haven't set up two-factor authentication and would lose access. */
   blocked: number
   onSave: () => Answer
   onClose: () => void

@@ -1,4 +1,7 @@
-/** From where content may be reached. */
+/**
+ * Dialogs for network rules: from which IP addresses members can open content, and from which networks people can log
+ * in only to accounts of the organisation.
+ */
 import { useState } from 'react'
 import { ipInCidr, normalizeCidr } from '../../../shared/cloud/addresses.ts'
 import { NETWORK_TESTING_MIN_MS } from '../../../shared/cloud/governance.ts'
@@ -44,7 +47,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const inside = ranges.some((range) => ipInCidr(callerIp, range))
   const save = () =>
     run(async () => {
-      // other admins may have added ranges since
+      // other admins may have added ranges since this dialog was opened
       const now = listOf(await governance.overview(orgId))
       return governance.setIpAllowlist(orgId, {
         enabled: enabled === opened.enabled ? now.enabled : enabled,
@@ -99,7 +102,10 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   )
 }
 
-/** `at`: when it may be enforced at the earliest, null while it isn't tested. */
+/**
+ * Returns the options for the state of a network range. It can be enforced only after a test period, which ends at
+ * `at`. Null means that the test hasn't been started.
+ */
 function rangeStateOptions({ state: current }: Pick<NetworkRange, 'state'>, at: number | null, now: number) {
   const states: readonly NetworkState[] = ['testing', 'enforced', 'disabled']
   return states.map((value) => {

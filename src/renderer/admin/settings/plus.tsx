@@ -11,7 +11,9 @@ interface PlusOffDialogProps {
   onClose: () => void
 }
 
-/** Before the larger plan ends: which of the rules that are on end with it. */
+/**
+ * Asks an admin to confirm that the larger plan is turned off, and lists the active rules that are paused without it.
+ */
 export function PlusOffDialog({ overview, settings, onConfirm, onClose }: PlusOffDialogProps) {
   const { ipAllowlist, networkRanges, policies } = overview
   const resting = [

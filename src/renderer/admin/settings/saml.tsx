@@ -1,4 +1,7 @@
-/** Identity providers: one, or several beside each other with the larger plan. */
+/**
+ * Dialogs that set up the identity providers through which members log in. With the larger plan, an organisation can
+ * have more than one.
+ */
 import { useState } from 'react'
 import { IDP_PROVIDER_LABEL, type IdpProvider } from '../../../shared/cloud/governance.ts'
 import type {
@@ -27,7 +30,10 @@ import { IdpScimDialog } from './scim.tsx'
 
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])
 
-/** The same dialog for one provider, which belongs to sign-in, and for several, which the larger plan brings. */
+/**
+ * Returns the functions that load and change identity providers. An organisation with the larger plan can have
+ * `several`, which it manages through the governance calls. All others have one, managed through the identity calls.
+ */
 function useProviders(several: boolean) {
   const { store, orgId } = useAdmin()
   const identity = useFacet('identity')
@@ -164,7 +170,7 @@ type Mode = 'keep' | 'url' | 'xml' | 'manual'
 
 interface IdpEditDialogProps {
   idp?: IdpConfig
-  /** Verified domains to choose from. */
+  /** The organisation's verified domains. Members of a domain can be assigned to this identity provider. */
   domains: readonly OrgDomain[]
   several: boolean
   onClose: () => void
@@ -178,7 +184,8 @@ const SIGNING: Record<IdpSigning, string> = {
 function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
   const { store, orgId, run } = useAdmin()
   const providers = useProviders(several)
-  // a first save that worked turns the dialog into one that edits, whatever came after it
+  // after the first successful save the dialog edits the provider instead of adding another one, even if assigning its
+  // domains then fails
   const [saved, setSaved] = useState(idp)
   const [provider, setProvider] = useState<IdpProvider>(idp?.provider ?? 'okta')
   const [name, setName] = useState(idp?.name ?? '')

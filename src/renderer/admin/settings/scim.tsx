@@ -1,4 +1,4 @@
-/** Letting an identity provider add, change and remove members. */
+/** Dialogs that set up SCIM, with which an identity provider adds, changes and removes members automatically. */
 import { useState } from 'react'
 import type {
   GeneratedScimToken,
@@ -63,7 +63,7 @@ interface ProvisioningProps {
   baseUrl?: string
   tenantId?: string
   token: ScimTokenInfo | null
-  /** What ends with the token. */
+  /** Explains what stops working when the token is revoked. */
   revoked: string
   generate: () => Promise<GeneratedScimToken>
   revoke: () => Promise<void>

@@ -1,4 +1,7 @@
-/** Links to people outside, for the organisation and for workspaces that differ. */
+/**
+ * Dialogs with the rules for public links to files: those of the organisation, and those of workspaces that have their
+ * own.
+ */
 import { useState } from 'react'
 import { validLinkHours } from '../../../shared/cloud/governance.ts'
 import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
@@ -30,7 +33,7 @@ export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): 
   return parts.filter(Boolean).join(' · ') || t('Organization settings')
 }
 
-/** Whether a workspace has link rules of its own. */
+/** Whether a workspace has its own rules for public links, instead of the organisation's. */
 export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
   Object.keys(sharing ?? {}).some((key) => key !== 'fileExporting')
 
@@ -45,7 +48,7 @@ const ExpiryError = () => (
 )
 
 interface PublicSharingDialogProps {
-  /** As they were when it opened. */
+  /** The settings when the dialog was opened. */
   settings: OrgSettings
   workspaces: readonly OrgWorkspace[]
   onClose: () => void

@@ -1,4 +1,4 @@
-/** How members log in, and for how long. */
+/** Dialogs that set how members log in, and after how much inactivity they are logged out. */
 import { useState } from 'react'
 import { IDLE_DEFAULT_HOURS, validIdleHours } from '../../../shared/cloud/governance.ts'
 import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
@@ -14,7 +14,7 @@ type Method = OrgSettings['authMethod']
 interface AuthenticationDialogProps {
   value: Method
   idp: IdpConfig | null
-  /** The service offers to log in with Google. */
+  /** Whether the service offers to log in with Google. */
   google: boolean
   onSave: (method: Method) => Answer
   onClose: () => void
@@ -22,7 +22,7 @@ interface AuthenticationDialogProps {
 
 export function AuthenticationDialog({ value, idp, google, onSave, onClose }: AuthenticationDialogProps) {
   const [method, setMethod] = useState(value)
-  // nobody locks everybody out with a provider that never let anyone in
+  // an identity provider can't be required before a test has succeeded: otherwise nobody might be able to log in
   const untested = !idp?.testedAt && value !== 'saml'
   const options = optionsOf(AUTH_METHOD_LABEL).map((option) => ({
     ...option,
@@ -68,7 +68,7 @@ interface IdleTimeoutDialogProps {
   onClose: () => void
 }
 
-/** Seven days, in hours. */
+/** The timeout in hours that the dialog suggests first: seven days. */
 const FIRST_CUSTOM = 168
 
 export function IdleTimeoutDialog({

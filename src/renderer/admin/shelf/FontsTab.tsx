@@ -113,7 +113,7 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
           )}
           confirm={t('Remove')}
           destructive
-          // by their ids: one family's files may spell its name differently
+          // by id, because the files of a font family may spell its name differently
           onConfirm={() =>
             run(
               () => fonts.sharedRemove({ scope, ids: removing.faces.map(({ id }) => id) }),

@@ -11,7 +11,7 @@ import { type Names, useNames } from './names.ts'
 
 interface ApprovedMarkProps {
   library: LibrarySummary
-  /** The workspace whose view it is. */
+  /** Set if the list is shown to an admin who manages only this workspace. */
   workspaceId?: string
   names: Names
 }

@@ -18,7 +18,7 @@ interface ManageLibraryDialogProps {
   onClose: () => void
 }
 
-/** A library for one scope at a time; each change is made at once. */
+/** Changes a library's settings for the whole organisation or for one workspace. Every change is saved immediately. */
 export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibraryDialogProps) {
   const { orgId, run, workspace } = useAdmin()
   const libraries = useFacet('orgLibraries')
@@ -132,7 +132,7 @@ interface ModesProps {
   onSave: (patch: Omit<LibrarySettingInput, 'scope'>) => void
 }
 
-/** The mode that new files start in, for each collection that has a choice. */
+/** Selects the default mode of each variable collection in new files. Collections with a single mode are left out. */
 function Modes({ library, modes, onSave }: ModesProps) {
   const collections = library.collections.filter((collection) => collection.modes.length > 1)
   if (collections.length === 0) return null

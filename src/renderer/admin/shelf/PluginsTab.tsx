@@ -73,7 +73,7 @@ export function PluginsTab() {
       width: 32,
       align: 'end',
       render: (row) =>
-        // what the whole organisation may use is not one workspace's to take away
+        // admins of a workspace can't remove an approval that applies to the whole organisation
         !(workspace && row.org) && (
           <RowMenu
             label={t('Actions for {name}', { name: row.name })}

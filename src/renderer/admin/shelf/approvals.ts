@@ -8,14 +8,16 @@ export interface GroupedApproval {
   pluginId: string
   kind: ExtensionKind
   name: string
-  /** For everyone in the organisation. */
+  /** Whether the plugin is approved for the whole organisation. */
   org: boolean
   workspaceIds: string[]
-  /** The first of its approvals. */
+  /** When the plugin was first approved, in ms since 1970. */
   addedAt: number
 }
 
-/** One line for each plugin, however many scopes it is approved for. */
+/**
+ * Combines all approvals of a plugin into one entry. A plugin has several if it was approved for several workspaces.
+ */
 export function groupApprovals(rows: readonly PluginApproval[]): GroupedApproval[] {
   const groups = new Map<string, GroupedApproval>()
   for (const { pluginId, kind, name, scope, addedAt } of rows) {
@@ -39,5 +41,5 @@ export function scopeOf({ org, ids }: ScopeChoice, workspaceId?: string): Approv
   return org ? { type: 'org' } : { type: 'workspace', ids: [...ids] }
 }
 
-/** What the "id" of a manifest looks like. */
+/** Whether a text can be the "id" in a plugin's manifest. */
 export const isPluginId = (text: string): boolean => /^[\w.:-]{1,100}$/.test(text)

@@ -4,11 +4,11 @@ import { useAdmin, useLoad } from '../context.ts'
 export interface Names {
   orgName: string
   workspaces: readonly { id: string; name: string }[]
-  /** The id itself where the name isn't known. */
+  /** Returns the name of a workspace, or its id if the name is unknown. */
   wsName: (id: string) => string
 }
 
-/** The names of the organisation and of the workspaces that the console may see. */
+/** Loads the names of the organisation and of the workspaces that the user can see. */
 export function useNames(): Names {
   const { store, orgId, workspace } = useAdmin()
   const { data: org } = useLoad(async () => store.orgs?.get(orgId), [orgId])

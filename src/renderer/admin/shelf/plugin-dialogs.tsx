@@ -112,7 +112,7 @@ interface ReviewDialogProps {
   onClose: () => void
 }
 
-/** What the plugin asks for, in words, before somebody lets it run. */
+/** Lists the network access and permissions that a plugin needs, so that an admin can decide whether to approve it. */
 function Demands({ request }: { request: PluginRequest }) {
   const { manifest } = request
   if (!manifest) return <CopyRow label={t('Manifest')} value={t('Not given')} copy={false} />
