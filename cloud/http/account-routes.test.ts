@@ -18,8 +18,8 @@ const id = (who: Person) => cloud.people[who].id
 const nothing = () => ({})
 
 /**
- * Every route about accounts, and the pages: owner, editor, viewer, stranger, guest, suspended. A new one doesn't
- * pass the types until it has its row.
+ * All routes about accounts, and all pages. Each has a request and the expected status for the owner, editor, viewer,
+ * stranger, guest and suspended user. The type requires an entry for every new route.
  */
 const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R> } = {
   'GET /auth/login': [() => ({ query }), everybody(200)],
@@ -90,11 +90,11 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'GET /f/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(200)],
   'GET /embed/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(404)],
 
-  // last: it logs everybody out
+  // Must be the last request, because it ends everybody's session.
   'DELETE /me/sessions/current': [nothing, '200 200 200 200 200 403'],
 }
 
-it('lets everybody do what they may with accounts, and nothing more', async () => {
+it('gives each kind of user access to their own account routes only', async () => {
   const ask = async <R extends keyof typeof rows>(route: R) => {
     const sent = await (rows[route] as Row<R>)[0]()
     return (await cloud.asEverybody(route, sent)).join(' ')
@@ -103,7 +103,7 @@ it('lets everybody do what they may with accounts, and nothing more', async () =
     expect(await ask(route), route).toBe(rows[route][1])
 })
 
-it('tells whoever has a link what the link lets them see, and frames nothing else', async () => {
+it('shows a file’s name on its link page only if the link gives access, and embeds only viewable files', async () => {
   const ask = async (columns: Record<string, string | number>) => {
     const key = await cloud.addFile({ name: 'Secret <plan>', ...columns })
     const [link, embed] = [

@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** "owner" is its admin, "editor" and "viewer" are members, "stranger" a guest. */
+/** Creates an organisation. "owner" is its admin, "editor" and "viewer" are members, and "stranger" is a guest. */
 async function organisation() {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const { id: org } = json.org
@@ -54,7 +54,7 @@ const BODIES: { [R in RouteName]?: Sent<R>['body'] } = {
   'POST /orgs/:org/admin/plugins/requests/:id': { approve: true },
 }
 
-it('opens administration to admins alone', async () => {
+it('allows only admins to use the admin routes', async () => {
   const org = await organisation()
   const { login } = await newcomer(cloud)
   const headers = { authorization: `Bearer ${await login()}` }
@@ -72,7 +72,7 @@ it('opens administration to admins alone', async () => {
   }
 })
 
-it('keeps what admins settle, and lets people ask for what they lack', async () => {
+it('stores an organisation’s settings, and lets members request seats from admins', async () => {
   const org = await organisation()
   const params = { org }
   const patch = (body: Sent<'PATCH /orgs/:org/admin/settings'>['body']) =>
@@ -117,7 +117,7 @@ it('keeps what admins settle, and lets people ask for what they lack', async () 
   expect(csv.text).toContain('viewer@example.com,Member')
 })
 
-it('keeps the drafts of people who left for an admin', async () => {
+it('keeps the drafts of removed people until an admin moves them', async () => {
   const org = await organisation()
   const params = { org }
   const key = `file-${'x'.repeat(22)}`
@@ -140,7 +140,7 @@ it('keeps the drafts of people who left for an admin', async () => {
   expect(page.json.folders).toMatchObject([{ name: 'Drafts' }])
 })
 
-it('keeps content from people who haven’t met its rules, in open rooms too', async () => {
+it('denies access to content until people meet the organisation’s rules, also in open files', async () => {
   const org = await organisation()
   const params = { org }
   const team = await cloud.call('owner', 'POST /orgs/:org/teams', {
@@ -171,7 +171,7 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   const { id } = policy.json.policy
   const gate = { kind: 'policy', orgId: org, policies: [{ id, title: 'Care', text: 'Be careful.' }] }
   expect((await open('viewer')).json).toMatchObject({ code: 'policy_required', gate })
-  // nor do they read its lists, or put anything into it
+  // Until a member agrees to the policy, they can't read the organisation's lists or add files.
   const inTeam = { params: { team: team.json.team.id } }
   const body = { key: `file-${'z'.repeat(22)}`, name: 'Mine', orgId: org, projectId: project }
   const lists = async () => {
@@ -197,7 +197,7 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
 
   const made = await cloud.call('viewer', 'POST /orgs/:org/groups', { params, body: { name: 'Writers' } })
 
-  // a seat that can't edit, an address from elsewhere
+  // Next, give "viewer" a seat that can't edit, and then allow only a network in which they aren't.
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
     params,
     body: { userIds: [cloud.people.viewer.id], seat: 'collab' },
@@ -223,7 +223,7 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   ])
   expect([...new Set(changes.map(({ json }) => json.code))]).toEqual(['ip_restricted'])
   expect((await open('owner')).status).toBe(200)
-  // a guest is told when their access ends
+  // Guests can see when their access ends.
   const expiresAt = Date.now() + 86_400_000
   const userIds = [cloud.people.stranger.id]
   await cloud.call('owner', 'PUT /orgs/:org/admin/guests/expiration', {
@@ -233,7 +233,7 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   expect((await cloud.call('stranger', 'GET /orgs/:org', { params })).json.org.guestExpiresAt).toBe(expiresAt)
 })
 
-it('refuses in the language of whoever asks', async () => {
+it('returns error messages in the user’s language', async () => {
   const org = await organisation()
   const refused = async (languages: string, emails: string[]) => {
     const headers = { 'accept-language': languages }
@@ -248,7 +248,7 @@ it('refuses in the language of whoever asks', async () => {
   expect(denied.json.error).toBe('Erişimin yok')
 })
 
-it('invites all or none, and counts only letters that went out', async () => {
+it('invites all people of a request or none, and counts only sent invitations', async () => {
   const org = await organisation()
   const invite = async (...names: string[]) => {
     const body = { emails: names.map((name) => `${name}@count.example`), role: 'member' as const }
@@ -267,7 +267,7 @@ it('invites all or none, and counts only letters that went out', async () => {
   }
 })
 
-it('lets whoever manages a billing group rename that one, and no more', async () => {
+it('lets the admins of a billing group rename only their own group', async () => {
   const org = await organisation()
   const make = async (name: string, adminIds: string[]) => {
     const sent = { params: { org }, body: { name, adminIds } }
@@ -285,7 +285,7 @@ it('lets whoever manages a billing group rename that one, and no more', async ()
   expect(await change(other, { name: 'Mine' })).toBe(403)
 })
 
-it('lets people into the teams that a workspace has for them, and outlives it', async () => {
+it('adds new members of a workspace to its default teams, and keeps plugin requests when the workspace is deleted', async () => {
   const org = await organisation()
   const params = { org }
   const { id: viewer } = cloud.people.viewer

@@ -24,7 +24,10 @@ import { askToJoin } from './invitations.ts'
 import { inviteByLetter } from './orgs.ts'
 import type { Call, Group } from './serve.ts'
 
-/** What an organisation's admins see and settle: the shared rules over what is stored here. */
+/**
+ * Registers the routes of an organisation's admin console. Most run the shared rules of `src/shared/cloud/orgs` on the
+ * stored organisation.
+ */
 export const registerAdministration: Group = (serve, service) => {
   const { db, networks } = service
   type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip' | 'languages'> & {
@@ -33,13 +36,17 @@ export const registerAdministration: Group = (serve, service) => {
 
   type Need = 'admin' | 'member'
 
-  /** Runs rules as an admin; people hear of what a write changed. `add` brings what only some of them read. */
+  /**
+   * Runs the organisation's rules on behalf of a user and stores what they change. After writing, everybody in the
+   * organisation is notified. Some rules need more data than the organisation's own: `add` puts it into the state that
+   * they read.
+   */
   async function ruled<T>(
     call: AdminCall,
     isWrite: boolean,
     run: (rules: OrganisationRules) => T,
     add?: (desk: Desk) => void,
-    /** Stores what else belongs to it, in the same transaction. */
+    /** Stores further data in the same transaction. */
     store?: (t: Db, answer: T) => Promise<unknown>,
     need: Need = 'admin',
   ): Promise<T> {
@@ -52,11 +59,14 @@ export const registerAdministration: Group = (serve, service) => {
     if (isWrite) await tellOrg(service, call.params.org, { what: 'org' })
     return answer
   }
-  /** A route that a rule answers whole. */
+  /** Registers a route whose response is the result of a rule. */
   const rule = <R extends RouteName>(
     name: R,
     run: (rules: OrganisationRules, call: Call<R>, org: string) => unknown,
-    /** Reads before the rules run what they need beside the organisation. */
+    /**
+     * Loads the data that only this rule needs, before the transaction starts. Returns a function that puts it into the
+     * state that the rule reads.
+     */
     load?: (org: string, call: Call<R>) => Promise<(desk: Desk) => void>,
     need: Need = 'admin',
   ) =>
@@ -74,7 +84,10 @@ export const registerAdministration: Group = (serve, service) => {
       )
       return answer ?? {}
     }) as never)
-  /** What admins of a workspace or a billing group see and do too: the rule says how far. */
+  /**
+   * Registers a route that all members may call. The rule itself checks which workspaces or billing groups the member
+   * manages.
+   */
   const managerRule = <R extends RouteName>(name: R, run: Parameters<typeof rule<R>>[1]) =>
     rule(name, run, undefined, 'member')
 
@@ -110,7 +123,7 @@ export const registerAdministration: Group = (serve, service) => {
       admin.updatePeople(org, call.body).map(({ email }) => email),
     )
     await askToJoin(service, call, org)
-    // what they are there changed for them
+    // Roles and seats may have changed, so the members' applications reload their organisations.
     await tellOrg(service, org, { what: 'orgs' })
     if (call.body.workspaceId) await tellOrg(service, org, { what: 'teams' })
     return { people: (await peopleOf(db, org)).filter(({ email }) => changed.includes(email)) }
@@ -175,7 +188,7 @@ export const registerAdministration: Group = (serve, service) => {
     const { params, body } = call
     const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
     const workspace = await ruled(call, true, change, undefined, undefined, 'member')
-    // who came into it joined its teams
+    // New members of a workspace have also joined its default teams.
     if (body.members) await tellOrg(service, params.org, { what: 'teams' })
     return { workspace }
   })
@@ -216,7 +229,10 @@ export const registerAdministration: Group = (serve, service) => {
     ({ admin }, _, org) => ({ unassigned: admin.unassignedDrafts(org) }),
     loadUnassigned,
   )
-  /** Those that are meant, with what the rules need to write them down. */
+  /**
+   * Finds the drafts of removed people that a request selects, by owner or by file. Also returns a function that puts
+   * all drafts of removed people into the state that the rules read.
+   */
   async function leftDrafts(
     call: AdminCall,
     { ownerId, fileKeys = [] }: { ownerId?: string; fileKeys?: string[] },
@@ -248,7 +264,7 @@ export const registerAdministration: Group = (serve, service) => {
   })
 
   rule('GET /orgs/:org/admin/plan-tokens', ({ admin }, _, org) => ({ tokens: admin.planTokens(org) }))
-  /** A token works from the moment in which the organisation lists it. */
+  /** Creates an access token and stores it in the same transaction as the organisation's list of tokens. */
   const made = <T extends { token: string; info: { id: string } }>(
     call: AdminCall,
     run: (rules: OrganisationRules) => T,
@@ -322,7 +338,7 @@ export const registerAdministration: Group = (serve, service) => {
     ({ identity }, { params }, org) => ({ domain: identity.verifyDomain(org, params.name) }),
     async (org, { params: { name } }) => {
       const taken = await domainTaken(db, org, name)
-      // only names that the organisation added are looked up
+      // Query DNS only for domains that the organisation has added.
       const { domains } = await partOf(db, org, 'identity')
       const isAdded = domains.some(({ domain }) => domain === name)
       const records = isAdded ? await service.outside.records(name) : []
@@ -358,7 +374,7 @@ export const registerAdministration: Group = (serve, service) => {
     await orgOf(db, call.caller, org, 'admin')
     const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
     await ruled(call, true, set, await loadStored(org), (t) => placeNew(t, org))
-    // what lay there already counts as moved
+    // Read the stored objects again: those that were already in the new region count as moved.
     return ruled(call, false, ({ identity }) => identity.dataRegion(org), await loadStored(org))
   })
   serve('POST /orgs/:org/admin/data-region/move', async (call) => {
@@ -369,7 +385,7 @@ export const registerAdministration: Group = (serve, service) => {
     const away = objects.filter((object) => object.region !== region)
     const inTurn = (['file', 'library'] as const).flatMap((kind) => away.filter((one) => one.kind === kind))
     const add = await loadStored(org)
-    // first the bytes: what is said to have moved did
+    // Copy the data first, so that the rule records only completed moves. Files with lost data are skipped.
     const lost = await settleNext(service, org, inTurn, ({ kind }) => [kind])
     const isLost = (object: (typeof away)[number]) =>
       [...lost].some(({ key, kind }) => key === object.key && kind === object.kind)
@@ -478,7 +494,10 @@ export const registerAdministration: Group = (serve, service) => {
     },
   )
 
-  /** Accounts at the organisation's verified domains that aren't in it. */
+  /**
+   * Finds accounts with email addresses at the organisation's verified domains that don't belong to the organisation.
+   * Returns a function that puts them into the state that the rules read.
+   */
   async function loadOutside(org: string, _call?: unknown, alsoAt?: string) {
     const { domains } = await partOf(db, org, 'identity')
     const ours = new Set(

@@ -10,7 +10,7 @@ import { PEOPLE, type Person, startTestCloud, type TestCloud } from '../testing/
 
 let cloud: TestCloud
 let org: string
-/** "editor" publishes the first file, "viewer" uses it in the second. */
+/** Two files. "editor" publishes the first as a library, and "viewer" uses it in the second. */
 const files: string[] = []
 let library: string
 
@@ -103,7 +103,7 @@ const tell = (who: Person, events: ReturnType<typeof row>[], id?: string) =>
 const at = { params: {} as { key: string } }
 const period = { type: 'component', range: '30' } as const
 
-it('counts what people did once, in the files that they may change', async () => {
+it('counts each reported use of a library once, and only in files that the user can edit', async () => {
   at.params.key = library
   const lastWeek = utcDay(cloud.service.now() - 7 * DAY)
   const first = [
@@ -132,13 +132,13 @@ it('counts what people did once, in the files that they may change', async () =>
   ])
   const weeks = Object.fromEntries(json.series.map(({ week, insertions }) => [week, insertions]))
   expect(weeks[weekOf(today())]).toBe(7)
-  // a team that nobody outside of it knows keeps its name
+  // The team is hidden, so the editor, who isn't in it, doesn't see its name.
   expect(json.topTeams).toEqual([{ teamId: null, teamName: '', insertions: 8, share: 1 }])
   const own = await cloud.call('owner', 'GET /libraries/:key/analytics/actions', { ...at, query: period })
   expect(own.json.topTeams).toMatchObject([{ teamName: 'viewers' }])
 })
 
-it('tells what files use now, and which modes', async () => {
+it('reports which assets and variable modes files use at the moment', async () => {
   const used = (name: string, type: AssetType, instances: number) => ({
     library,
     asset: hash(name),
@@ -157,7 +157,7 @@ it('tells what files use now, and which modes', async () => {
   await put([used('Brand', 'style', 8)])
   await put([used('=Card', 'component', 4), used('Small', 'component', 2), used('Button', 'component', 2)])
   const overview = await cloud.call('editor', 'GET /libraries/:key/analytics/overview', at)
-  // programs of the organisation read the same
+  // An external program with the organisation's token gets the same figures.
   const [{ org_id: org }] = await cloud.service.db.all<{ org_id: string }>(
     'SELECT org_id FROM files WHERE key = $1',
     [library],
@@ -211,8 +211,8 @@ it('tells what files use now, and which modes', async () => {
   })
 })
 
-it('shows a library’s figures to those who may publish it', async () => {
-  //                 owner editor viewer stranger guest suspended
+it('shows a library’s usage only to users who can publish it', async () => {
+  // Expected status for owner, editor, viewer, stranger, guest and suspended user
   const publishers = [200, 200, 404, 404, 401, 403]
   expect(await cloud.asEverybody('GET /libraries/:key/analytics/overview', at)).toEqual(publishers)
   expect(await cloud.asEverybody('GET /libraries/:key/analytics/csv', { ...at, query: period })).toEqual(
@@ -223,7 +223,7 @@ it('shows a library’s figures to those who may publish it', async () => {
   ).toEqual([200, 200, 200, 404, 401, 403])
 })
 
-it('compares with no library that its reader can’t see', async () => {
+it('compares a library only with others that the user can see', async () => {
   const beside = files[1]!
   const { db } = cloud.service
   await db.all(

@@ -13,7 +13,10 @@ import { sees, teamsWhere } from '../orgs/teams.ts'
 import { notFound } from '../refusal.ts'
 import type { Call, Group } from './serve.ts'
 
-/** The files' organisations, and the libraries': rows about others are nobody's. */
+/**
+ * Returns the organisation of each file or library. Files without an organisation, branches and deleted files are left
+ * out, and their usage isn't counted.
+ */
 async function orgsOf(db: Db, keys: readonly string[]): Promise<Map<string, string>> {
   if (keys.length === 0) return new Map()
   const rows = await db.all<{ key: string; org_id: string }>(
@@ -24,7 +27,7 @@ async function orgsOf(db: Db, keys: readonly string[]): Promise<Map<string, stri
   return new Map(rows.map(({ key, org_id }) => [key, org_id]))
 }
 
-/** How people use an organisation's libraries. */
+/** Registers the routes that record how libraries are used and return the usage figures. */
 export const registerAnalytics: Group = (serve, service) => {
   const { db } = service
 
@@ -36,7 +39,7 @@ export const registerAnalytics: Group = (serve, service) => {
     const orgs = await orgsOf(db, [...new Set(recent.flatMap(({ file, library }) => [file, library]))])
     const editable = new Set<string>()
     for (const file of new Set(recent.map((event) => event.file))) {
-      // what they lost meanwhile counts no more than what they never had
+      // A use of a library isn't counted if the user has lost access to the file since.
       const access =
         orgs.has(file) && (await accessOf(service, { id, guest: false, ip }, file).catch(() => null))
       if (access && access.rights.canEdit) editable.add(file)
@@ -124,7 +127,9 @@ export const registerAnalytics: Group = (serve, service) => {
     }
   })
 
-  /** Whoever may publish a library reads its figures. */
+  /**
+   * Returns the library of a request. Throws if the user can't publish it, because only publishers may see its usage.
+   */
   const libraryOf = async ({
     access,
     caller,
@@ -160,5 +165,7 @@ export const registerAnalytics: Group = (serve, service) => {
   })
 }
 
-/** Of other organisations' there may be any number in a list that somebody made up. */
+/**
+ * Maximum number of libraries that are looked up for one usage report. A client could send any number of invented keys.
+ */
 const MOST_LIBRARIES = 1000

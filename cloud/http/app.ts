@@ -43,7 +43,7 @@ import { registerTeams } from './teams.ts'
 import { registerVersions } from './versions.ts'
 import { serveWeb } from './web.ts'
 
-/** One file for each group of routes. */
+/** Functions that register the service's routes, one for each file in this folder */
 const GROUPS: Group[] = [
   registerSignIn,
   registerProvider,
@@ -79,27 +79,32 @@ const GROUPS: Group[] = [
   registerPages,
 ]
 
-/** ms without a byte after which a connection is given up. Rooms have their own rule. */
+/**
+ * Time without any traffic after which a connection is closed, in ms. WebSockets of open files have their own limit.
+ */
 const SILENCE = 5 * 60 * 1000
-/** ms for a call's headers: whoever sends none, or one a minute, keeps nobody's place. A body may take hours. */
+/**
+ * Time in which a request's headers must arrive, in ms. This closes connections that clients block by sending headers
+ * very slowly. A body may take hours.
+ */
 const HEADERS = 30_000
 
 export function makeApp(service: Service): FastifyInstance {
   const { settings } = service
   const app = Fastify({
-    // addresses hold tokens and codes: nothing logs them
+    // Requests aren't logged, because their URLs contain tokens and codes.
     logger: false,
     bodyLimit: SIZES.json,
     trustProxy: settings.proxies.length > 0 ? settings.proxies : false,
     forceCloseConnections: true,
     connectionTimeout: SILENCE,
-    // members are named by their address
+    // Some URLs contain a member's email address, which can be longer than the default limit of 100 characters.
     routerOptions: { maxParamLength: 1000 },
   })
   app.server.headersTimeout = HEADERS
 
   readJson(app)
-  // bytes stay a stream: the route decides where they go
+  // Binary bodies aren't read into memory. The route receives them as a stream.
   app.addContentTypeParser(['application/octet-stream', 'font/ttf', 'font/otf'], (_request, payload, done) =>
     done(null, payload),
   )
@@ -110,7 +115,8 @@ export function makeApp(service: Service): FastifyInstance {
   )
 
   app.addHook('onRequest', async (request, reply) => {
-    // tokens travel in a header, so no page gets more from here than its own script brings
+    // All websites may send requests. This is safe because access tokens are sent in a header, not in a cookie: a
+    // website can't use its visitors' sessions.
     reply.headers({
       'access-control-allow-origin': '*',
       'access-control-expose-headers': 'x-seq, x-sha1, content-length, retry-after',
@@ -130,7 +136,7 @@ export function makeApp(service: Service): FastifyInstance {
   serveScim(app, service)
 
   app.setNotFoundHandler(({ method, headers }, reply) => {
-    // somebody at a browser, not a program
+    // The request comes from a browser, not from a program, so the response is a page.
     if (method === 'GET' && headers.accept?.includes('text/html')) {
       const languages = headers['accept-language'] ?? ''
       return sendPage(reply, {
@@ -143,7 +149,7 @@ export function makeApp(service: Service): FastifyInstance {
   })
   app.setErrorHandler((error: FastifyError, request, reply) => {
     const refusal = refusalFrom(error)
-    // hung up in the middle of their bytes: nobody's fault, and nobody hears an answer
+    // The client disconnected while it was sending the body. This is no fault of the service, so it isn't logged.
     if (error.code === 'ECONNRESET' && request.socket.destroyed) return reply.code(400).send()
     if (!refusal) {
       sayFault(service, request, error)

@@ -19,7 +19,9 @@ afterAll(async () => {
   await rm(dir, { recursive: true })
 })
 
-/** The main process's accounts; `person` is who signs up in the browser. */
+/**
+ * Creates the account manager of the desktop application with a simulated browser, in which `browser.person` signs up.
+ */
 function application() {
   const { origin } = cloud.service
   const steps: string[] = []
@@ -63,7 +65,7 @@ function application() {
   return { accounts, browser, steps, sessions }
 }
 
-it('signs in through the browser, keeps several accounts, and saves all work before one leaves', async () => {
+it('signs in through the browser, keeps several accounts, and saves all work before switching between them', async () => {
   const { accounts, browser, steps, sessions } = application()
   expect(await accounts.signIn()).toMatchObject({
     ok: true,
@@ -89,7 +91,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   })
   expect(await readFile(join(dir, 'accounts.json'), 'utf8')).not.toContain(token)
 
-  // the server ends the session of who works right now
+  // The service ends the session of the account that is in use.
   await cloud.call(null, 'DELETE /me/sessions/current', { headers: { authorization: `Bearer ${token}` } })
   steps.length = 0
   expect(await accounts.request({ method: 'GET', path: '/me/sessions' })).toMatchObject({ status: 401 })
@@ -102,7 +104,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   expect(sessions).toEqual(['ada', 'bob', 'ada', undefined])
 })
 
-it('takes no code that it didn’t ask for, and ends every other way exactly once', async () => {
+it('rejects sign-in codes that it didn’t request, and reports each failed or cancelled sign-in once', async () => {
   const { accounts, browser } = application()
   const answers: string[] = []
   const back = async (address: string, query: object) => {

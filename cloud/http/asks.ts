@@ -12,15 +12,22 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /**
- * What people of an organisation ask its admins for. It waits in the bells of all who may answer, under the name of
- * the place and of the request; whoever answers first, here or in the console, settles it for the others.
+ * Requests of members that admins decide about, such as a different seat. Everybody who may decide gets a notification.
+ * As soon as one of them has answered, all these notifications show the answer. They share a thread ID, see `askName`.
  */
 
 type Ask = 'guest_request' | 'seat_request' | 'team_join_request'
 
+/**
+ * Returns the thread ID under which all notifications of one request are stored. `placeId` is the ID of the
+ * organisation or team.
+ */
 export const askName = (placeId: string, id: string) => `${placeId}/${id}`
 
-/** Answers whose bells stop asking: `tellCounts` follows after the commit. */
+/**
+ * Marks all notifications of a request as answered. Returns the users who had one. Call `tellCounts` for them after the
+ * commit.
+ */
 export async function settleAsk(t: Db, kind: Ask, name: string, approve: boolean): Promise<string[]> {
   const asked = await t.all<{ user_id: string }>(
     `UPDATE notifications SET state = $3 WHERE kind = $1 AND thread_id = $2 AND state IS NULL RETURNING user_id`,
@@ -29,6 +36,7 @@ export async function settleAsk(t: Db, kind: Ask, name: string, approve: boolean
   return asked.map(({ user_id }) => user_id)
 }
 
+/** Notifies all admins of an organisation except the user who caused the notification. */
 export async function ringAdmins(service: Service, orgId: string, news: Omit<News, 'userId'>) {
   const admins = await service.db.all<{ user_id: string }>(
     "SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND user_id <> $2",
@@ -42,7 +50,7 @@ export async function ringAdmins(service: Service, orgId: string, news: Omit<New
 
 export async function askForSeat(service: Service, by: By, orgId: string, request: SeatRequest) {
   const { id: actorId } = by.caller.user
-  // the newest wish counts
+  // A new request for a seat replaces the member's older ones.
   const older = await service.db.all<{ user_id: string }>(
     `DELETE FROM notifications WHERE kind = 'seat_request' AND actor_id = $1 AND thread_id LIKE $2
        AND state IS NULL RETURNING user_id`,
@@ -77,12 +85,12 @@ export async function answerSeat(service: Service, by: By, orgId: string, id: st
       role: request.seat,
     },
   ])
-  // what they are there changed for them
+  // The member's seat may have changed, so applications reload their organisations.
   await tellOrg(service, orgId, { what: 'orgs' })
   return request
 }
 
-/** Rings who leads a team: somebody wants to join it. */
+/** Notifies a team's admins that a member of the organisation wants to join the team. */
 export async function askForTeam(service: Service, by: By, team: Team) {
   const leading = await service.db.all<{ user_id: string }>(
     `SELECT p.user_id FROM team_members m JOIN org_people p ON p.org_id = $2 AND p.email = m.email

@@ -26,7 +26,10 @@ interface Upload {
   size: number
 }
 
-/** Pictures and other media of a file. A hash alone opens nothing: each file has what was sent to it. */
+/**
+ * Registers the routes for images and other media of files. Knowing a hash isn't enough to read an image: somebody must
+ * have uploaded it to a file that the user can open.
+ */
 export const registerBlobs: Group = (serve, service) => {
   const { db, objects } = service
 
@@ -49,7 +52,7 @@ export const registerBlobs: Group = (serve, service) => {
     return {}
   })
 
-  /** Of the hashes asked for, those the file has, with their sizes. */
+  /** Returns the size of each requested image that the file has, by hash. */
   async function sizesOf(key: string, sha1s: string[]): Promise<Record<string, number>> {
     if (sha1s.length === 0) return {}
     const rows = await db.all<{ sha1: string; size: number }>(
@@ -72,7 +75,8 @@ export const registerBlobs: Group = (serve, service) => {
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
     if (await isThere(service, params)) return { done: true as const }
     const now = service.now()
-    // begun before, perhaps by an answer that got lost: what waits counts as stored
+    // Continue an upload that the user started before, for example if the response was lost. Its size is already
+    // included in the used storage.
     const begun = await one(
       db.all<Upload>(
         `SELECT id, size FROM uploads WHERE file_key = $1 AND sha1 = $2 AND size = $3 AND user_id = $4
@@ -81,7 +85,7 @@ export const registerBlobs: Group = (serve, service) => {
       ),
     )
     if (begun) return { uploadId: begun.id, partSize: SIZES.blobPart }
-    // files count for their owner, uploads for who sends them
+    // The size counts for the file's owner, and the upload for the daily limit of the user who sends it.
     await requireRoom(service, db, access.file.owner_id, 'storage_bytes', body.size)
     await countToday(service, caller.user.id, 'uploads_per_day')
     const uploadId = await placedId(service, access.file)
@@ -106,7 +110,10 @@ export const registerBlobs: Group = (serve, service) => {
     return upload
   }
   const partsOf = ({ size }: Upload) => Math.ceil(size / SIZES.blobPart)
-  /** Parts that come in. Whoever sends one again has given up the first try: only one takes room. */
+  /**
+   * Parts of uploads that are being received. If a client sends a part again, the first attempt is aborted, so that
+   * only one uses resources.
+   */
   const onTheirWay = new Map<string, Readable>()
 
   serve('PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', async ({ params, bytes }) => {
@@ -129,7 +136,7 @@ export const registerBlobs: Group = (serve, service) => {
   serve(
     'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
     async ({ params, body, access, judgeAgain }) => {
-      // an answer that got lost: everything is there
+      // The upload was completed before, but the client didn't receive the response.
       if (await isThere(service, params)) return {}
       const upload = await uploadOf(params)
       const count = partsOf(upload)
@@ -161,7 +168,7 @@ export const registerBlobs: Group = (serve, service) => {
   }
 }
 
-/** Named by their hash, so they can be kept wherever they were read. */
+/** Clients may cache an image for a year, because its URL contains the hash of its content. */
 const UNCHANGING = { 'cache-control': 'private, max-age=31536000, immutable' }
 
 interface Place {
@@ -177,7 +184,10 @@ const blobOf = (service: Service, { key, sha1 }: Place) =>
     ),
   )
 
-/** What was lost may be sent again, and is kept. */
+/**
+ * Whether a file has this image. An image whose stored data was lost counts as missing, so that clients upload it
+ * again.
+ */
 async function isThere(service: Service, place: Place): Promise<boolean> {
   const blob = await blobOf(service, place)
   return blob !== undefined && isStored(service, blob)
@@ -188,7 +198,10 @@ async function keepBlob(
   file: FileRow,
   sha1: string,
   received: Received,
-  /** In parts: what arrived counts once from here on. */
+  /**
+   * ID of an upload in parts that is now complete. Its size no longer counts as used storage, because the image itself
+   * counts from now on.
+   */
   uploadId = '',
 ) {
   if (received.sha1 !== sha1) {

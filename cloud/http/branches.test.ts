@@ -12,7 +12,10 @@ afterAll(() => cloud.stop())
 const bytes = (text: string) => new TextEncoder().encode(text)
 let made = 0
 
-/** A branch that the editor made of a file with three frames; both rooms as they are then. */
+/**
+ * Creates a branch as "editor", from a file with three changes. `step` merges or updates the branch. `heads` are the
+ * last changes of the main file and the branch that the client knows.
+ */
 async function branched() {
   const main = await cloud.addFile()
   await cloud.service.db.all('INSERT INTO rooms (key, head) VALUES ($1, 3)', [main])
@@ -30,7 +33,7 @@ async function branched() {
   return { main, branchKey, json, body, step, params: { key: branchKey } }
 }
 
-it('makes a branch once, for those who edit its main file, and shows it to whoever sees that', async () => {
+it('lets editors of a file create a branch, and shows it to everybody with access to the file', async () => {
   const { main, branchKey, json, body, params } = await branched()
   expect(json.branch).toMatchObject({ mainKey: main, branchKey, status: 'active', baseSeq: 3, review: null })
   const again = await cloud.call('editor', 'POST /files/:key/branches', { params: { key: main }, body })
@@ -48,10 +51,10 @@ it('makes a branch once, for those who edit its main file, and shows it to whoev
   expect([ofBranch.status, ofBranch.json.error]).toEqual([400, "A branch can't have branches of its own"])
 })
 
-it('has the people of its main file, and loses them with it', async () => {
+it('gives a branch the members of its main file, until that is deleted', async () => {
   const { main, params } = await branched()
   const { email } = cloud.people.viewer
-  // asked of the branch, it is about the main file
+  // A request with the branch's key changes the members of its main file.
   const members = await cloud.call('owner', 'POST /files/:key/members', {
     params,
     body: { email: cloud.people.stranger.email, role: 'editor' },
@@ -64,7 +67,7 @@ it('has the people of its main file, and loses them with it', async () => {
   expect((await cloud.call('owner', 'GET /files/:key', { params })).json.code).toBe('gone')
 })
 
-it('merges what was looked at, once, and freezes the branch', async () => {
+it('merges only if the main file hasn’t changed since the preview, and makes the branch read-only', async () => {
   const { main, branchKey, params, step } = await branched()
   expect((await step('viewer', 'merge', [3, 0])).status).toBe(403)
   expect((await step('editor', 'merge', [2, 0])).json.code).toBe('head_moved')
@@ -84,7 +87,7 @@ it('merges what was looked at, once, and freezes the branch', async () => {
   expect(reopened.status).toBe(400)
 })
 
-it('takes an update only with the main file that it brings, and keeps every base', async () => {
+it('updates a branch only if the new state of its main file was uploaded, which can’t be replaced later', async () => {
   const { params, step } = await branched()
   const put = (seq: string, text: string) =>
     cloud.call('editor', 'PUT /branches/:key/base', { params, query: { seq }, bytes: bytes(text) })
@@ -106,10 +109,10 @@ it('takes an update only with the main file that it brings, and keeps every base
   expect(lost.status).toBe(404)
 })
 
-it('asks people for a review, who answer by themselves', async () => {
+it('requests reviews, and lets each reviewer answer for themselves', async () => {
   const { params } = await branched()
   const { viewer, owner, stranger } = cloud.people
-  // whoever doesn't have the file hears nothing of it, and nobody learns their name
+  // People without access to the file aren't notified, and their names aren't revealed.
   const body = { reviewerIds: [viewer.id, stranger.id, 'nobody'], description: 'Look' }
   expect((await cloud.call('viewer', 'POST /branches/:key/reviews', { params, body })).status).toBe(403)
   const asked = (await cloud.call('editor', 'POST /branches/:key/reviews', { params, body })).json.review
@@ -130,7 +133,7 @@ it('asks people for a review, who answer by themselves', async () => {
     state: 'approved',
     reviewers: [{}, { userId: owner.id, verdict: 'pending' }],
   })
-  // who asked reads in the letter what was answered
+  // The user who requested the review gets an email with the reviewer's comment.
   const letters: string[] = []
   cloud.service.mail = { send: async ({ to, text }) => void letters.push(`${to} ${text}`) }
   await writeLetters(cloud.service)

@@ -44,13 +44,16 @@ async function envelopeOf({ stream }: Call<'POST /branches/:key/merge'>['bytes']
   return { words: envelope.words as Envelope, batch: envelope.batch }
 }
 
-/** What is done with a branch is up to those who edit its main file, whatever became of the branch. */
+/**
+ * Throws if the user can't edit the branch's main file. The rights to the branch itself don't matter here, because
+ * merged and archived branches are read-only.
+ */
 function requireEditor({ main }: Access) {
   if (!main) throw notFound()
   if (!main.canEdit) throw forbidden()
 }
 
-/** Branches of shared files: made, brought up to date, reviewed and merged. */
+/** Registers the routes to create, update, review and merge branches of shared files. */
 export const registerBranches: Group = (serve, service) => {
   const { db } = service
 
@@ -111,7 +114,8 @@ export const registerBranches: Group = (serve, service) => {
       await judgeAgain()
       await keep(service, received, async (t, object) => {
         const { base_seq } = await branchOf(t, key)
-        // nobody changes what the branch was made from or brought up to
+        // Merging compares with the state from which the branch was created or last updated, so that state can't be
+        // replaced.
         const isFixed = Number(query.seq) <= base_seq
         await t.all(
           `INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, $2, $3, $4)
@@ -145,8 +149,10 @@ export const registerBranches: Group = (serve, service) => {
       return done as Awaited<ReturnType<typeof merge>>
     })
 
-  // ---------------------------------------------------------------- reviews
-
+  /**
+   * Changes a branch's review with `step`, stores it with the current names of the reviewers, and notifies everybody
+   * who has the branch open.
+   */
   async function review(
     key: string,
     step: (review: BranchReview | null, row: BranchRow) => BranchReview,
@@ -175,7 +181,7 @@ export const registerBranches: Group = (serve, service) => {
     return done
   }
   const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
-  /** An answer to another request than the one that stands. */
+  /** Throws if a review was answered or closed that isn't the branch's current one. */
   const requireSame = (review: BranchReview | null, id: string) => {
     if (review?.id !== id) throw new Refusal('invalid', 'No review was requested')
   }
@@ -183,7 +189,8 @@ export const registerBranches: Group = (serve, service) => {
   serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
     requireEditor(access)
     const person = { user: personOf(caller), now: service.now(), newId: () => random(16) }
-    // a bell that rings tells the branch's name, and the answer whose it is
+    // Only people with access to the file can review it. Others would learn the branch's name from the notification,
+    // and the response would reveal their names.
     const allowed = new Set<string>()
     for (const id of new Set(body.reviewerIds))
       if (await hasFile(service, { id, guest: false }, key)) allowed.add(id)

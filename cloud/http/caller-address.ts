@@ -2,7 +2,10 @@ import type { IncomingMessage } from 'node:http'
 import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
 import type { Passing } from './passing.ts'
 
-/** Where a socket really comes from: what proxies say counts only from those that the service knows. */
+/**
+ * Returns the IP address of the client that sent a request. Addresses in the header `x-forwarded-for` count only if
+ * they were added by one of the service's own proxies.
+ */
 export function callerAddress(
   request: IncomingMessage,
   proxies: readonly string[],
@@ -14,7 +17,7 @@ export function callerAddress(
   const said = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
   const way = [...said.map((part) => part.trim()).filter(Boolean), near]
   const isProxy = (ip: string) => proxies.some((range) => ipInCidr(ip, range))
-  // from the last one back to the first that isn't ours
+  // Go back from the nearest address to the first one that isn't a known proxy.
   while (way.length > 1 && isProxy(way.at(-1) ?? '')) way.pop()
   return way.at(-1) ?? near
 }

@@ -18,12 +18,12 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** Every call about one file, but for what tells everybody the same. */
+/** All routes about a single file, except those that need no login */
 const OF_A_FILE = (Object.keys(ROUTES) as RouteName[]).filter(
   (route) => /\/:key\b/.test(route) && ROUTES[route].who !== 'anybody',
 )
 
-/** Right in form, so that nothing but the person is judged. */
+/** Valid values for all requests, so that only missing access rights can cause an error */
 const PARAMS = { sha1: '0'.repeat(40), hash: '0'.repeat(40), email: 'somebody@example.com', part: '1' }
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
@@ -38,17 +38,22 @@ const PLAYED = [
 ]
 
 interface Shut {
-  /** Makes the file, and shuts the person out of it. */
+  /** Creates a file and then takes the person's access away. */
   shut(): Promise<string>
   who: Person
-  /** What they hear; an expired link tells it apart from something that isn't there. */
+  /**
+   * The code or message of the error that the person gets. Files here have an expired link, because `link_expired` can
+   * only come from the check of access rights. `not_found` could have other reasons.
+   */
   hears: string
   stillOpen?: string[]
-  /** The file is among those shared with them. */
+  /** Whether the list of files shared with the person still contains the file */
   listed?: true
-  /** What their bell has of it: each entry's kind, and the file's name where it says that. */
+  /**
+   * The notifications about the file that the person still sees: the kind of each, and the file's name if it is shown
+   */
   bell?: string[]
-  /** A letter says who wrote, and never what: it is read anywhere. */
+  /** Whether the person gets an email about a mention. It says who wrote, but never contains the comment's text. */
   written?: true
 }
 
@@ -135,7 +140,7 @@ const people: Record<string, Shut> = {
   },
 }
 
-/** Outside programs come with a token instead of a session. */
+/** Creates an access token, which external programs use instead of a session. */
 async function tokenOf(who: Person): Promise<string> {
   const { service } = cloud
   const token = random(24)
@@ -153,46 +158,49 @@ async function tokenOf(who: Person): Promise<string> {
   return token
 }
 
-it.each(Object.entries(people))('keeps a file from who %s, by every door', async (_, shutOut) => {
-  const { who, hears, stillOpen = [], listed = false, bell = [], written = false } = shutOut
-  const key = await shutOut.shut()
-  const token = await tokenOf(who)
-  const open: string[] = []
-  for (const name of OF_A_FILE) {
-    const route: Route = ROUTES[name]
-    const ids = Object.fromEntries([...name.matchAll(/:(\w+)/g)].map(([, id]) => [id, 'somebodys']))
-    const { json } = await cloud.call(who, name, {
-      params: { ...ids, ...PARAMS, key },
-      ...(!name.startsWith('GET') && { body: {} }),
-      ...(route.scope && { headers: { authorization: `Bearer ${token}` } }),
-    } as object)
-    if ((json.code ?? json.error) !== hears) open.push(name)
-  }
-  expect(open.sort()).toEqual(stillOpen.toSorted())
-  const { files } = (await cloud.call(who, 'GET /me/shared')).json
-  expect(files.some((file) => file.key === key)).toBe(listed)
-  const libraries = await cloud.call(who, 'GET /libraries', { query: { file: key } })
-  expect(libraries.json.code ?? libraries.json.error).toBe(hears)
+it.each(Object.entries(people))(
+  'denies a user who %s access to a file, on all routes',
+  async (_, shutOut) => {
+    const { who, hears, stillOpen = [], listed = false, bell = [], written = false } = shutOut
+    const key = await shutOut.shut()
+    const token = await tokenOf(who)
+    const open: string[] = []
+    for (const name of OF_A_FILE) {
+      const route: Route = ROUTES[name]
+      const ids = Object.fromEntries([...name.matchAll(/:(\w+)/g)].map(([, id]) => [id, 'somebodys']))
+      const { json } = await cloud.call(who, name, {
+        params: { ...ids, ...PARAMS, key },
+        ...(!name.startsWith('GET') && { body: {} }),
+        ...(route.scope && { headers: { authorization: `Bearer ${token}` } }),
+      } as object)
+      if ((json.code ?? json.error) !== hears) open.push(name)
+    }
+    expect(open.sort()).toEqual(stillOpen.toSorted())
+    const { files } = (await cloud.call(who, 'GET /me/shared')).json
+    expect(files.some((file) => file.key === key)).toBe(listed)
+    const libraries = await cloud.call(who, 'GET /libraries', { query: { file: key } })
+    expect(libraries.json.code ?? libraries.json.error).toBe(hears)
 
-  // said before they were shut out, and since
-  const { owner, [who]: person } = cloud.people
-  const { db } = cloud.service
-  const body = {
-    id: `c_${random(8)}`,
-    threadId: null,
-    message: 'Secret',
-    mentions: [person.id],
-    anchor: ANCHOR,
-  }
-  const now = cloud.service.now()
-  const news = { userId: person.id, kind: 'mention', actorId: owner.id, fileKey: key, threadId: body.id }
-  await db.tx((t) => notify(t, { ...news, letterAt: now }, now))
-  await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
-  letters.length = 0
-  await writeLetters(cloud.service)
-  expect(letters.some(({ text }) => text.includes('Secret'))).toBe(false)
-  expect(letters.some(({ to, text }) => to === person.email && text.includes(key))).toBe(written)
-  const { items } = (await cloud.call(who, 'GET /notifications')).json as NotificationPage
-  const told = items.filter(({ fileKey }) => fileKey === key)
-  expect(told.map(({ kind, fileName }) => [kind, fileName].filter(Boolean).join(' '))).toEqual(bell)
-})
+    // The person is mentioned in one comment from before they lost access, and in one from after it.
+    const { owner, [who]: person } = cloud.people
+    const { db } = cloud.service
+    const body = {
+      id: `c_${random(8)}`,
+      threadId: null,
+      message: 'Secret',
+      mentions: [person.id],
+      anchor: ANCHOR,
+    }
+    const now = cloud.service.now()
+    const news = { userId: person.id, kind: 'mention', actorId: owner.id, fileKey: key, threadId: body.id }
+    await db.tx((t) => notify(t, { ...news, letterAt: now }, now))
+    await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
+    letters.length = 0
+    await writeLetters(cloud.service)
+    expect(letters.some(({ text }) => text.includes('Secret'))).toBe(false)
+    expect(letters.some(({ to, text }) => to === person.email && text.includes(key))).toBe(written)
+    const { items } = (await cloud.call(who, 'GET /notifications')).json as NotificationPage
+    const told = items.filter(({ fileKey }) => fileKey === key)
+    expect(told.map(({ kind, fileName }) => [kind, fileName].filter(Boolean).join(' '))).toEqual(bell)
+  },
+)

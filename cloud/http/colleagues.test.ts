@@ -26,7 +26,7 @@ const say = (who: Person, id: string, mentions: string[] = [], threadId: string 
     body: { id, threadId, message: 'Hello', mentions, ...(threadId === null && { anchor: ANCHOR }) },
   })
 
-it('offers whoever has a file by its team after “@”, and rings them for what is for them', async () => {
+it('suggests the team’s members after “@”, and notifies them of mentions, replies and requests', async () => {
   const people = await cloud.call('viewer', 'GET /files/:key/people', { params })
   expect(people.json.members.map(({ name, email }) => `${name} ${email}`)).toEqual([
     'editor editor@example.com',
@@ -51,13 +51,13 @@ it('offers whoever has a file by its team after “@”, and rings them for what
   expect((await heard('viewer'))[0]).toBe('reaction')
   await cloud.call('viewer', 'POST /files/:key/requests', { params })
   expect([(await heard('editor'))[0], (await heard('owner'))[0]]).toEqual(['edit-request', 'edit-request'])
-  // who lost this one file hears nothing more of it, and their bell forgets what it told of it
+  // After users were excluded from the file, they get no notifications about it, and earlier ones disappear.
   await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: { key, user: viewer.id } })
   await say('editor', 'c_fourth', [viewer.id, owner.id])
   expect([await heard('viewer'), (await heard('owner'))[0]]).toEqual([[], 'mention'])
 })
 
-it('tells who came by a link of answers to what they wrote, while the link is open', async () => {
+it('notifies users who came by a link of replies to their comments, while the link is open', async () => {
   const link = (linkAccess: 'viewer' | 'none', more = {}) =>
     cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess, ...more } })
   await link('viewer')
@@ -76,7 +76,7 @@ it('tells who came by a link of answers to what they wrote, while the link is op
   const reaction = { params: { key, id: 'c_byLink' }, body: { emoji: '👍' } }
   await cloud.call('editor', 'PUT /files/:key/comments/:id/reactions', reaction)
   expect(await bell()).toEqual(['reaction', 'reply'])
-  // whoever may only play the prototype sees no comments
+  // Users who may only play the prototype can't see comments, so they aren't notified of replies.
   await cloud.call(null, 'POST /notifications/read', { headers, body: { all: true, read: true } })
   await link('none', { protoLinkAccess: 'viewer' })
   await say('editor', 'c_played', [], 'c_byLink')
@@ -86,7 +86,7 @@ it('tells who came by a link of answers to what they wrote, while the link is op
   expect(await bell()).toEqual([])
 })
 
-it('offers the whole organisation where a team is open to it, but not to its guests', async () => {
+it('suggests the whole organisation after “@” if the team is open to it, but not to guests', async () => {
   const { org, team } = place
   const far = (await cloud.call(null, 'POST /dev/token', { body: { email: 'far@example.com' } })).json
   const headers = { authorization: `Bearer ${far.token}` }
@@ -98,7 +98,7 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   expect(await sees('editor')).toBe(false)
   await cloud.call('owner', 'PATCH /teams/:team', { params: { team }, body: { orgAccess: 'viewer' } })
   expect([await sees('editor'), await sees('stranger')]).toEqual([true, false])
-  // a team may be hidden from who only has the file's link
+  // Users outside the organisation don't see the name of the file's team.
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'viewer' } })
   const outsider = (await cloud.call(null, 'POST /dev/token', { body: { email: 'out@example.com' } })).json
   const teamSeen = async (token: string) => {
@@ -115,7 +115,7 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   await say('editor', 'c_called', [far.user.id])
   expect(await told()).toEqual(['mention'])
 
-  // who edits by the link alone gives the file to the team's people, and takes it from none of them
+  // Users who can edit only through the link can't exclude members of the team, or remove the file from it.
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'editor' } })
   const colleague = {
     params: { key, user: cloud.people.stranger.id },
@@ -138,7 +138,7 @@ it('offers the whole organisation where a team is open to it, but not to its gue
   expect((await cloud.call(null, 'DELETE /files/:key/exclusions/:user', colleague)).status).toBe(200)
 })
 
-it('tells who only came by a link no addresses, and who plays a prototype nothing of its making', async () => {
+it('hides email addresses from users with only a link, and the design from users who play the prototype', async () => {
   const open = await cloud.addFile({ link_access: 'viewer' })
   for (const route of ['GET /files/:key/people', 'GET /files/:key/members'] as const) {
     const { members } = (await cloud.call('stranger', route, { params: { key: open } })).json
@@ -176,7 +176,7 @@ it('tells who only came by a link no addresses, and who plays a prototype nothin
     statuses.push((await cloud.call('stranger', route, { params: { key: played } })).status)
   expect(statuses).toEqual([200, 403, 403, 403, 403, 403])
 
-  // the bell names a file as long as it is theirs, however they lose it
+  // Notifications about a file disappear when the user loses access to it.
   const invited = async () =>
     (await cloud.call('stranger', 'GET /notifications', { query: { file: played } })).json.items.length
   expect(await invited()).toBe(1)

@@ -12,7 +12,7 @@ afterAll(() => cloud.stop())
 
 const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
 
-it('lets members talk, rings the bells of those concerned, and of nobody who lost the file', async () => {
+it('notifies members of comments that concern them, unless they lost access to the file', async () => {
   const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
   const { viewer } = cloud.people
   const { heard, close } = await listenIn(cloud, 'viewer')
@@ -36,7 +36,7 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
   )
   const report = await cloud.call('viewer', 'GET /files/:key/report', { params: { key } })
   expect(report.json.comments).toEqual({ threads: 1, open: 1 })
-  // whoever only has the link reads and writes, but nobody learns by the bell of files that aren't theirs
+  // Users who only have the file's link can read and write comments, but aren't notified of them.
   expect(await cloud.asEverybody('GET /files/:key/comments', { params: { key } })).toEqual([
     ...[200, 200, 200, 200, 401, 403],
   ])
@@ -52,7 +52,7 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
   close()
 })
 
-it('takes what was said before a file was shared, once, and rings nobody', async () => {
+it('imports the comments of a file that is being shared once, and notifies nobody', async () => {
   const key = await cloud.addFile()
   const said = (id: string, more = {}) => ({
     id,
@@ -85,7 +85,7 @@ it('takes what was said before a file was shared, once, and rings nobody', async
   expect((await cloud.call('editor', 'POST /files/:key/comments/carried', taken)).status).not.toBe(200)
 })
 
-it('answers requests to edit from the bell, by the rights that hold then', async () => {
+it('lets editors answer requests for permission to edit in their notifications', async () => {
   const key = await cloud.addFile()
   await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })
   const asked = (await cloud.call('editor', 'GET /notifications', { query: { filter: 'requests' } })).json
@@ -99,6 +99,6 @@ it('answers requests to edit from the bell, by the rights that hold then', async
   expect((await cloud.call('viewer', 'GET /files/:key', { params: { key } })).json.role).toBe('editor')
   const news = (await cloud.call('viewer', 'GET /notifications')).json.items as { kind: string }[]
   expect(news[0]?.kind).toBe('request-approved')
-  // the owner's bell no longer asks either
+  // The owner's notification about the request doesn't wait for an answer any more.
   expect((await cloud.call('owner', 'GET /notifications')).json.pending).toBe(0)
 })

@@ -24,7 +24,10 @@ import type { Group } from './serve.ts'
 
 const MINUTE = 60_000
 
-/** What people say about a file. Each write answers the comments as they are then. */
+/**
+ * Registers the routes for comments of files. Most respond with all current comments, so that the client also gets what
+ * others wrote in the meantime.
+ */
 export const registerComments: Group = (serve, service) => {
   const { db } = service
   const readerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): Reader => ({
@@ -32,7 +35,7 @@ export const registerComments: Group = (serve, service) => {
     edits: access.rights.canEdit,
     now: service.now(),
   })
-  /** Those who write. */
+  /** Returns the user as the author of a change. Throws if they can't comment. */
   const writerOf = (call: { caller: Caller; access: Access }): Reader => {
     if (!call.access.rights.canComment) throw forbidden()
     return readerOf(call)
@@ -42,7 +45,7 @@ export const registerComments: Group = (serve, service) => {
     return commentsOf(db, key, reader)
   }
 
-  /** The bell tells nobody of what they have read in the file. */
+  /** Marks the notifications about threads as read that the user has just read in the file. */
   const silence = async (key: string, threadIds: readonly string[], { user, now }: Reader) => {
     if (await db.tx((t) => readThreads(t, user.id, key, threadIds, now))) await tellCounts(service, user.id)
   }
@@ -65,7 +68,7 @@ export const registerComments: Group = (serve, service) => {
     await countMinute(service, writer.user.id)
     await db.tx(async (t) => {
       for (const { resolved, reactions, ...comment } of call.body.comments) {
-        // what an earlier try brought may have been changed since
+        // An earlier attempt may have imported this comment already. Skip it, because it may have been changed since.
         if (!(await addComment(t, key, comment, writer))) continue
         for (const emoji of reactions) await react(t, key, comment.id, emoji, true, writer)
         if (resolved) await changeComment(t, key, comment.id, { resolved }, writer)
@@ -89,7 +92,7 @@ export const registerComments: Group = (serve, service) => {
     return answer(key, writer)
   })
 
-  // nobody else sees what somebody read
+  // Only the user's own view changes, so other clients aren't notified.
   serve('POST /files/:key/comments/read', async (call) => {
     const { params, body } = call
     const reader = readerOf(call)
@@ -131,7 +134,7 @@ async function countMinute(service: Service, userId: string) {
   if (n > limit) throw new Refusal('quota_exceeded', 'That was fast. Go on in a minute.', { kind, limit })
 }
 
-/** Rings the bells of those whom a new comment concerns. */
+/** Notifies the users whom a new comment concerns: those it mentions, and those who wrote in the thread before. */
 async function tellOf(
   service: Service,
   file: FileRow,
@@ -150,7 +153,8 @@ async function tellOf(
     ),
   ])
   const known = new Set(members.map(({ userId }) => userId))
-  // whoever came by the link and wrote here hears of answers, as long as it is open to them: see `ring`
+  // Users who wrote here after opening the file by its link are also notified of replies. `ring` leaves them out when
+  // the link no longer works for them.
   const visitors = rows.filter((row) => !known.has(row.user_id))
   const hears = whoHears({
     actor: user.id,

@@ -36,7 +36,7 @@ const putSnapshot = (key: string, seq: number, text: string, who: 'owner' | 'edi
     bytes: bytesOf(text),
   })
 
-/** Somebody who renames the page in the file, `times` times. */
+/** Connects to a file as "editor" and renames its first page `times` times. Each time adds one change to the file. */
 async function edited(key: string, times: number): Promise<void> {
   const address = `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people.editor.token}`
   const disk = newDisk(newDocumentMessage())
@@ -47,7 +47,7 @@ async function edited(key: string, times: number): Promise<void> {
   link.stop()
 }
 
-it('asks every route of a file’s content who may', async () => {
+it('checks who may use the routes for a file’s content', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'document')
   const { json } = await cloud.call('editor', 'POST /files/:key/versions', {
@@ -56,7 +56,8 @@ it('asks every route of a file’s content who may', async () => {
   })
   const blob = bytesOf('blob')
   const at = { key, sha1: sha1(blob), id: json.version.id, upload: 'none', part: '1' }
-  // owner, editor, viewer, stranger, guest, suspended; a new route doesn't pass the types until it has its row
+  // Expected statuses for the owner, editor, viewer, stranger, guest and suspended user. The type requires an entry for
+  // every new route.
   const rows: Record<keyof typeof contentRoutes, [sent: object, expected: number[]]> = {
     'POST /files/:key/ids': [{ body: { after: 0 } }, [200, 200, 403, 404, 401, 403]],
     'GET /files/:key/snapshot': [{}, [200, 200, 200, 404, 404, 403]],
@@ -97,7 +98,7 @@ it('asks every route of a file’s content who may', async () => {
   }
 })
 
-it('gives each computer its own number in a family of files, and no counter twice', async () => {
+it('gives each device its own number for new layers, and no layer ID twice', async () => {
   const key = await cloud.addFile()
   const branch = await cloud.addFile({ family: key })
   const ask = async (who: 'owner' | 'editor', file: string, after = 0) =>
@@ -111,7 +112,7 @@ it('gives each computer its own number in a family of files, and no counter twic
   expect(await ask('owner', key, 2 ** 20)).toMatchObject({ code: 'capacity_reached' })
 })
 
-it('lets one device fill an empty file, and takes snapshots that only move on', async () => {
+it('lets one device upload the first content, and accepts no older snapshots afterwards', async () => {
   const key = await cloud.addFile({ upload_installation: 'computer of owner' })
   const code = async (answer: ReturnType<typeof putSnapshot>) => (await answer).json.code ?? 'fine'
   const get = (before?: string) =>
@@ -119,7 +120,7 @@ it('lets one device fill an empty file, and takes snapshots that only move on', 
   expect((await get()).json.code).toBe('no_snapshot')
   expect(await code(putSnapshot(key, 0, 'theirs', 'editor'))).toBe('uploading_elsewhere')
   expect(await code(putSnapshot(key, 0, 'first'))).toBe('fine')
-  // its answer got lost
+  // Clients send a snapshot again if they didn't receive the response.
   expect(await code(putSnapshot(key, 0, 'first'))).toBe('fine')
   expect(await code(putSnapshot(key, 0, 'other'))).toBe('already')
   expect(await code(putSnapshot(key, 1, 'ahead'))).toBe('invalid')
@@ -133,12 +134,12 @@ it('lets one device fill an empty file, and takes snapshots that only move on', 
     '4',
     sha1(bytesOf('fourth')),
   ])
-  // somebody stored what nobody can read: the one before is still there
+  // If the newest snapshot can't be read, clients can load the one before it.
   const before = await get('4')
   expect([before.text, before.headers.get('x-seq')]).toEqual(['first', '0'])
 })
 
-it('keeps what versions are read from, and forgets other old snapshots and frames', async () => {
+it('deletes old snapshots and changes that no version needs', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
   await edited(key, 12)
@@ -154,13 +155,13 @@ it('keeps what versions are read from, and forgets other old snapshots and frame
     [`v-${key.slice(-8)}`, key, cloud.service.now()],
   )
   for (const seq of [5, 6, 7, 10]) await putSnapshot(key, seq, `${seq}`)
-  // all is young: nothing is forgotten that leads from the first to the last
+  // No snapshot is a month old yet, so the first one is kept together with all changes since.
   expect([await seqs('snapshots'), (await seqs('frames')).length]).toEqual([[0, 2, 6, 7, 10], 12])
   await db.all('UPDATE snapshots SET at = 0 WHERE room = $1 AND seq < 7', [key])
   await putSnapshot(key, 11, 'last')
   await putSnapshot(key, 12, 'very last')
-  // 3 and 4 lead from the second snapshot to the version; from 7 on copies may still catch up, and 6 tells whether they
-  // parted from the room
+  // A version needs snapshot 2 with the changes 3 and 4. Snapshot 6 is the last one that is a month old, so older local
+  // copies can still be updated with the changes from 7 on. With change 6, they check that they match the service.
   expect(await seqs('snapshots')).toEqual([2, 6, 10, 11, 12])
   expect(await seqs('frames')).toEqual([3, 4, 6, 7, 8, 9, 10, 11, 12])
   const { text, headers } = await cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', {
@@ -174,7 +175,7 @@ it('keeps what versions are read from, and forgets other old snapshots and frame
   ])
 })
 
-it('tells who sends a picture that the disk is full, and hears what comes next on the same line', async () => {
+it('refuses an image while the disk is full, and handles the next request on the same connection', async () => {
   const [key, { objects, origin }] = [await cloud.addFile(), cloud.service]
   const { put } = objects
   objects.put = async (_id, bytes) => {
@@ -201,7 +202,7 @@ it('tells who sends a picture that the disk is full, and hears what comes next o
   agent.destroy()
 })
 
-it('keeps a way around nonsense that an editor stores, however often', async () => {
+it('keeps a readable snapshot even if an editor stores unreadable ones again and again', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'document')
   await edited(key, 8)
@@ -223,7 +224,7 @@ it('keeps a way around nonsense that an editor stores, however often', async () 
   expect([at, unpackFrames(frames.bytes).length]).toEqual([0, 8])
 })
 
-it('opens a blob only to files that were sent it', async () => {
+it('returns an image only for files to which it was uploaded', async () => {
   const [key, other] = [await cloud.addFile(), await cloud.addFile()]
   const blob = bytesOf('<svg onload="alert(1)"/>')
   const at = { key, sha1: sha1(blob) }
@@ -248,14 +249,14 @@ it('opens a blob only to files that were sent it', async () => {
   expect((await missing()).json.missing).toEqual([at.sha1])
   expect((await put(there)).status).toBe(200)
   expect((await missing()).json.missing).toEqual([])
-  // stored once all the same
+  // Both files have the image, but it is stored only once.
   const objects = await cloud.service.db.all('SELECT DISTINCT object FROM file_blobs WHERE sha1 = $1', [
     at.sha1,
   ])
   expect(objects).toHaveLength(1)
 })
 
-it('takes a large blob in parts, and only whole', async () => {
+it('accepts a large image in parts, if none is missing', async () => {
   const key = await cloud.addFile()
   const blob = new Uint8Array(SIZES.blobPart + 1000).fill(7)
   const at = { key, sha1: sha1(blob) }
@@ -282,7 +283,7 @@ it('takes a large blob in parts, and only whole', async () => {
   const receipts = [(await send(uploadId, 1)).json, (await send(uploadId, 2)).json]
   expect((await send(uploadId, 2, parts[0])).json.code).toBe('invalid')
   expect((await complete(uploadId, receipts.slice(1))).json.code).toBe('invalid')
-  // the second time its answer had got lost
+  // Clients repeat the last request if they didn't receive the response.
   expect([(await complete(uploadId, receipts)).status, (await complete(uploadId, receipts)).status]).toEqual([
     200, 200,
   ])
@@ -296,7 +297,7 @@ it('takes a large blob in parts, and only whole', async () => {
   expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
 })
 
-it('reads a version whose document was lost from the file’s own, until somebody has it again', async () => {
+it('reads a version whose document was lost from the file’s snapshot, until it is uploaded again', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
   const { json } = await cloud.call('owner', 'POST /files/:key/versions', { params: { key }, body: {} })
@@ -306,12 +307,12 @@ it('reads a version whose document was lost from the file’s own, until somebod
   await cloud.damage('versions', 'id = $1', params.id, 10)
   const read = () => cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', { params })
   expect((await read()).text).toBe('first')
-  // the same bytes, sent to any file, mend it
+  // When the same document is uploaded again, to any file, the version can be read again.
   await putSnapshot(await cloud.addFile(), 0, 'a document that loses its end')
   expect((await read()).text).toBe('a document that loses its end')
 })
 
-it('has a copy bring a file’s document again once every one is lost', async () => {
+it('accepts the document from a client again after all snapshots of a file were lost', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
   await edited(key, 3)
@@ -320,14 +321,14 @@ it('has a copy bring a file’s document again once every one is lost', async ()
   const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
   expect((await read()).json.code).toBe('no_snapshot')
   expect(await snapshotSeqOf(cloud.service.db, key)).toBe(0)
-  // folded by another computer it has other bytes
+  // Another client's snapshot of the same state can consist of different bytes.
   expect((await putSnapshot(key, 3, 'second, of a colleague')).status).toBe(200)
   expect((await read()).text).toBe('second, of a colleague')
   expect(await snapshotSeqOf(cloud.service.db, key)).toBe(3)
 })
 
 it.each([0, 3])(
-  'opens a file whose newest document was lost, but for %i bytes, by the one before it',
+  'opens a file by an older snapshot if only %i bytes of the newest one are left',
   async (left) => {
     const key = await cloud.addFile()
     await putSnapshot(key, 0, 'first')
@@ -348,28 +349,25 @@ it.each([0, 3])(
   },
 )
 
-it.each([0, 3])(
-  'asks for a picture that was lost, but for %i bytes, and keeps it when it comes again',
-  async (left) => {
-    const [key, other] = [await cloud.addFile(), await cloud.addFile()]
-    const bytes = bytesOf(`a picture of ${key}`)
-    const at = (key: string) => ({ params: { key, sha1: sha1(bytes) } })
-    const put = (key: string) => cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { ...at(key), bytes })
-    for (const each of [key, other]) await put(each)
-    await cloud.damage('file_blobs', 'file_key = $1', key, left)
-    const read = (key: string) => cloud.call('viewer', 'GET /files/:key/blobs/:sha1', at(key))
-    expect((await read(key)).status).toBe(404)
-    const body = { sha1s: [sha1(bytes)] }
-    const missing = () => cloud.call('editor', 'POST /files/:key/blobs/missing', { params: { key }, body })
-    expect((await missing()).json).toEqual({ missing: body.sha1s })
-    expect((await put(key)).status).toBe(200)
-    expect((await missing()).json).toEqual({ missing: [] })
-    // every file that has it is whole again
-    for (const each of [key, other]) expect((await read(each)).text).toBe(`a picture of ${key}`)
-  },
-)
+it.each([0, 3])('asks clients to upload an image again if only %i bytes of it are left', async (left) => {
+  const [key, other] = [await cloud.addFile(), await cloud.addFile()]
+  const bytes = bytesOf(`a picture of ${key}`)
+  const at = (key: string) => ({ params: { key, sha1: sha1(bytes) } })
+  const put = (key: string) => cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { ...at(key), bytes })
+  for (const each of [key, other]) await put(each)
+  await cloud.damage('file_blobs', 'file_key = $1', key, left)
+  const read = (key: string) => cloud.call('viewer', 'GET /files/:key/blobs/:sha1', at(key))
+  expect((await read(key)).status).toBe(404)
+  const body = { sha1s: [sha1(bytes)] }
+  const missing = () => cloud.call('editor', 'POST /files/:key/blobs/missing', { params: { key }, body })
+  expect((await missing()).json).toEqual({ missing: body.sha1s })
+  expect((await put(key)).status).toBe(200)
+  expect((await missing()).json).toEqual({ missing: [] })
+  // Every file with this image shows it again.
+  for (const each of [key, other]) expect((await read(each)).text).toBe(`a picture of ${key}`)
+})
 
-it('keeps an account within its storage, however many blobs come at once', async () => {
+it('limits an account’s storage, even if many images arrive at once', async () => {
   const { db } = cloud.service
   const owner = cloud.people.stranger.id
   await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 2500)", [owner])
@@ -382,7 +380,7 @@ it('keeps an account within its storage, however many blobs come at once', async
     }),
   )
   expect(statuses.sort()).toEqual([200, 200, 403, 403, 403])
-  // nor by previews, which count for who publishes them
+  // The storage limit applies to previews. They count for the user who publishes them.
   const shown = await Promise.all(
     [1, 2, 3].map(async (n) => {
       const id = String(n).repeat(22)
@@ -391,7 +389,7 @@ it('keeps an account within its storage, however many blobs come at once', async
     }),
   )
   expect(shown.sort()).toEqual([200, 403, 403])
-  // nor by pictures of files, which take the room that is left for changes
+  // Thumbnails are refused as soon as the account has no storage left for changes of files.
   const picture = new Uint8Array(400)
   picture.set(png)
   const pictured = async (key: string) =>
@@ -399,7 +397,7 @@ it('keeps an account within its storage, however many blobs come at once', async
   expect([await pictured(key), await pictured(await cloud.addFile({ owner_id: owner }))]).toEqual([200, 403])
 })
 
-it('counts what is on its way, so that nobody fills the disk with halves', async () => {
+it('counts unfinished uploads as used storage', async () => {
   const { db } = cloud.service
   const { id: owner } = cloud.people.stranger
   const part = SIZES.blobPart
@@ -414,7 +412,8 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   expect(all.map(({ status }) => status).sort()).toEqual([200, 403, 403, 403])
   const { usage } = (await cloud.call('stranger', 'GET /me/usage')).json
   expect(usage.storageBytes).toBeGreaterThan(part)
-  // begun again it is the same one; by way of an editor, who reads whose room it is, or of a deleted file, there is no more
+  // The same upload can be continued, but new ones are refused. An editor learns that the owner's storage is full.
+  // Deleting the file doesn't free the storage immediately.
   const [n] = all.flatMap(({ status }, i) => (status === 200 ? [i + 1] : []))
   expect((await begin(n!)).status).toBe(200)
   const [own, others] = [await begin(5), await begin(5, 'editor')]
@@ -426,7 +425,7 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   const again = { params: { key: other, sha1: sha1(bytesOf('6')) }, body: { size: part + 1 } }
   expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(403)
 
-  // and hears before it is full
+  // The owner gets a notification before the storage is full.
   const more = Math.floor(part * 2.1)
   await db.all("UPDATE quotas SET most = $2 WHERE user_id = $1 AND kind = 'storage_bytes'", [owner, more])
   expect((await cloud.call('stranger', 'POST /files/:key/blobs/:sha1/uploads', again)).status).toBe(200)
@@ -434,7 +433,7 @@ it('counts what is on its way, so that nobody fills the disk with halves', async
   expect(items).toMatchObject([{ kind: 'capacity_warning' }])
 })
 
-it('counts uploads that are left open until they end, however they do', async () => {
+it('counts incomplete uploads until their connection ends', async () => {
   const { db, origin } = cloud.service
   const { id: owner, token } = cloud.people.viewer
   await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 3000)", [owner])
@@ -461,13 +460,13 @@ it('counts uploads that are left open until they end, however they do', async ()
   expect(await used()).toBe(2000)
   for (const { call } of open) call.destroy()
   await expect.poll(used).toBe(0)
-  // nor does room stay taken by what came whole, and can't be kept
+  // Data that arrives completely but is rejected doesn't count as used storage.
   const sent = { params: { key, sha1: sha1(bytes) }, bytes: bytes.slice(1) }
   expect((await cloud.call('viewer', 'PUT /files/:key/blobs/:sha1', sent)).json.code).toBe('hash_mismatch')
   expect(await used()).toBe(0)
 })
 
-it('stores the snapshots of what is drawn in a full account, and nothing larger', async () => {
+it('accepts plausible snapshots of stored changes although the account is full', async () => {
   const { db } = cloud.service
   const { id: owner } = cloud.people.viewer
   const allow = (most: number) =>
@@ -483,14 +482,15 @@ it('stores the snapshots of what is drawn in a full account, and nothing larger'
   expect(await status(0, 1000)).toBe(200)
   await edited(key, 6)
   for (const seq of [1, 3, 6]) expect(await status(seq, 3_000_000)).toBe(403)
-  // letters' outlines may make it much larger than all that was drawn
+  // Outlines of characters can make a snapshot much larger than the changes themselves.
   expect(await status(3, 100_000)).toBe(200)
-  // from here on nobody's changes are stored, so that the last of them need one more, and no others
+  // Now the storage is full and no more changes are stored. Only one more snapshot is accepted, and it must contain the
+  // last change.
   expect([await status(4, 1000), await status(5, 1000), await status(6, 1000)]).toEqual([403, 403, 200])
-  // its answer got lost
+  // Clients send this snapshot again if they didn't receive the response.
   expect(await status(6, 1000)).toBe(200)
 
-  // many files together come no further than one
+  // The extra storage for snapshots is granted once for an account, not for each of its files.
   const files = await Promise.all([1, 2, 3, 4].map(() => cloud.addFile({ owner_id: cloud.people.viewer.id })))
   await allow(1_000_000)
   for (const each of files) {
@@ -503,7 +503,7 @@ it('stores the snapshots of what is drawn in a full account, and nothing larger'
   expect(grown).toEqual([200, 403, 403, 403])
   for (const each of files) await cloud.deleteFile('viewer', each)
 
-  // one small change is no reason for a much larger file
+  // After a small change, a much larger snapshot is refused.
   await allow(3_000_000)
   const large = await cloud.addFile({ owner_id: owner })
   expect((await putSnapshot(large, 0, 'x'.repeat(2_000_000), 'editor')).status).toBe(200)
@@ -512,7 +512,7 @@ it('stores the snapshots of what is drawn in a full account, and nothing larger'
   expect((await putSnapshot(large, 1, 'x'.repeat(2_100_000), 'editor')).status).toBe(200)
 })
 
-it('marks versions with those who edited, and autosaves seldom', async () => {
+it('lists the editors of each version, and seldom saves versions automatically', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')
   const savepoint = () => cloud.call('owner', 'POST /files/:key/savepoint', { params: { key } })

@@ -14,7 +14,10 @@ import type { Group } from './serve.ts'
 const sha1Of = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex')
 
-/** A file's document: ids for its layers, snapshots, the changes since, its picture. */
+/**
+ * Registers the routes for a file's content: IDs for new layers, snapshots of the document, the changes since a
+ * snapshot, and the thumbnail.
+ */
 export const registerContent: Group = (serve, service) => {
   const { db } = service
 

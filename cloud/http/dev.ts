@@ -3,7 +3,10 @@ import { createUser, publicUser, userByEmail } from '../accounts/users.ts'
 import { notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** For tests and benches; `Faults` in service.ts says who heeds what. */
+/**
+ * Registers routes that let tests and benchmarks log in without a password, simulate faults and change the clock. They
+ * exist only in services started with `DEV=1`. `Faults` in service.ts explains the faults.
+ */
 export const registerDev: Group = (serve, service) => {
   serve('POST /dev/token', async ({ body, client, ip }) => {
     const user =

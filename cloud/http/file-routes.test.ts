@@ -12,17 +12,23 @@ afterAll(() => cloud.stop())
 
 type Row<R extends RouteName> = [
   sent: (key: string) => Sent<R>,
-  /** owner, editor, viewer, stranger, guest, suspended: with a link that lets everybody look */
+  /**
+   * Expected statuses for the owner, editor, viewer, stranger, guest and suspended user, if everybody can view the file
+   * by its link
+   */
   open: string,
-  /** the same without a link */
+  /** Expected statuses for these six users if the file has no link; omitted if it isn't tested */
   closed?: string,
-  /** In a team's folder: its owner, whose file it is, an admin of the organisation, an editor, a viewer and a guest of the team. */
+  /**
+   * Expected statuses for a file in a team's folder, requested by the file's owner, an admin of the organisation, and
+   * an editor, a viewer and a guest of the team
+   */
   inFolder?: string,
-  /** Somebody who has nothing but a link that lets everybody edit. */
+  /** Expected status for a user who can edit the file only by its link */
   editLink?: number,
 ]
 
-/** Every route about files and people. A new one doesn't pass the types until it has its row. */
+/** All routes about files and their members. The type requires an entry for every new route. */
 const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
   'POST /files': [(key) => ({ body: { key: `${key}-2`, name: 'New' } }), '200 200 200 200 401 403'],
   'GET /me/drafts': [() => ({}), '200 200 200 200 401 403'],
@@ -42,7 +48,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 403',
     200,
   ],
-  // 409: it isn't in the trash
+  // 409: the file isn't in the trash, so it can't be deleted for good
   'DELETE /files/:key': [
     (key) => ({ params: { key } }),
     '409 403 403 403 401 403',
@@ -50,7 +56,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '409 409 403 403 403',
     403,
   ],
-  // 403: no organisation has it
+  // 403: the file isn't in an organisation, so it can't be moved within one
   'POST /files/:key/move': [
     (key) => ({ params: { key }, body: { projectId: null } }),
     '403 403 403 403 401 403',
@@ -65,7 +71,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 403',
     403,
   ],
-  // 409: it isn't in the trash
+  // 409: the file isn't in the trash, so it can't be restored
   'POST /files/:key/restore': [
     (key) => ({ params: { key } }),
     '409 409 403 403 401 403',
@@ -122,7 +128,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 403',
     200,
   ],
-  // 404: nobody has it by a team
+  // 404: the user who is to be excluded has no access to the file through a team
   'PUT /files/:key/exclusions/:user': [
     (key) => ({ params: { key, user: 'somebody' } }),
     '404 404 403 403 401 403',
@@ -144,7 +150,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 403',
     200,
   ],
-  // 409: they can edit
+  // 409: the user can edit the file already
   'POST /files/:key/requests': [
     (key) => ({ params: { key } }),
     '409 409 200 200 401 403',
@@ -152,7 +158,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '409 409 409 200 200',
     409,
   ],
-  // 409: nobody asked
+  // 409: the user hasn't requested permission to edit
   'POST /files/:key/requests/:user': [
     (key) => ({ params: { key, user: cloud.people.viewer.id }, body: { approve: true } }),
     '409 409 403 403 401 403',
@@ -183,7 +189,7 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
   ],
 }
 
-it('lets everybody do what they may, and nothing more', async () => {
+it('checks each route as each kind of user, with and without a link', async () => {
   const ask = async <R extends keyof typeof fileRoutes>(route: R, link_access: string) => {
     const [sent] = rows[route] as Row<R>
     const statuses = PEOPLE.map(async (who) => {
@@ -199,7 +205,7 @@ it('lets everybody do what they may, and nothing more', async () => {
   }
 })
 
-it('lets who only has a link to edit change the file, and not whose it is or where', async () => {
+it('lets users with only a link for editing change a file, but not its owner or location', async () => {
   for (const route of Object.keys(rows) as (keyof typeof fileRoutes)[]) {
     const [sent, , , , editLink] = rows[route] as Row<typeof route>
     if (!editLink) continue
@@ -208,7 +214,7 @@ it('lets who only has a link to edit change the file, and not whose it is or whe
   }
 })
 
-it('gives an organisation’s file to whom its folder is open', async () => {
+it('gives access to an organisation’s file according to its folder', async () => {
   const email = 'lead@example.com'
   const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
   const lead = { email, token: json.token }

@@ -13,7 +13,7 @@ const create = async (who: Person, body: Body<'POST /files'>) => {
   return status === 200 ? json.file.name : json.code
 }
 
-it('registers a key once, for one owner, and for ever', async () => {
+it('registers a file’s key for one owner, and not again after the file was deleted', async () => {
   const key = 'file-registeredOnce'
   expect(await create('owner', { key, name: 'Plan' })).toBe('Plan')
   expect(await create('owner', { key, name: 'Again' })).toBe('Plan')
@@ -27,7 +27,7 @@ it('registers a key once, for one owner, and for ever', async () => {
   const remove = (query: Query<'DELETE /files/:key'>) =>
     cloud.call('owner', 'DELETE /files/:key', { params: { key }, query })
   expect((await remove({ empty: '1' })).json.code).toBe('not_empty')
-  // a list of the trash elsewhere may still show what was taken out of it
+  // A client's list of the trash may be out of date and still contain a file that was restored.
   expect((await remove({})).json.code).toBe('not_trashed')
   await cloud.call('owner', 'POST /files/:key/trash', { params: { key } })
   expect((await remove({})).status).toBe(200)
@@ -35,7 +35,7 @@ it('registers a key once, for one owner, and for ever', async () => {
   expect(await create('owner', { key, name: 'New' })).toBe('taken')
 })
 
-it('brings the blobs of a copied file along, where its reader may copy', async () => {
+it('copies a file with its images, if the user may copy it', async () => {
   const source = await cloud.addFile()
   const add = 'INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, 10)'
   await cloud.service.db.all(add, [source, 'a', 'object'])
@@ -59,7 +59,7 @@ it('brings the blobs of a copied file along, where its reader may copy', async (
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key: 'copy-4' } })).status).toBe(404)
 })
 
-it('lists what is one’s own, and what one was given or came to by a link that still works', async () => {
+it('lists a user’s drafts, and files that were shared with them or opened by a link that still works', async () => {
   const drafts = async (query: Query<'GET /me/drafts'> = {}) =>
     (await cloud.call('stranger', 'GET /me/drafts', { query })).json.drafts.map(({ name }) => name)
   const shared = async (who: Person) =>
@@ -74,7 +74,8 @@ it('lists what is one’s own, and what one was given or came to by a link that 
   await cloud.call('stranger', 'GET /files/:key', { params: { key } })
   expect(await shared('stranger')).toEqual(['Linked editor'])
   expect(await shared('viewer')).toContain('Linked editor')
-  // a new password takes it from the list of those who don't know that yet, and is nothing to whoever was invited
+  // After the link gets a password, users who don't know it yet no longer have the file in their list. Invited users
+  // don't need the password.
   for (const who of ['owner', 'viewer'] as const)
     await cloud.call(who, 'GET /files/:key', { params: { key } })
   const password = { params: { key }, body: { linkPassword: 'right' } }
@@ -88,7 +89,7 @@ it('lists what is one’s own, and what one was given or came to by a link that 
     body: { password: 'right' },
   })
   expect(await shared('stranger')).toEqual(['Linked editor'])
-  // switching it off shuts the editor out who does it: the answer still comes
+  // An editor who has the file only by its link loses access by turning the link off, but still gets the response.
   const off = await cloud.call('stranger', 'PATCH /files/:key/link', {
     params: { key },
     body: { linkAccess: 'none' },
@@ -98,7 +99,7 @@ it('lists what is one’s own, and what one was given or came to by a link that 
   expect(await shared('stranger')).toEqual([])
 })
 
-it('pages through a file’s history, and shows views only among people who show their own', async () => {
+it('lists a file’s history in pages, and shows views only between users who share theirs', async () => {
   const key = await cloud.addFile()
   for (const name of ['A', 'B', 'C'])
     await cloud.call('editor', 'PATCH /files/:key', { params: { key }, body: { name } })
@@ -128,7 +129,7 @@ it('opens files while the disk is full', async () => {
   const { db } = cloud.service
   const fault = (full: boolean) => cloud.call(null, 'POST /dev/fault', { body: { full } })
   await fault(true)
-  // the visit finds no place left either
+  // Fill up the database, so that there is no space to store the user's next visit.
   const fill = async () => {
     for (let i = 0; ; i++)
       await db.all('INSERT INTO opened (file_key, user_id, at) VALUES ($1, $2, 0)', [

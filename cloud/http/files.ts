@@ -13,7 +13,9 @@ import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** Files as things that are made, listed, named, trashed and deleted. Their content: see the room's side. */
+/**
+ * Registers the routes to create, list, rename, trash and delete files. Their content has its own routes in content.ts.
+ */
 export const registerFiles: Group = (serve, service) => {
   const { db } = service
 
@@ -75,7 +77,8 @@ export const registerFiles: Group = (serve, service) => {
         'UPDATE files SET name = $2, editor_type = $3 WHERE key = $1 RETURNING *',
         [key, body.name ?? name, body.editorType ?? editor_type],
       )
-      // of two names from a time without a connection the last one given stays, whichever comes first
+      // The history contains the time at which the user entered the name, possibly offline. Before clients send a name
+      // that was entered offline, they check here whether there is a newer one.
       const at = Math.max(created_at, service.now() - (body.ago ?? 0))
       if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name, at)
       return row
@@ -89,7 +92,8 @@ export const registerFiles: Group = (serve, service) => {
     const { params, query, access } = call
     const { key } = params
     if (query.draft) requireDraft(access, call.caller)
-    // lists of the trash grow old: what somebody took out of it meanwhile is everybody's work again
+    // A client's list of the trash may be out of date. If the file was restored in the meantime, others may be working
+    // on it.
     if (!query.empty && access.file.trashed_at === null)
       throw new Refusal('not_trashed', 'This file isn’t in the trash')
     const library = await libraryRow(db, key)
@@ -102,7 +106,7 @@ export const registerFiles: Group = (serve, service) => {
         if (content.length > 0) throw new Refusal('not_empty', 'This file has content')
       }
       await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, service.now()])
-      // a new file that nobody drew in goes by itself
+      // Clients delete new files without content automatically, so this isn't logged.
       if (!query.empty) await noteFile(service, t, call, access.file, 'fig_file_permanent_delete')
       await raiseRights(t, `file:${key}`)
     })

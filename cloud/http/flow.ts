@@ -9,18 +9,21 @@ import type { Service } from '../service.ts'
 import type { PageAnswer } from './serve.ts'
 import { flowAddress, secondPage } from './sign-in-pages.ts'
 
-/** How a sign-in began, and so where it goes back to. */
+/** The parameters with which a sign-in started. They determine where it leads back to. */
 export type Flow = Query<'GET /auth/login'>
 
-/** What somebody proved who they are by. */
+/**
+ * How a user has proved their identity: with a password, the configured identity provider, or an organisation's single
+ * sign-on (SAML), which may limit the session to the time `until`
+ */
 export type Proof = { by: 'password' | 'google' } | { by: 'saml'; tenant: string; until: number | null }
 
-/** ms to find the second factor. */
+/** Time in which a two-factor code must be entered, in ms */
 const SECOND = 10 * 60 * 1000
 
 /**
- * Somebody proved who they are by one thing. Where their organisation asks for another they go on to that, and the
- * second factor follows where they have one.
+ * Continues a sign-in after the user has proved their identity in one way. If their organisation requires another way,
+ * they are redirected to it. If they use two-factor login, the page for the code follows.
  */
 export async function finish(
   service: Service,
@@ -42,7 +45,7 @@ export async function finish(
     : askSecond(service, flow, user, languages, { until })
 }
 
-/** Asks for the second factor, again where `wrong` says why. */
+/** Returns the page that asks for a two-factor code. After a wrong code, `wrong` is the error message. */
 export async function askSecond(
   service: Service,
   flow: Flow,
@@ -56,14 +59,14 @@ export async function askSecond(
   return { html: secondPage(languages, flow, cancel, pending, wrong) }
 }
 
-/** What the code of a sign-in stands for, beside whose it is. */
+/** Data that is stored with the code of a completed sign-in, until the client redeems it */
 export interface SignedIn {
   challenge: string
-  /** When whoever vouched for them ends the session; null where nobody does. */
+  /** When the organisation's identity provider ends the session; null if it sets no end */
   until: number | null
 }
 
-/** Back to where it began, with a code that only who began it can use. */
+/** Redirects back to where the sign-in started, with a code that only the client that started it can redeem. */
 export async function signedIn(
   service: Service,
   flow: Flow,
@@ -81,7 +84,10 @@ export const goBack = (service: Service, flow: Flow, outcome: Outcome): PageAnsw
   redirect: wayBack(service, flow, outcome),
 })
 
-/** The address that ends a sign-in: this computer, the application's link, or a page of ours. Nowhere else. */
+/**
+ * Returns the URL to which a sign-in leads back: a port on the user's own device, a link that opens the application, or
+ * a page of an allowed web build. Throws for all other targets, because the URL can contain the sign-in code.
+ */
 export function wayBack(service: Service, flow: Flow, outcome: Outcome): string {
   const values = { ...outcome, state: flow.state }
   const targets = [flow.port, flow.callback, flow.return].filter(Boolean)

@@ -24,7 +24,7 @@ import { tellInvited } from './guests.ts'
 import { markUntold } from './letters.ts'
 import type { Group } from './serve.ts'
 
-/** Folders of teams, which calls name projects. */
+/** Registers the routes for folders of teams. Routes call these folders "projects". */
 export const registerFolders: Group = (serve, service) => {
   const { db } = service
 
@@ -56,7 +56,7 @@ export const registerFolders: Group = (serve, service) => {
         `INSERT INTO folders (id, team_id, parent_id, name, access, created_at) VALUES ($1, $2, $3, $4, $5, $6)`,
         [id, team.id, parentId, name.trim(), access, service.now()],
       )
-      // or its maker would lose it at once
+      // The user who creates a limited folder must be a member of it, or they would have no access.
       if (access === 'limited') await setFolderMember(t, id, team.email, 'editor')
       return team
     })
@@ -98,7 +98,8 @@ export const registerFolders: Group = (serve, service) => {
         throw new Refusal('invalid', 'A folder can’t be moved into itself', { field: 'parentId' })
       const height = Math.max(...moved.map(({ depth }) => depth)) - from.folder.depth + 1
       requirePlace(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
-      // another team's workspace may have other rules
+      // The other team's workspace may allow more links. Links that were blocked until now must not start to work
+      // there.
       const old = { org_id: to.org_id, folder_id: from.folder.id }
       const rules = to.id === from.team.id ? null : (await boundsOf(t, old, ''))?.settings
       for (const { id } of moved) {
@@ -128,7 +129,8 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('POST /projects/:project/restore', async (call) => {
     const place = await trashed(call)
-    // at the top of its team, people could read it whom the folder around it keeps out
+    // A folder can't be restored while its parent is in the trash. It would appear at the top of the team, where people
+    // could open it who had no access to the parent.
     if (place.folders.get(place.folder.parent_id ?? '')?.gone)
       throw new Refusal('invalid', 'Restore the folder around this one first')
     await setTrashed(place, null)
@@ -214,7 +216,7 @@ export const registerFolders: Group = (serve, service) => {
     return { members: email === place.team.email ? [] : await members(place) }
   })
 
-  /** What a user group may do in a folder; null takes the folder from it. */
+  /** Sets what a user group may do in a folder. If `role` is null, the group loses its access. */
   async function setGroup(
     { caller, params }: By & { params: { project: string } },
     groupId: string,
@@ -223,7 +225,7 @@ export const registerFolders: Group = (serve, service) => {
   ) {
     const place = await folderOf(db, caller, params.project, 'edit')
     const { team, folder } = place
-    // guests don't see who else is in the organisation
+    // Guests can't see which groups and people are in the organisation.
     if (team.org_role === 'guest') throw forbidden()
     if (isKnown && !(await groupIn(db, folder.id, groupId))) throw notFound()
     await db.tx(async (t) => {
@@ -234,7 +236,10 @@ export const registerFolders: Group = (serve, service) => {
     return { members: await members(place) }
   }
 
-  /** Somebody whom this folder was given to: editors change that, everybody gives up their own part. */
+  /**
+   * Returns a folder's member whom the caller may change or remove. This requires the right to edit the folder, except
+   * that all members may remove themselves (`leaving`).
+   */
   async function member(
     { caller, params }: By & { params: { project: string; principal: string } },
     leaving = false,

@@ -51,7 +51,7 @@ const usable = async (who: Person) => {
   return json.faces.map(({ family, style }) => `${family} ${style}`).sort()
 }
 
-it('shares fonts with those who may use them, and lets their managers alone change them', async () => {
+it('shares fonts within an organisation or team, and lets only managers change them', async () => {
   expect((await inOrg('editor', plainFont('House'))).status).toBe(403)
   expect((await inOrg('stranger', plainFont('House'))).status).toBe(404)
   expect((await inTeam('viewer', plainFont('Poster'))).status).toBe(403)
@@ -87,7 +87,7 @@ it('shares fonts with those who may use them, and lets their managers alone chan
   expect(await usable('editor')).toEqual(['House Regular'])
 })
 
-it('gives a font that one organisation keeps from somebody, where another shares it with them', async () => {
+it('returns a font if any of the organisations that share it gives the user access', async () => {
   const font = new Uint8Array(plainFont('Both'))
   const strict = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Strict' } })).json.org.id
   const upload = (org: string) =>
@@ -107,7 +107,7 @@ it('gives a font that one organisation keeps from somebody, where another shares
   await cloud.call('owner', 'DELETE /orgs/:org/fonts', { params: { org }, query })
 })
 
-it('takes the files of a family one by one, and another file for a style only when told to', async () => {
+it('adds the files of a font family one by one, and replaces an existing style only on request', async () => {
   const check = async () => {
     const body = { families: ['kit', 'Other'] }
     return (await cloud.call('owner', 'POST /orgs/:org/fonts/check', { params: { org }, body })).json
@@ -130,7 +130,7 @@ it('takes the files of a family one by one, and another file for a style only wh
   const kit = faces.filter(({ family }) => family === 'Kit')
   expect(kit.map(({ weight }) => weight)).toEqual([400, 710])
 
-  // a sweep leaves what is in use
+  // The clean-up job keeps fonts that are in use.
   cloud.service.faults.ahead += 48 * 3_600_000
   await sweep(cloud.service)
   const left = await cloud.call('owner', 'GET /fonts/:sha1', { params: { sha1: kit[1].sha1 } })
@@ -140,7 +140,7 @@ it('takes the files of a family one by one, and another file for a style only wh
   expect(removed.json.faces.map(({ family }) => family)).toEqual(['House'])
 })
 
-it('reads the file itself and takes nothing but a font', async () => {
+it('accepts only valid font files', async () => {
   const names = (family: string): [number, number, number, number, string][] => [[3, 1, 1033, 1, family]]
   const cases: [string, Uint8Array][] = [
     ['Font collections', fontFile({ names: names('A') }, { names: names('B') })],

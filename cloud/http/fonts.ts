@@ -24,7 +24,7 @@ type Place = { org: string; team?: string }
 type Upload = Pick<Call<'PUT /orgs/:org/fonts'>, 'caller' | 'query' | 'bytes' | 'header'> & { params: Place }
 type Removal = Pick<Call<'DELETE /orgs/:org/fonts'>, 'caller' | 'query'> & { params: Place }
 
-/** Fonts that organisations and teams share, and the catalogue of everybody's. */
+/** Registers the routes for fonts that organisations and teams share, and for the public catalogue of Google Fonts. */
 export const registerFonts: Group = (serve, service) => {
   const { db } = service
 
@@ -36,7 +36,7 @@ export const registerFonts: Group = (serve, service) => {
   serve('GET /fonts/:sha1', async ({ caller, params, ip }) => {
     const person = { id: caller.user.id, ip }
     const fonts = await fontsFor(service, caller, params.sha1)
-    // several organisations may share it: where one is closed to them, another gives it
+    // Several organisations may share this font. Prefer one whose access rules the user meets.
     const gates = await Promise.all(fonts.map((font) => gateBefore(service, font.org_id, person)))
     const font = fonts[gates.indexOf(null)] ?? fonts[0]
     if (!font) throw notFound()
@@ -65,7 +65,7 @@ export const registerFonts: Group = (serve, service) => {
       throw new Refusal('invalid', 'Confirm that you may share this font', { field: 'x-font-licence' })
     const { id: userId } = caller.user
     await fontPlace(db, caller, params, 'manage')
-    // fonts count for who uploads them
+    // The upload counts for the daily limit of the user, not of the organisation.
     await countToday(service, userId, 'uploads_per_day')
     const id = random(20)
     let replaced: { id: string; family: string }[] = []
@@ -74,7 +74,7 @@ export const registerFonts: Group = (serve, service) => {
       const { sha1, size } = received
       const own = { id, sha1, size, file_name: fileName(header('x-font-file-name')), uploaded_by: userId }
       await keep(service, received, async (t, object) => {
-        // they may have lost the right to it while the bytes came in
+        // Check the rights again, because they may have changed during the upload.
         const place = await fontPlace(t, caller, params, 'manage')
         const row = { ...own, object, uploaded_at: service.now() }
         replaced = await addFont(t, place, font, row, query.onConflict === 'replace')
@@ -121,13 +121,16 @@ export const registerFonts: Group = (serve, service) => {
   serve('GET /google-fonts/catalog', async () => ({ families: await catalog() }))
 }
 
-/** What the uploader's computer calls the file, as text to show. */
+/**
+ * Returns the uploaded file's name for display: without folders and control characters, and with at most 200
+ * characters.
+ */
 function fileName(header: string): string {
   let name = header
   try {
     name = decodeURIComponent(header)
   } catch {
-    // it came as it is
+    // The name isn't encoded, so it is used unchanged.
   }
   return (
     name
@@ -139,10 +142,15 @@ function fileName(header: string): string {
 }
 
 const DAY = 24 * 60 * 60 * 1000
+/** How long Google Fonts may take to respond, in ms */
 const PATIENCE = 30_000
+/** How long a client's request waits for the first catalogue, in ms */
 const CALLER_PATIENCE = 1000
 
-/** Google's catalogue, asked for once a day; the last one serves while it can't be reached. */
+/**
+ * Returns a function that reads the catalogue of Google Fonts. The catalogue is requested again after a day. Until the
+ * new one arrives, the old one is returned.
+ */
 function googleCatalog(now: () => number) {
   let kept: { families: GoogleFamily[]; at: number } | null = null
   let asking: Promise<void> | null = null
@@ -158,7 +166,8 @@ function googleCatalog(now: () => number) {
         .finally(() => {
           asking = null
         })
-      // pages draw nothing until they know their fonts: they ask again in a minute
+      // Pages can't draw anything until they know their fonts, so they don't wait longer than this. They try again
+      // after a minute.
       if (!kept) await Promise.race([asking, new Promise((done) => setTimeout(done, CALLER_PATIENCE))])
     }
     if (kept) return kept.families

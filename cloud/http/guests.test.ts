@@ -38,7 +38,7 @@ const bell = async () =>
 const settle = (settings: object) =>
   cloud.service.db.all('UPDATE orgs SET settings = $2 WHERE id = $1', [params.org, JSON.stringify(settings)])
 
-it('asks an admin before somebody from outside comes in by a team, a folder or a file', async () => {
+it('asks an admin before people from outside get access to a folder or file', async () => {
   const key = await newFile('a')
   const body = { email: 'Dana@agency.test', role: 'editor' as const }
   const headers = await logIn(body.email)
@@ -53,7 +53,7 @@ it('asks an admin before somebody from outside comes in by a team, a folder or a
   expect(inFolder.json.asked).toBe(true)
   expect(await open()).toBe('not_found')
 
-  // asked twice for the same, it waits once; an admin answers in the console or from the bell
+  // Repeating an invitation adds no second request. Admins can answer in the admin console or in their notifications.
   const requests = async () =>
     (await cloud.call('owner', 'GET /orgs/:org/admin/guest-requests', { params })).json.requests
   expect(await requests()).toMatchObject([
@@ -79,7 +79,7 @@ it('asks an admin before somebody from outside comes in by a team, a folder or a
   expect([await folders(), await bell(), await requests()]).toEqual([200, [], []])
 })
 
-it('takes colleagues in at once, and lets an organisation close its door', async () => {
+it('accepts people at the organisation’s own domain at once, and can refuse all others', async () => {
   await ownDomain(cloud, params.org, 'example.com')
   const key = await newFile('b')
   const invite = (email: string) =>
@@ -96,7 +96,7 @@ it('takes colleagues in at once, and lets an organisation close its door', async
   expect((await invite('finn@agency.test')).json.code).toBe('guest_blocked')
   expect((await cloud.call('editor', 'POST /files', { body: moved })).json.code).toBe('guest_blocked')
   await settle({ guestMembership: 'allowed' })
-  // who had the file before comes along as a guest, so that the organisation's rules are theirs too
+  // People with whom the file was shared before become guests of the organisation, so that its rules apply to them.
   expect((await cloud.call('editor', 'POST /files', { body: moved })).status).toBe(200)
   await invite('finn@agency.test')
   const people = await cloud.call('owner', 'GET /orgs/:org/admin/people', {
@@ -111,7 +111,7 @@ it('takes colleagues in at once, and lets an organisation close its door', async
   ])
 })
 
-it('lets nobody in by a request to edit, or by a prototype, whom the rule for guests keeps out', async () => {
+it('applies the rule for guests also to requests for permission to edit, and to prototypes', async () => {
   const key = await newFile('p')
   const file = { params: { key } }
   const asker = { email: 'gus@client.test' }
@@ -141,7 +141,7 @@ it('lets nobody in by a request to edit, or by a prototype, whom the rule for gu
   await settle({ guestMembership: 'approval', publicLinks: false })
   expect(await play()).toBe('admins_only')
   await settle({ guestMembership: 'approval' })
-  // who has the file by its link alone lets nobody into the organisation
+  // Users who have the file only by its link can't bring anybody into the organisation.
   expect((await approve('stranger')).code).toBe('admins_only')
   expect((await approve('editor')).requests).toEqual([])
   expect(await roles()).toEqual(['editor@example.com owner'])
@@ -156,7 +156,7 @@ it('lets nobody in by a request to edit, or by a prototype, whom the rule for gu
   expect(org.org.role).toBe('guest')
 })
 
-it('lets people only look at what lies outside, where their organisation keeps work with itself', async () => {
+it('makes files outside the organisation read-only if it doesn’t let its members edit them', async () => {
   const outside = await cloud.addFile()
   const inside = await newFile('d')
   const own = await newFile('e', false)
@@ -183,7 +183,7 @@ it('lets people only look at what lies outside, where their organisation keeps w
   expect(files.find(({ key }) => key === outside)?.role).toBe('viewer')
 })
 
-it('gives nobody a file that left the organisation before its admins answered', async () => {
+it('gives a guest no access to a file that left the organisation before an admin answered', async () => {
   await settle({})
   const key = await newFile('m')
   await cloud.call('editor', 'POST /files/:key/members', {

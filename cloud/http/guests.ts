@@ -13,8 +13,9 @@ import { type InvitedTo, inviteByLetter } from './orgs.ts'
 type Inviting = By & { languages: string }
 
 /**
- * After an invitation: writes to who is new in the organisation, or rings those who decide. False for somebody new
- * whom no letter tells of it.
+ * Sends notifications and emails after an invitation to a team, folder or file: to the invited person, or to the admins
+ * who must approve a guest first. Returns false if a person who is new to the organisation gets no email, so that the
+ * inviter can tell them.
  */
 export async function tellInvited(
   service: Service,
@@ -22,7 +23,7 @@ export async function tellInvited(
   org: Org,
   email: string,
   entry: Entry,
-  /** What they were invited to, unless they had it before. */
+  /** The team or folder to which the person was invited; omitted if they were a member of it before */
   place?: InvitedTo & { type: 'team' | 'project'; id: string; role: string },
 ): Promise<boolean> {
   if (place && typeof entry === 'string') {
@@ -49,7 +50,10 @@ export async function tellInvited(
   return true
 }
 
-/** An admin lets an invited guest in, or doesn't; the bells of the others stop asking. */
+/**
+ * Approves or denies the invitation of a guest as an admin. It then disappears from the open requests of the other
+ * admins.
+ */
 export async function answerGuest(
   service: Service,
   by: Inviting,

@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-it('keeps links and the code of components for everybody with the file', async () => {
+it('stores links and components’ code for everybody who can open the file', async () => {
   const key = await cloud.addFile({})
   const [params, url] = [{ key }, 'https://example.com/docs']
   const add = (nodeId: string, address = url) =>
@@ -58,7 +58,7 @@ it('keeps links and the code of components for everybody with the file', async (
   ])
 })
 
-it('tells of statuses whoever looks at the file in Dev Mode', async () => {
+it('notifies users who have viewed the file in Dev Mode of designs that are ready', async () => {
   const key = await cloud.addFile({})
   const params = { key }
   const report = (kind: string, status: string, nodeName: string, changeMessage?: string) =>
@@ -71,7 +71,7 @@ it('tells of statuses whoever looks at the file in Dev Mode', async () => {
   expect(await bell()).toEqual([])
   await cloud.call('viewer', 'POST /files/:key/dev-status/viewed', { params })
   await report('ready', 'READY_FOR_DEV', 'Card')
-  // marked once more, it is the same design
+  // Marking a design again changes its notification instead of adding another one.
   await report('ready', 'READY_FOR_DEV', 'Card', 'Taller')
   expect(await bell()).toMatchObject([{ kind: 'dev_ready', count: 1, text: 'Card\nTaller' }])
   await report('ready', 'READY_FOR_DEV', 'Menu')
@@ -83,7 +83,7 @@ it('tells of statuses whoever looks at the file in Dev Mode', async () => {
   expect((await report('ready', 'NONE', 'Card')).status).toBe(400)
 })
 
-it('lets people invited to a prototype see that, and nobody else', async () => {
+it('shows people who were invited to a prototype nothing but the prototype', async () => {
   const key = await cloud.addFile({})
   const { email } = cloud.people.stranger
   const invite = { params: { key }, body: { email } }
@@ -101,7 +101,7 @@ it('lets people invited to a prototype see that, and nobody else', async () => {
   expect(await seen()).toEqual([404, undefined])
 })
 
-it('lets who looks at a file from a seat for developers keep links and code with it, and nobody from a lesser one', async () => {
+it('lets viewers add links and code to a file if they have a developer seat', async () => {
   const { org, project } = await organisation(cloud)
   const params = { key: await cloud.addFile({ org_id: org, folder_id: project }) }
   const answers = []

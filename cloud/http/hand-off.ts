@@ -25,7 +25,10 @@ import { sendInvitation } from './letters.ts'
 import { invitation } from './people.ts'
 import type { Group } from './serve.ts'
 
-/** What developers keep with a file, who hears of its statuses, and who may play its prototype. */
+/**
+ * Registers the routes for the hand-off to developers: links on layers, components' code, notifications about the
+ * status of designs, and invitations to prototypes.
+ */
 export const registerHandOff: Group = (serve, service) => {
   const { db } = service
   const writer = ({ user }: Caller) => ({ userId: user.id, now: service.now(), newId: () => random(20) })
@@ -43,7 +46,7 @@ export const registerHandOff: Group = (serve, service) => {
     return { devResource: added }
   })
 
-  /** The links of the layer that has this one. */
+  /** Returns all links of the layer to which the link with this ID belongs. */
   const besides = async (key: string, id: string) => {
     const row = await one(
       db.all<{ node_id: string }>(
@@ -125,7 +128,8 @@ export const registerHandOff: Group = (serve, service) => {
     const { file } = access
     const email = body.email.toLowerCase()
     if (email === caller.user.email.toLowerCase()) requireInvited(access)
-    // whoever was given the file has its prototype; who has it by their team may lose that
+    // Members of a file can open its prototype anyway. People who have the file only through their team can be invited,
+    // because they may lose that access.
     const members = await membersOf(db, file.main_key ?? key)
     if (members.some((member) => member.email.toLowerCase() === email)) return {}
     const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
@@ -170,7 +174,10 @@ export const registerHandOff: Group = (serve, service) => {
 
 const NEWS = { ready: 'dev_ready', completed: 'dev_completed', changed_done: 'dev_changed' } as const
 
-/** Rings for those who look at the file in Dev Mode, unless they want no news of it. */
+/**
+ * Notifies users who have viewed the file in Dev Mode of a design's new status, unless they turned these notifications
+ * off.
+ */
 async function tellReaders(service: Service, file: FileRow, report: StatusReport, actorId: string) {
   const { kind, nodeId, nodeName, changeMessage } = report
   if (kind === 'removed') return
@@ -189,7 +196,7 @@ async function tellReaders(service: Service, file: FileRow, report: StatusReport
     service,
     members.flatMap(({ userId }) =>
       userId && userId !== actorId && reads.has(userId)
-        ? // several designs of a file within a day are one entry of the bell
+        ? // Several designs of a file within a day share one notification.
           [{ userId, kind: NEWS[kind], actorId, fileKey: key, threadId: 'designs', text, about: nodeId }]
         : [],
     ),

@@ -2,13 +2,17 @@ import type { FastifyReply } from 'fastify'
 import { Refusal } from '../refusal.ts'
 import { Shares } from '../shares.ts'
 
-/** Bytes of bodies that may wait in memory at once. */
+/** Maximum size of all request bodies in memory together, in bytes */
 const MOST = 512 * 1024 * 1024
-/** ms that a call waits for its place, and between two looks. */
+/** How long a request waits for free memory, in ms */
 const PATIENCE = 120_000
+/** How often a waiting request checks for free memory, in ms */
 const LOOK = 100
 
-/** Lets a body come in once there is room for it, until its call is answered. */
+/**
+ * Returns a function that waits until there is enough memory for a request's body. The memory is reserved until the
+ * response was sent.
+ */
 export function bodiesInMemory() {
   const room = new Shares(MOST)
   return async (who: string, size: number, reply: FastifyReply) => {

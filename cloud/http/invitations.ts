@@ -11,11 +11,15 @@ import { dropPerson } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
-/** After an admin added or raised people: asks them in their bells, and tells those who are in by their address. */
+/**
+ * Notifies people whom an admin has just added to an organisation, or given a higher role. They are asked whether they
+ * accept. People with an email address at the organisation's own domain have joined already and are only informed.
+ */
 export async function askToJoin(service: Service, by: By, orgId: string, added: readonly string[] = []) {
   const { id: actorId } = by.caller.user
   await ring(service, await invitationsFor(service.db, { orgId }, actorId))
-  // their bells have it already
+  // For people who have joined already, the notification was stored before. Only the number of unread notifications
+  // must be sent to them.
   const people = await service.db.all<{ email: string; user_id: string }>(
     'SELECT email, user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],
@@ -32,7 +36,7 @@ interface Entry {
   name: string
 }
 
-/** Somebody joins an organisation that an admin added them to, or stays out of it. */
+/** Accepts or declines an invitation to an organisation for the user who was invited. */
 export async function answerInvitation(service: Service, by: By, orgId: string, approve: boolean) {
   const { db } = service
   const { user } = by.caller
@@ -63,7 +67,8 @@ export async function answerInvitation(service: Service, by: By, orgId: string, 
            expires_at = CASE WHEN $4 = 'guest' THEN expires_at ELSE NULL END WHERE org_id = $1 AND email = $2`,
         [orgId, entry.email, user.id, role, service.now()],
       )
-      // their time begins anew: the organisation's limit throws nobody out who just said yes
+      // Restart the idle time of the user's sessions. Otherwise the organisation's limit could log them out as soon as
+      // they accept.
       await t.all('UPDATE auth_sessions SET active_at = $2 WHERE user_id = $1', [user.id, service.now()])
       await note(
         service,
@@ -74,7 +79,7 @@ export async function answerInvitation(service: Service, by: By, orgId: string, 
         person,
       )
     } else if (entry.user_id !== null)
-      // what they were invited to before stays theirs
+      // The user remains a guest, with access to what they were invited to before.
       await t.all('UPDATE org_people SET offered = NULL WHERE org_id = $1 AND email = $2', [
         orgId,
         entry.email,

@@ -4,14 +4,17 @@ import { Refusal } from '../refusal.ts'
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** The values that its JSON may hold. */
+    /** Maximum number of values in a large JSON body of this route */
     values?: number
   }
 }
 
 const [COMMA, LIST, OBJECT] = [...',[{'].map((sign) => sign.charCodeAt(0))
 
-/** Each value but the first follows one of these signs. Texts hold some too, but few for their length. */
+/**
+ * Whether a JSON text contains more than `most` values, estimated by its commas and opening brackets: each value except
+ * the first follows one of them. Strings can contain them too, but few in relation to their length.
+ */
 function hasMoreValues(text: string, most: number): boolean {
   let signs = 0
   for (let at = 0; at < text.length; at++) {
@@ -21,7 +24,10 @@ function hasMoreValues(text: string, most: number): boolean {
   return false
 }
 
-/** Reads JSON as before, but no large text of millions of empty lists. */
+/**
+ * Refuses large JSON bodies with too many values. A text of a few megabytes could otherwise contain millions of empty
+ * lists, which take much more memory.
+ */
 export function readJson(app: FastifyInstance): void {
   const read = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, text, done) => {

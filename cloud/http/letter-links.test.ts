@@ -5,7 +5,7 @@ import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notificati
 import { type Letter, smtpMail } from '../engines/mail.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
-/** A service that others reach: accounts by invitation, each address proven by a letter. */
+/** A service that other devices can reach. Signing up therefore requires an invitation and the link in an email. */
 let cloud: TestCloud
 let letters: Letter[] = []
 beforeAll(async () => {
@@ -21,7 +21,7 @@ const signUp = (email: string, password = 'correct horse') =>
 const logIn = async (email: string, password: string) =>
   (await cloud.call(null, 'POST /auth/password', { query, body: { email, password } })).status
 
-/** The code in the next letter's link. */
+/** Waits for one email and returns the code in its link. */
 async function nextCode(): Promise<string> {
   await expect.poll(() => letters.length).toBe(1)
   const [{ text }] = letters
@@ -29,13 +29,13 @@ async function nextCode(): Promise<string> {
   return /\/auth\/\w+\?code=(\w+)/.exec(text)?.[1] ?? ''
 }
 
-it('lets an invited address join once its reader proves that they signed up', async () => {
+it('creates an account for an invited address only with the link in the email and the password of the sign-up', async () => {
   const key = await cloud.addFile()
   const email = 'invited@example.com'
   await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body: { email, role: 'editor' } })
   await nextCode()
 
-  // somebody else types the address, and its reader follows the letter
+  // Somebody else signs up with the invited address, and the address's owner opens the link in the email.
   await signUp(email, 'a thief’s')
   const stolen = await nextCode()
   const confirm = (code: string, password: string) =>
@@ -54,7 +54,7 @@ it('lets an invited address join once its reader proves that they signed up', as
   expect(members.find((member) => member.email === email)).toMatchObject({ pending: false, role: 'editor' })
 })
 
-it('says the same to everybody: uninvited, known and invited', async () => {
+it('responds the same whether or not an address has an account', async () => {
   const known = await signUp('owner@example.com')
   await expect.poll(() => letters.map(({ subject }) => subject)).toEqual(['You have a Mirelo account'])
   letters = []
@@ -63,11 +63,11 @@ it('says the same to everybody: uninvited, known and invited', async () => {
   const forgot = (email: string) => cloud.call(null, 'POST /auth/forgot', { query, body: { email } })
   const [first, second] = [await forgot('nobody@example.com'), await forgot('owner@example.com')]
   expect(first.text).toBe(second.text)
-  // one letter in all: to the owner
+  // Only one email is sent, to the address that has an account.
   await nextCode()
 })
 
-it('changes a forgotten password once, and logs everybody out who knew the old one', async () => {
+it('changes a forgotten password once, and ends all sessions and access tokens', async () => {
   const token = { description: 'script', scopes: ['files:read' as const], expiresInDays: 90 as const }
   const made = await cloud.call('viewer', 'POST /me/tokens', { body: token })
   await cloud.call(null, 'POST /auth/forgot', { query, body: { email: 'Viewer@example.com' } })
@@ -84,14 +84,14 @@ it('changes a forgotten password once, and logs everybody out who knew the old o
   expect(await logIn('viewer@example.com', 'a new password')).toBe(303)
 })
 
-it('sends somebody the letter that they asked for, however many others wrote to them', async () => {
+it('sends emails that users requested themselves, however many invitations they received', async () => {
   cloud.countTries(TRIES.letters.window)
   const email = 'popular@example.com'
   for (let i = 0; i <= TRIES.letters.each; i++) {
     const params = { key: await cloud.addFile() }
     const body = { email, role: 'viewer' as const }
     const { members } = (await cloud.call('owner', 'POST /files/:key/members', { params, body })).json
-    // whoever invites hears when no letter goes out
+    // The response tells the inviter if no email is sent.
     expect(members.at(-1)).toMatchObject({ email, pending: true })
     expect(members.at(-1)?.noLetter).toBe(i < TRIES.letters.each ? undefined : true)
   }
@@ -102,7 +102,7 @@ it('sends somebody the letter that they asked for, however many others wrote to 
   cloud.service.faults.limits = false
 })
 
-it('says with every kind of invitation that no letter goes out, whoever the invited are', async () => {
+it('reports for every kind of invitation that no email can be sent', async () => {
   const { service } = cloud
   const { mail } = service
   const key = await cloud.addFile()
@@ -154,7 +154,7 @@ it('says with every kind of invitation that no letter goes out, whoever the invi
   letters = []
 })
 
-it('writes names into letters, but no lines of their own', async () => {
+it('removes line breaks and control characters from names in emails', async () => {
   const key = await cloud.addFile({ name: 'Plan\r\n\r\nSet-up code: \u001b[2J1234' })
   const body = { email: 'next@example.com', role: 'viewer' as const }
   await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body })
@@ -165,7 +165,7 @@ it('writes names into letters, but no lines of their own', async () => {
   expect(text.split('\n')[0]).toBe('owner shared the file “Plan Set-up code: [2J1234” with you in Mirelo.')
 })
 
-it('sends letters by a mail server, few at a time', async () => {
+it('sends emails through a mail server, with few connections at a time', async () => {
   let heard = ''
   const open = new Set<Socket>()
   let most = 0
@@ -192,9 +192,9 @@ it('sends letters by a mail server, few at a time', async () => {
   const letter = { subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' }
   const people = Array.from({ length: 20 }, (_, i) => `ada${i}@example.com`)
   await Promise.all(people.map((to) => mail.send({ to, ...letter })))
-  // a connection may still be closing
+  // The limit is lower, but earlier connections may still be closing.
   expect(most).toBeLessThan(7)
-  // not two addresses: letters to the second would pass its limit
+  // Two addresses in one string are refused. Otherwise emails to the second one wouldn't count for its limit.
   await expect(mail.send({ to: 'eve,ben@example.com', ...letter })).rejects.toThrow()
   expect(mail.isDown?.()).toBe(false)
   server.close()

@@ -18,15 +18,15 @@ import { notice } from './page.ts'
 import type { Group } from './serve.ts'
 import { confirmPage, resetPage } from './sign-in-pages.ts'
 
-/** An account that waits for its address to be proven. */
+/** A new account whose email address isn't confirmed yet */
 export interface NewAccount {
   email: string
   name: string
-  /** argon2id. */
+  /** The password's hash (argon2id) */
   password: string
 }
 
-/** Where the links of letters lead: a new account is confirmed, a forgotten password replaced. */
+/** Registers the pages that links in emails open: to confirm a new account, and to replace a forgotten password. */
 export const registerLetterLinks: Group = (serve, service) => {
   const { db } = service
 
@@ -36,7 +36,8 @@ export const registerLetterLinks: Group = (serve, service) => {
     return { html: confirmPage(languages, query.code, found.data.email) }
   })
 
-  // whoever reads the letter proves the address; the password proves that they are who signed up
+  // The link proves that the user receives emails at this address. The password proves that they are the person who
+  // signed up.
   serve('POST /auth/confirm', async ({ body, languages }) => {
     const found = await readCode<NewAccount>(service, 'confirm', body.code)
     if (!found) throw outdated()
@@ -92,9 +93,9 @@ export const registerLetterLinks: Group = (serve, service) => {
       )
       if (!user) throw outdated()
       await joinInvited(t, userId, user.email, now)
-      // an address that was proven before had its chance
+      // If the address was confirmed before, the account has already joined the organisation that owns the domain.
       if (user.confirmed_at === now) await joinByDomain(service, t, user)
-      // whoever knew the old password is out, and so are sign-ins and letters under way
+      // Somebody else may have known the old password. Delete all codes and access tokens, and end all sessions.
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
       return { user, ended: await logOut(t, userId, now) }
@@ -109,8 +110,9 @@ export const registerLetterLinks: Group = (serve, service) => {
 const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for a new email.')
 
 /**
- * Writes to whoever signed up, so that nobody makes an account for somebody else's address. Pages say the same
- * whatever comes of it, as quickly: so don't wait for it.
+ * Sends an email with a link to confirm a new account, so that nobody can create accounts with other people's
+ * addresses. Don't wait for it: the response must not reveal, not even by its timing, whether the address has an
+ * account.
  */
 export const askToConfirm = (service: Service, account: NewAccount, near: boolean, languages: string) =>
   unseen(service, async () => {
@@ -122,7 +124,10 @@ export const askToConfirm = (service: Service, account: NewAccount, near: boolea
     await sendLetter(service, account.email, languages, () => confirmation(address), true)
   })
 
-/** A letter with a way to a new password, if the address has an account. Don't wait for it either. */
+/**
+ * Sends a link to choose a new password, if the address has an account. Don't wait for it, because the response time
+ * would reveal whether there is an account.
+ */
 export const askToReset = (service: Service, email: string, languages: string) =>
   unseen(service, async () => {
     const user = await userByEmail(service.db, email)

@@ -8,9 +8,9 @@ import { html } from './page.ts'
 
 export interface LetterText {
   subject: string
-  /** Paragraphs. */
+  /** The paragraphs of the email */
   lines: string[]
-  /** Where the letter leads. */
+  /** Links that are shown as buttons below the text */
   link?: LetterLink | LetterLink[]
 }
 
@@ -19,20 +19,25 @@ export interface LetterLink {
   address: string
 }
 
-/** Names that people chose stand in letters: none adds a line of its own, or tells a terminal what to do. */
+/**
+ * Removes line breaks and control characters. Emails contain names chosen by users, which could otherwise add lines to
+ * the email, or control a terminal that prints it.
+ */
 const inOneLine = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ')
 
 /**
- * Sends a letter once `write` gave its texts in the reader's language. Don't wait for it in a room's line: mail
- * servers take their time. Whoever got enough letters this hour gets no more, and failures are told to who runs
- * the service: what the letter is about stands all the same. False then.
+ * Sends an email. `write` returns its text in the recipient's language. Returns false if the recipient has reached the
+ * hourly limit, or if sending failed, which is only logged. Don't wait for it in a room's queue, because mail servers
+ * can be slow.
  */
 export async function sendLetter(
   service: Service,
   to: string,
   languages: string,
   write: () => LetterText,
-  /** Whoever reads it asked for it: what others write to them doesn't count there. */
+  /**
+   * Whether the recipient requested this email. Such emails have their own limit, so that other people can't use it up.
+   */
   isAsked = false,
 ): Promise<boolean> {
   const isCounted = await countLetter(service, to, isAsked ? 'asked' : 'letters')
@@ -40,15 +45,18 @@ export async function sendLetter(
 }
 
 /**
- * Sends an invitation's letter without waiting for the mail server. False if no letter goes out, as far as that is
- * known at once: whoever invites has to tell the person themselves then.
+ * Sends an invitation without waiting for the mail server. Returns false if it is already known that no email can be
+ * sent. The inviter must then tell the person.
  */
 export async function sendInvitation(
   service: Service,
   to: string,
   languages: string,
   write: () => LetterText,
-  /** Some readers want no letters. The answer is the same: it tells nobody who has an account. */
+  /**
+   * Whether the recipient wants such emails. If not, none is sent, but the result is the same, because it must not
+   * reveal who has an account.
+   */
   isWanted = true,
 ): Promise<boolean> {
   const isCounted = await countLetter(service, to, isWanted ? 'letters' : 'unwanted')
@@ -58,19 +66,19 @@ export async function sendInvitation(
 }
 
 interface Invited {
-  /** Null in a team or a folder for who has an account: it stands with the person. */
+  /** Null for members of a team or folder who have an account. Their address is in `person`. */
   email: string | null
   person?: { email: string } | null
 }
 
-/** People as an invitation answers them: whoever invites sees whom no letter tells of it. */
+/** Marks the people who got no email about their invitation, so that the inviter can tell them. */
 export const markUntold = <P extends Invited>(people: readonly P[], untold: readonly string[]) =>
   people.map((one) => {
     const email = one.person?.email ?? one.email ?? ''
     return untold.includes(email.toLowerCase()) ? { ...one, noLetter: true } : one
   })
 
-/** False for whoever got enough letters this hour. */
+/** Counts an email to a recipient. Returns false if they have reached the hourly limit. */
 async function countLetter(service: Service, to: string, kind: 'asked' | 'letters' | 'unwanted') {
   const { each, window } = TRIES.letters
   try {
@@ -91,7 +99,7 @@ async function post(service: Service, to: string, languages: string, write: () =
     const lines = written.map(inOneLine)
     const links = [link].flat().map(({ text, address }) => ({ text: inOneLine(text), address }))
     const text = [...lines, ...links.map(({ text, address }) => `${text}: ${address}`)].join('\n\n')
-    // mail programs know neither style sheets nor custom properties
+    // Many email programs ignore style sheets and CSS variables, so all styles are inline.
     const button = `display:inline-block;padding:8px 16px;border-radius:6px;text-decoration:none;background:${vuzirColor['bg-brand-secondary'][0]};color:${vuzirColor['text-onbrand'][0]}`
     const body = html`<div style="font:14px/22px Inter,system-ui,sans-serif;max-width:480px">
 ${lines.map((line) => html`<p>${line}</p>`)}

@@ -13,7 +13,10 @@ import { type Person, startTestCloud, type TestCloud } from '../testing/service.
 
 let cloud: TestCloud
 let org: string
-/** "editor" works in the first team, "viewer" in the second. */
+/**
+ * The folders of "editor" and "viewer". Each of them has their own team and a file; `teams` and `files` are in the same
+ * order.
+ */
 const folders: string[] = []
 const teams: string[] = []
 const files: string[] = []
@@ -92,7 +95,7 @@ const send = (who: Person, key: string, frames: Parameters<typeof packFrames>[0]
     bytes: packFrames(frames) as Uint8Array<ArrayBuffer>,
   })
 
-it('publishes what it has whole, once, and offers it to files of the organisation', async () => {
+it('publishes a library once all its parts are uploaded, and offers it to the organisation’s files', async () => {
   const [library, other] = files
   const all = [button, blue, useless]
   const lacks = await cloud.call('editor', 'POST /libraries/:key/missing', {
@@ -106,7 +109,7 @@ it('publishes what it has whole, once, and offers it to files of the organisatio
   const frames = [...[button, blue, useless].map(payload), { head: { type: 'blob', sha1 }, bytes: picture }]
   expect((await send('editor', library, frames)).status).toBe(200)
 
-  // two publish at once: one of them has to look again
+  // Two users publish at the same time. The slower one gets an error and must load the new version first.
   const both = await Promise.all([1, 2].map(() => publish('editor', library, commit(all))))
   expect(both.map(({ status }) => status).sort()).toEqual([200, 409])
   expect(both.find(({ status }) => status === 409)?.json.code).toBe('head_moved')
@@ -139,7 +142,7 @@ it('publishes what it has whole, once, and offers it to files of the organisatio
   expect((await cloud.call('viewer', 'GET /libraries/:library/blobs/:sha1', shown)).bytes).toEqual(picture)
 })
 
-it('gives what is there of a library when the disk lost the rest, and takes that again', async () => {
+it('returns the remaining parts of a library if others were lost, and accepts the lost ones again', async () => {
   const [library] = files
   const wants = [button, blue].map(({ key, versionHash }) => ({ key, versionHash }))
   const read = async () => {
@@ -159,12 +162,12 @@ it('gives what is there of a library when the disk lost the rest, and takes that
     body: { payloads: wants, blobs: [] },
   })
   expect(json.payloads).toEqual(wants.slice(-1))
-  // in another bundle than before
+  // A lost part can be uploaded in a different bundle than before.
   await send('editor', library, [useless, { ...blue, versionHash: hash('Blue2') }].map(payload))
   expect(await read()).toHaveLength(3)
 })
 
-it('shows a library to nobody who can’t use it', async () => {
+it('shows a library only to users who can use it', async () => {
   const [library] = files
   const statuses = async (who: Person) => [
     (await cloud.call(who, 'GET /libraries/:library', { params: { library } })).status,
@@ -181,7 +184,8 @@ it('shows a library to nobody who can’t use it', async () => {
   expect(await statuses('editor')).toEqual([200, 200, 200, 200])
   expect(await statuses('viewer')).toEqual([200, 200, 200, 404])
 
-  // whoever edits a file by its link alone can't choose the organisation's libraries for it, and so read them
+  // Users who can edit a file only by its link can't add the organisation's libraries to it, because that would let
+  // them read the libraries.
   const open = await add('editor', folders[0])
   const link = { params: { key: open }, body: { linkAccess: 'editor' as const } }
   expect((await cloud.call('editor', 'PATCH /files/:key/link', link)).status).toBe(200)
@@ -192,7 +196,7 @@ it('shows a library to nobody who can’t use it', async () => {
   expect((await cloud.call('stranger', 'PUT /files/:key/libraries/:library', choose)).status).toBe(404)
   expect(await statuses('stranger')).toEqual([404, 404, 404, 404])
 
-  // for its own team alone: the file that has it keeps it, others find it no more
+  // With the scope "team", other teams can't add the library to files. Files that use it already keep it.
   const scoped = await cloud.call('editor', 'PATCH /libraries/:key', {
     params: { key: library },
     body: { scope: 'team' },
@@ -209,7 +213,7 @@ it('shows a library to nobody who can’t use it', async () => {
   expect((await cloud.call('viewer', 'GET /libraries/:library', { params: { library } })).status).toBe(404)
 })
 
-it('says why a file can’t be published', async () => {
+it('says why a file can’t be published as a library', async () => {
   const draft = newKey()
   await cloud.call('editor', 'POST /orgs/:org/drafts', {
     params: { org },
@@ -226,7 +230,7 @@ it('says why a file can’t be published', async () => {
   await seat('full')
 })
 
-it('tells files what became of their copies, and believes only moves out of files that one may change', async () => {
+it('reports changed components to files, and accepts moved ones only from files that the user can edit', async () => {
   const [library, other] = files
   const newer = { ...button, versionHash: hash('Button2') }
   await send('editor', library, [payload(newer)])
@@ -255,7 +259,7 @@ it('tells files what became of their copies, and believes only moves out of file
   expect((await diff()).json.moved).toMatchObject([{ toLibraryFileKey: other, toKey: taken.key }])
 })
 
-it('tells guests of a library that their team offers', async () => {
+it('notifies guests of libraries in their team', async () => {
   const [library] = files
   const { email } = cloud.people.stranger
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
@@ -273,7 +277,7 @@ it('tells guests of a library that their team offers', async () => {
   close()
 })
 
-it('puts a library into new files where the organisation says so', async () => {
+it('adds a library to new files if the organisation’s settings say so', async () => {
   const [library] = files
   const scope = { type: 'org' as const, id: org }
   const set = (who: Person) =>
@@ -300,7 +304,7 @@ it('puts a library into new files where the organisation says so', async () => {
   const own = await cloud.call('viewer', 'GET /teams/:team/libraries', { params: { team: teams[1] } })
   expect(own.json.libraries.length).toBe(2)
 
-  // a workspace goes without it: those who settled it for everybody hear of it
+  // The organisation's admins are notified if a workspace turns off a library that they add to all files.
   const made = await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', {
     params: { org },
     body: { name: 'Lab', adminIds: [cloud.people.viewer.id] },
@@ -314,7 +318,7 @@ it('puts a library into new files where the organisation says so', async () => {
   expect(items).toMatchObject([{ kind: 'library_default_override', text: 'Lab', actor: { name: 'viewer' } }])
 })
 
-it('answers strangers before their large bodies are read', async () => {
+it('refuses requests without a session before reading their large bodies', async () => {
   for (const [path, type] of [
     ['diff', 'json'],
     ['bundle', 'octet-stream'],
@@ -324,7 +328,7 @@ it('answers strangers before their large bodies are read', async () => {
       headers: { 'content-type': `application/${type}`, 'content-length': SIZES.bundle },
     })
     call.on('error', () => {})
-    // the rest never comes
+    // Send only the first character of the body.
     call.write('[')
     const [answer] = await once(call, 'response')
     expect(answer.statusCode).toBe(401)
@@ -332,7 +336,7 @@ it('answers strangers before their large bodies are read', async () => {
   }
 })
 
-it('reads no body of hundreds of thousands of empty lists, which would keep everybody else waiting', async () => {
+it('refuses a body with hundreds of thousands of empty lists, which would block all other requests', async () => {
   const [library] = files
   const diff = async (have: unknown[]) => {
     const { json } = await cloud.call('viewer', 'POST /libraries/:library/diff', {
@@ -342,13 +346,13 @@ it('reads no body of hundreds of thousands of empty lists, which would keep ever
     return [json.code, json.field]
   }
   expect(await diff(Array(600_000).fill([]))).toEqual(['too_large', undefined])
-  // a large library's are read
+  // A list of this length is accepted, because large libraries need it.
   const pair = { key: hash('a'), versionHash: hash('b') }
   expect(await diff(Array(50_000).fill(pair))).toEqual([undefined, undefined])
   expect(await diff([pair, []])).toEqual(['invalid', 'have'])
 })
 
-it('takes nothing back and goes on publishing where the list of the newest version, or of all, is lost', async () => {
+it('can publish after the lists of assets were lost, and removes nothing from files in the meantime', async () => {
   const [library] = files
   const newer = { ...button, versionHash: hash('Button2') }
   const latest = async () =>

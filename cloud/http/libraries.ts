@@ -15,7 +15,10 @@ import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { ringAdmins } from './asks.ts'
 import type { Group } from './serve.ts'
 
-/** An organisation's libraries: what is published once and used in many files. */
+/**
+ * Registers the routes for an organisation's libraries. A library is a file whose components, styles and variables are
+ * published for use in other files.
+ */
 export const registerLibraries: Group = (serve, service) => {
   const { db } = service
 
@@ -101,7 +104,7 @@ export const registerLibraries: Group = (serve, service) => {
   serve('PATCH /libraries/:key', async (call) => {
     const { access, caller, params, body } = call
     await mayPublish(service, access, caller)
-    // who sees a library is who may share it to say
+    // The scope determines who can see the library, so changing it requires the right to share the file.
     if (!access.rights.canShare) throw forbidden()
     const library = await libraryRow(db, params.key)
     if (!library) throw notFound()

@@ -21,11 +21,11 @@ const settle = (body: Body<'PATCH /orgs/:org/admin/settings'>) =>
   cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params: { org: place.org }, body })
 const link = async (body: Body<'PATCH /files/:key/link'>) =>
   cloud.call('editor', 'PATCH /files/:key/link', { params: { key }, body })
-/** Somebody who has nothing but the address. */
+/** Requests the file as a user who only has its link. Returns the status. */
 const open = async (who: Person = 'guest') =>
   (await cloud.call(who, 'GET /files/:key', { params: { key } })).status
 
-it('saves and opens no public link that the organisation forbids', async () => {
+it('neither stores nor opens public links that break the organisation’s rules', async () => {
   const none = { linkPassword: null, linkExpiresAt: null }
   expect((await link({ linkAccess: 'viewer' })).json).toMatchObject({
     linkAccess: 'viewer',
@@ -52,7 +52,7 @@ it('saves and opens no public link that the organisation forbids', async () => {
   for (const [rule, wrong, right] of cases) {
     await link({ linkAccess: 'viewer', ...none })
     await settle(rule)
-    // a link from before the rule opens nothing, and the dialog says so
+    // A link from before the new rule no longer works, and the sharing dialog shows that it is off.
     const isKept = !('passwordMode' in rule)
     if (isKept) expect([await open(), (await info()).linkAccess]).toEqual([404, 'none'])
     expect((await link({ linkAccess: 'viewer', ...wrong })).status).toBe(403)
@@ -66,7 +66,7 @@ it('saves and opens no public link that the organisation forbids', async () => {
   expect([await open(), await open('suspended'), (await info()).linkAccess]).toEqual([404, 403, 'none'])
   expect((await link({ linkAccess: 'editor' })).json.error).toBe('This organization allows no public links')
   expect((await link({ protoLinkAccess: 'viewer' })).status).toBe(403)
-  // to close it, or to change something else, is always right
+  // Settings that don't concern public links can still be changed.
   expect((await link({ viewersCanCopy: true })).status).toBe(200)
   expect((await link({ orgLinkAccess: 'viewer' })).json).toMatchObject({ orgLinkAccess: 'viewer' })
 })
@@ -88,7 +88,7 @@ const publish = async () => {
 }
 const read = async () => (await cloud.call(null, 'GET /previews/:id/doc', { params: preview })).status
 
-it('keeps previews to the same rules, and closes them with what closes their file', async () => {
+it('applies the rules for links to previews, and closes them together with their file', async () => {
   await settle({ publicLinks: false })
   expect(await publish()).toBe(403)
   await settle({ publicLinks: true })
@@ -106,13 +106,13 @@ it('keeps previews to the same rules, and closes them with what closes their fil
   expect(await read()).toBe(404)
   await suspend(null)
   expect(await read()).toBe(200)
-  // somebody else can't take it back, and hears that it is there
+  // Only the user who published the preview can delete it.
   expect((await cloud.call('viewer', 'DELETE /previews/:id', { params: preview })).status).toBe(403)
 
   const { team, project } = place
   await cloud.call('owner', 'DELETE /teams/:team', { params: { team } })
   expect(await read()).toBe(404)
-  // nor does the file's owner take it out of there
+  // Not even the file's owner can move it out of the deleted team.
   const out = await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', orgId: place.org } })
   expect(out.json.code).toBe('place_closed')
   await cloud.call('owner', 'POST /teams/:team/restore', { params: { team } })
@@ -128,7 +128,7 @@ it('keeps previews to the same rules, and closes them with what closes their fil
   await remove(null)
 })
 
-it('opens nothing by way of another workspace, or of the organisation’s end', async () => {
+it('keeps forbidden links closed when files change workspaces or the organisation is deleted', async () => {
   const { org } = place
   const params = { org }
   const workspace = await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', {
@@ -162,7 +162,8 @@ it('opens nothing by way of another workspace, or of the organisation’s end', 
     },
     { go: () => moveFolder(other.id), back: () => moveFolder(place.team) },
   ]
-  // forbidden where they lay, links and previews stay closed where their team or folder goes
+  // Links and previews that broke the rules stay closed when their team or folder moves to a workspace that would allow
+  // them.
   for (const { go, back } of ways)
     for (const rule of [{ publicLinks: false }, { passwordRequired: true }]) {
       await settle(free)

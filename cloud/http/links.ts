@@ -12,12 +12,13 @@ import { forbidden, Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits } from '../secrets.ts'
 import type { Group } from './serve.ts'
 
-/** Whom a file's link lets in, and the password before it. */
+/** Registers the routes for a file's link: its settings, and the password that unlocks it. */
 export const registerLinks: Group = (serve, service) => {
   serve('POST /files/:key/unlock', async ({ access: { file }, body, caller, ip }) => {
     const person = { id: caller.user.id, guest: caller.guest }
     if (file.link_password === null) return { pass: makePass(service, person, file) }
     const scope = `file:${file.key}`
+    // The user has unlocked the file as a guest and logged in afterwards.
     if ('guestToken' in body) {
       const guest = await callerOf(service, body.guestToken, ip)
       if (!guest.guest || !passFits(service, { id: guest.user.id, guest: true }, file, body.guestPass))
@@ -39,7 +40,7 @@ export const registerLinks: Group = (serve, service) => {
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
     const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
-    // who came by the link would stay past its end, and open it to everybody
+    // Users who came by the link could otherwise keep their access after its end, or open it to everybody.
     if (loosens) requireInvited(access)
     const bounds = await boundsOf(service.db, file, caller.user.id)
     if (bounds?.settings.passwordMode === 'generated' && body.linkPassword && !isGenerated(body.linkPassword))
@@ -59,7 +60,8 @@ export const registerLinks: Group = (serve, service) => {
       pass_version: file.pass_version + (password === undefined ? 0 : 1),
       viewers_can_copy: Number(body.viewersCanCopy ?? file.viewers_can_copy),
     }
-    // what closes a link is always welcome, and so is what has nothing to do with it
+    // Closing a link or changing unrelated settings is always allowed, even if the link breaks the organisation's
+    // rules.
     const isOpen = next.link_access !== 'none' || next.proto_link_access !== 'none'
     const opens = [body.linkAccess, body.protoLinkAccess].some((access) => access && access !== 'none')
     const link = { hasPassword: next.link_password !== null, endsAt: next.link_expires_at }
@@ -82,7 +84,8 @@ export const registerLinks: Group = (serve, service) => {
           next.viewers_can_copy,
         ],
       )
-      // switched off, a link leaves the lists of those who came by it; behind a new password, until they give that
+      // If the link was turned off or got a new password, the file disappears from the lists of users who came by it.
+      // After they enter the new password, it is listed again.
       if ((next.link_access === 'none' && next.proto_link_access === 'none') || body.linkPassword)
         await t.all(
           `DELETE FROM opened WHERE file_key = $1 AND user_id <> $2
@@ -103,7 +106,7 @@ export const registerLinks: Group = (serve, service) => {
       await raiseRights(t, `file:${file.key}`)
     })
     tellRights(service, `file:${file.key}`)
-    // with the rights it was called with: who came by the link may just have shut themselves out
+    // Return the rights from before the change, because users who came by the link may just have lost their access.
     return fileInfo(service, { ...access, file: next }, caller.user.id)
   })
 }

@@ -18,7 +18,7 @@ const heard = (topic: 'rights' | 'session-ended') => {
   return texts
 }
 
-/** Somebody new, with a file that "editor" may edit. */
+/** Creates a user with a file that "editor" may edit. */
 async function newcomer(email: string) {
   const { service } = cloud
   const user = await createUser(service, service.db, { email, name: 'New', provider: 'dev', confirmed: true })
@@ -27,7 +27,7 @@ async function newcomer(email: string) {
   return { id: user.id, key, headers: { authorization: `Bearer ${token}` } }
 }
 
-it('keeps the fields of a profile that a change leaves out, down to single preferences', async () => {
+it('changes only the given fields and preferences of a profile', async () => {
   const change = (body: object) => cloud.call('viewer', 'PATCH /me/profile', { body })
   await change({ role: 'Design', viewHistory: false, prefs: { agents: true, zoom: false } })
   const { json } = await change({ name: ' Vera ', prefs: { zoom: true } })
@@ -41,7 +41,7 @@ it('keeps the fields of a profile that a change leaves out, down to single prefe
   expect((await change({ picture: 'data:image/svg+xml;base64,PHN2Zy8+' })).json.field).toBe('picture')
 })
 
-it('gives each computer one number, and all numbers before any comes again', async () => {
+it('gives each device a number, and reuses numbers only after all of them were given', async () => {
   const register = async (installationId: string) =>
     (await cloud.call('owner', 'POST /devices', { body: { installationId } })).json.ordinal
   const first = await register('computer-number-one')
@@ -54,7 +54,7 @@ it('gives each computer one number, and all numbers before any comes again', asy
   expect(await register('the-first-one-too-many')).toBe(ORDINALS.first)
 })
 
-it('ends a session once nobody was there for as long as the account allows', async () => {
+it('ends a session after the idle time of the account', async () => {
   const email = 'away@example.com'
   const { headers } = await newcomer(email)
   const ahead = (ms: number) => cloud.call(null, 'POST /dev/clock', { body: { ahead: ms } })
@@ -65,13 +65,13 @@ it('ends a session once nobody was there for as long as the account allows', asy
   await ahead(180_000)
   expect((await cloud.call(null, 'GET /me', { headers })).json.session).toEqual(json)
   await ahead(200_000)
-  // each call of a page hears why
+  // Every request gets the reason for the end of the session, not only the first one.
   for (const route of ['GET /me', 'GET /me/sessions'] as const)
     expect((await cloud.call(null, route, { headers })).json.code).toBe('idle_timeout')
   await ahead(0)
 })
 
-it('logs another session out, and tells its sockets', async () => {
+it('ends another session of the user, and notifies its connections', async () => {
   const { headers } = await newcomer('two@example.com')
   const ended = heard('session-ended')
   const other = cloud.people.stranger
@@ -85,7 +85,7 @@ it('logs another session out, and tells its sockets', async () => {
   expect(ended).toEqual([params.id])
 })
 
-it('suspends an account: logged out everywhere, its files served to nobody until it is back', async () => {
+it('suspends an account: ends its sessions and closes its files until it is restored', async () => {
   const { db } = cloud.service
   const { id, key, headers } = await newcomer('three@example.com')
   const rights = heard('rights')
@@ -101,7 +101,7 @@ it('suspends an account: logged out everywhere, its files served to nobody until
   expect(account).toMatchObject({ suspendedReason: 'Spam', sharedFiles: 1 })
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
   expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('session_ended')
-  // neither "gone" nor "not_found": copies on people's computers stay linked
+  // The status isn't 404 or 410, so that local copies stay linked to the file.
   expect(await read()).toBe(403)
   const back = await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', { params: { id } })
   expect(back.json.account.suspendedAt).toBe(null)
@@ -124,12 +124,12 @@ it('suspends an account: logged out everywhere, its files served to nobody until
   expect((await limit(null)).json.account.overrides).toEqual({})
 })
 
-it('deletes an account with its files, and frees the address', async () => {
+it('deletes an account with its files, and allows a new account with the same address', async () => {
   const { id, key, headers } = await newcomer('Four@example.com')
   const rights = heard('rights')
   const body = { confirm: ' four@EXAMPLE.com ' }
   expect((await cloud.call(null, 'DELETE /me', { headers, body })).status).toBe(200)
-  // its other computers hear that nobody can log in again, and keep their files
+  // The user's other devices learn that the account was deleted, and keep their local files.
   expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('account_deleted')
   const ids = [id, cloud.people.owner.id, 'never-here']
   expect((await cloud.call(null, 'POST /accounts/deleted', { body: { ids } })).json).toEqual({ ids: [id] })
@@ -138,7 +138,7 @@ it('deletes an account with its files, and frees the address', async () => {
   await newcomer('four@example.com')
 })
 
-it('leaves organisations what an account made there, and their guests what is theirs', async () => {
+it('keeps a deleted account’s files in organisations, and returns guests’ files to them', async () => {
   const email = 'six@example.com'
   const { id, headers } = await newcomer(email)
   const { org, team, project } = await organisation(cloud)
@@ -158,7 +158,7 @@ it('leaves organisations what an account made there, and their guests what is th
   await make(guests!, {}, { authorization: `Bearer ${cloud.people.stranger.token}` })
   await cloud.service.db.all('UPDATE files SET org_id = $2 WHERE key = $1', [guests!, json.org.id])
 
-  // the team goes on without them, for a while or for good
+  // The team can still use the member's file while the account is suspended, and after it was deleted.
   const suspend = (at: number | null) =>
     cloud.service.db.all('UPDATE users SET suspended_at = $2 WHERE id = $1', [id, at])
   await suspend(1)
@@ -175,7 +175,7 @@ it('leaves organisations what an account made there, and their guests what is th
   expect(own).toMatchObject([{ key: guests }])
 })
 
-it('leaves no file behind that was made while its account was deleted', async () => {
+it('creates no file for an account that is being deleted', async () => {
   const { id, headers } = await newcomer('five@example.com')
   const { tx } = cloud.service.db
   cloud.service.db.tx = async (run) => {
@@ -187,7 +187,7 @@ it('leaves no file behind that was made while its account was deleted', async ()
   expect((await cloud.call(null, 'POST /files', { headers, body })).json.code).toBe('account_deleted')
 })
 
-it('keeps settings of a sensible size only', async () => {
+it('refuses settings that are too large', async () => {
   const change = async (name: string) => {
     const body = { prefs: { [name]: 'x'.repeat(600_000) } }
     return (await cloud.call('editor', 'PATCH /me/profile', { body })).status
@@ -201,7 +201,7 @@ it('keeps settings of a sensible size only', async () => {
   expect(deep.status).toBe(400)
 })
 
-it('shows a token once, and then what it is for', async () => {
+it('returns an access token once, and afterwards only its description', async () => {
   const body = { description: 'Charts', scopes: ['files:read' as const], expiresInDays: 30 as const }
   const { token, info } = (await cloud.call('editor', 'POST /me/tokens', { body })).json
   const list = await cloud.call('editor', 'GET /me/tokens')
@@ -212,7 +212,7 @@ it('shows a token once, and then what it is for', async () => {
   expect((await cloud.call('editor', 'GET /me/tokens')).json.tokens).toEqual([])
 })
 
-it('takes what somebody said along with their account, and leaves others their answers', async () => {
+it('deletes a user’s comments with their account, but keeps the replies of others', async () => {
   const { id, headers } = await newcomer('six@example.com')
   const key = await cloud.addFile({ link_access: 'viewer' })
   const anchor = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }

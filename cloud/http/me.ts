@@ -8,7 +8,10 @@ import { places } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** What a signed-in person reads and changes of their own account. How they prove who they are: security.ts. */
+/**
+ * Registers the routes for the user's own account: profile, devices, sessions and used storage. Two-factor login and
+ * access tokens have their routes in security.ts.
+ */
 export const registerMe: Group = (serve, service) => {
   const { db } = service
 
@@ -26,7 +29,8 @@ export const registerMe: Group = (serve, service) => {
 
   serve('POST /accounts/deleted', async ({ body: { ids } }) => {
     if (ids.length === 0) return { ids }
-    // files keep who made them: an id that was never here stays unknown
+    // Files keep their owner's ID after the account was deleted. An ID that never owned a file here is therefore not
+    // reported as deleted.
     const rows = await db.all<{ id: string }>(
       `SELECT DISTINCT owner_id AS id FROM files
        WHERE owner_id IN ${places(ids.length)} AND NOT EXISTS (SELECT 1 FROM users u WHERE u.id = owner_id)`,
@@ -69,7 +73,7 @@ export const registerMe: Group = (serve, service) => {
   serve('POST /devices', async ({ body, caller, languages }) => {
     const span = ORDINALS.lastDevice - ORDINALS.first + 1
     const ordinal = await db.tx(async (t) => {
-      // rows are never deleted, so numbers come round again only once all were given
+      // Rows of devices are never deleted, so a number is reused only after all others were given.
       const [device] = await t.all<{ ordinal: number }>(
         `INSERT INTO devices (installation, ordinal, user_id, seen_at)
          SELECT $1, $4 + COUNT(*) % ${span}, $2, $3 FROM devices WHERE true

@@ -12,7 +12,7 @@ import { answerInvitation } from './invitations.ts'
 import { answerRequest } from './people.ts'
 import type { Group } from './serve.ts'
 
-/** What the bell lists. */
+/** Registers the routes for a user's notifications. */
 export const registerNotifications: Group = (serve, service) => {
   const { db } = service
 
@@ -24,7 +24,7 @@ export const registerNotifications: Group = (serve, service) => {
     const page = await listNotifications(db, id, query)
     const files = page.items.map(({ fileKey }) => fileKey)
     const heard = await hearings(service, { id, ip }, files)
-    // others take the place of those that were forgotten
+    // Notifications about files that the user can no longer open were just deleted. Read the page again to fill it up.
     if ([...heard.values()].includes('lost')) return pageFor({ caller, ip }, query)
     return { ...page, items: page.items.map((item) => asHeard(item, heard.get(item.fileKey ?? ''))) }
   }
@@ -74,7 +74,7 @@ export const registerNotifications: Group = (serve, service) => {
       return pageFor(call, { filter: 'requests' })
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
-    // what somebody may do now counts, not what they might when they were asked
+    // The user's current rights count, not those from when the request was made.
     const access = await accessOf(service, { id: caller.user.id, guest: false, ip: call.ip }, entry.file_key)
     if (!access.rights.canEdit || access.locked) throw forbidden()
     await answerRequest(service, access.file, entry.actor_id, approve, call)

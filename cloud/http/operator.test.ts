@@ -12,7 +12,7 @@ afterAll(() => cloud.stop())
 const change = async (body: Body<'PATCH /operator/settings'>) =>
   (await cloud.call('owner', 'PATCH /operator/settings', { body })).json
 
-it('lets those sign up whom its operators let', async () => {
+it('accepts new accounts according to the operator’s settings', async () => {
   const signUp = async (email: string) => {
     const query = { port: '4321', state: 's', challenge: 'c'.repeat(43) }
     const body = { email, name: 'Somebody', password: 'correct horse' }
@@ -39,7 +39,7 @@ it('lets those sign up whom its operators let', async () => {
   expect(await signUp('four@example.com')).toBe(403)
 })
 
-it('takes no more uploads above its limit', async () => {
+it('refuses uploads when the service’s storage limit is reached', async () => {
   const upload = async () => {
     const bytes = crypto.getRandomValues(new Uint8Array(1000))
     const digest = new Uint8Array(await crypto.subtle.digest('SHA-1', bytes))

@@ -10,12 +10,12 @@ import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
 const MOST_ALLOWED = 1000
-/** Accounts of one answer: each is counted up. */
+/** Maximum number of accounts per response. Calculating the used storage takes time for each of them. */
 const PAGE = 50
-/** Accounts looked at together for those that a search wants. */
+/** Number of accounts that a search reads from the database at a time */
 const READ = 1000
 
-/** What those who run the service do with accounts. */
+/** Registers the routes with which operators manage the service: its settings, storage limit and accounts. */
 export const registerOperator: Group = (serve, service) => {
   const { db } = service
 
@@ -61,7 +61,7 @@ export const registerOperator: Group = (serve, service) => {
 
   serve('GET /operator/accounts', async ({ query }) => {
     const wanted = searchKey(query.text?.trim() ?? '')
-    // databases know no other letters than English ones
+    // Filter here and not in the database, because databases ignore upper and lower case only for English letters.
     const fits = ({ email, name }: UserRow) =>
       searchKey(email).includes(wanted) || searchKey(name).includes(wanted)
     const most = wanted ? READ : PAGE + 1
@@ -101,7 +101,7 @@ export const registerOperator: Group = (serve, service) => {
   }))
 }
 
-/** Logs an account out everywhere and serves its files to nobody; `at` null ends that. */
+/** Suspends an account: ends its sessions and blocks access to its files. If `at` is null, restores the account. */
 async function suspend(
   service: Service,
   userId: string,

@@ -13,7 +13,7 @@ import { teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** Files that lie in an organisation: in its folders, or among somebody's drafts. */
+/** Registers the routes for an organisation's files, which are in folders of its teams or among a member's drafts. */
 export const registerOrgFiles: Group = (serve, service) => {
   const { db } = service
 

@@ -13,7 +13,10 @@ import { notFound, Refusal } from '../refusal.ts'
 import { askForSeat } from './asks.ts'
 import type { Group } from './serve.ts'
 
-/** What people do in an organisation beside its files: seats, policies, user groups, icons. */
+/**
+ * Registers the routes that members of an organisation use apart from its files: requests for seats, policies, user
+ * groups and icons.
+ */
 export const registerOrgPeople: Group = (serve, service) => {
   const { db } = service
 
@@ -59,7 +62,10 @@ export const registerOrgPeople: Group = (serve, service) => {
     return {}
   })
 
-  /** Every call about user groups. The console has them, where admins change the rules that stand before the rest. */
+  /**
+   * Runs rules about user groups. Members must meet the organisation's access conditions first. Admins needn't, because
+   * the admin console uses these routes and must stay usable for changing the conditions.
+   */
   async function ruledGroups<T>(
     call: By,
     orgId: string,
@@ -87,7 +93,10 @@ export const registerOrgPeople: Group = (serve, service) => {
     return { group }
   })
 
-  /** Groups are named by their ids alone: it is one of the caller's organisations. */
+  /**
+   * Finds a user group by its ID in all organisations of the user, because the routes for groups don't contain the
+   * organisation's ID.
+   */
   async function groupById(userId: string, id: string): Promise<{ org: string; group: OrgGroup }> {
     const rows = await db.all<{ org_id: string; value: string }>(
       `SELECT org_id, value FROM org_parts WHERE part = 'groups'
@@ -108,7 +117,7 @@ export const registerOrgPeople: Group = (serve, service) => {
     const isOwn = group.createdBy === call.caller.user.id
     const answer = await ruledGroups(call, org, isOwn ? 'member' : 'admin', run)
     await tellOrg(service, org, { what: 'org' })
-    // whoever came or went has other teams now
+    // People who were added or removed now have access to other teams.
     await tellOrg(service, org, { what: 'teams' })
     return answer
   }
@@ -123,7 +132,7 @@ export const registerOrgPeople: Group = (serve, service) => {
     return {}
   })
 
-  /** Stores an image under its hash, in place of the last one. */
+  /** Replaces the icon of an organisation or team. If `image` is null, deletes the icon. */
   async function setIcon(table: 'orgs' | 'teams', owner: string, image: Buffer | null) {
     if (image && !sniffImage(image))
       throw new Refusal('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')

@@ -8,7 +8,7 @@ import { organisation, type Place } from '../testing/organisation.ts'
 import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
-/** People beside those that every test has. */
+/** Additional users, besides those that every test service has */
 const others: Record<string, { email: string; token: string }> = {}
 beforeAll(async () => {
   cloud = await startTestCloud()
@@ -20,7 +20,10 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** Who stands for each role: the team's owner, an admin of the organisation, an editor, a viewer and a guest of the team. */
+/**
+ * The users of these tests: the team's owner ("lead"), an admin of the organisation ("owner"), an editor, a viewer and
+ * a guest of the team ("stranger"), a user outside the organisation, and one without an account ("guest")
+ */
 const ROLES = ['lead', 'owner', 'editor', 'viewer', 'stranger', 'outsider', 'guest'] as const
 
 type Ids = Place & { group: string }
@@ -32,7 +35,10 @@ const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
 const ICON = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 const viewer = () => `u:${cloud.people.viewer.id}`
 
-/** owner, admin, editor, viewer, guest, outsider, nobody. A new route about organisations doesn't pass the types until it has its row. */
+/**
+ * All routes about organisations, each with a request and the expected statuses for the users in `ROLES`. The type
+ * requires an entry for every new route.
+ */
 const rows: { [R in Routes]: Row<R> } = {
   'GET /orgs': [() => ({}), '200 200 200 200 200 200 401'],
   'POST /orgs': [() => ({ body: { name: 'Second' } }), '200 200 200 200 200 200 401'],
@@ -45,7 +51,7 @@ const rows: { [R in Routes]: Row<R> } = {
     ({ org }) => ({ params: { org }, body: { confirmName: 'Studio' } }),
     '403 200 403 403 403 404 401',
   ],
-  // 400: the last admin
+  // 400: the last admin can't leave the organisation
   'DELETE /orgs/:org/me': [({ org }) => ({ params: { org } }), '200 400 200 200 200 404 401'],
   'GET /orgs/:org/people': [({ org }) => ({ params: { org } }), '200 200 200 200 403 404 401'],
   'GET /orgs/:org/teams': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
@@ -60,7 +66,7 @@ const rows: { [R in Routes]: Row<R> } = {
     '200 200 403 403 403 404 401',
   ],
   'DELETE /teams/:team': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
-  // it wasn't deleted
+  // 404: the team wasn't deleted, so it can't be restored
   'POST /teams/:team/restore': [({ team }) => ({ params: { team } }), '404 404 404 404 404 404 401'],
   'POST /teams/:team/transfer': [
     ({ team }) => ({ params: { team }, body: { userId: cloud.people.viewer.id } }),
@@ -81,7 +87,7 @@ const rows: { [R in Routes]: Row<R> } = {
     '200 200 403 200 403 404 401',
   ],
   'GET /teams/:team/requests': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
-  // 409: nobody asked
+  // 409: the user hasn't asked to join the team
   'POST /teams/:team/requests/:user': [
     ({ team }) => ({ params: { team, user: cloud.people.viewer.id }, body: { approve: true } }),
     '409 409 403 403 403 404 401',
@@ -129,7 +135,7 @@ const rows: { [R in Routes]: Row<R> } = {
     ({ project }) => ({ params: { project }, body: { email: 'viewer@example.com', role: 'editor' } }),
     '200 200 200 403 403 404 401',
   ],
-  // 404: the folder wasn't given to them, its team was
+  // 404: the user is a member of the team, but not of this folder
   'PATCH /projects/:project/members/:principal': [
     ({ project }) => ({ params: { project, principal: viewer() }, body: { role: 'editor' } }),
     '404 404 404 403 403 404 401',
@@ -151,7 +157,7 @@ const rows: { [R in Routes]: Row<R> } = {
     '200 200 200 200 200 404 401',
   ],
   'GET /orgs/:org/policies/pending': [({ org }) => ({ params: { org } }), '200 200 200 200 200 404 401'],
-  // 404: there is none
+  // 404: the organisation has no such policy
   'POST /orgs/:org/policies/:policy/acknowledge': [
     ({ org }) => ({ params: { org, policy: 'care' } }),
     '404 404 404 404 404 404 401',
@@ -174,7 +180,7 @@ const rows: { [R in Routes]: Row<R> } = {
   'DELETE /orgs/:org/icon': [({ org }) => ({ params: { org } }), '403 200 403 403 403 404 401'],
   'PUT /teams/:team/icon': [({ team }) => ({ params: { team }, bytes: ICON }), '200 200 403 403 403 404 401'],
   'DELETE /teams/:team/icon': [({ team }) => ({ params: { team } }), '200 200 403 403 403 404 401'],
-  // 404: it has none
+  // 404: the organisation has no icon
   'GET /icons/:id/:sha1': [
     ({ org }) => ({ params: { id: org, sha1: '0'.repeat(40) } }),
     '404 404 404 404 404 404 401',
@@ -190,7 +196,7 @@ async function place(): Promise<Ids> {
   return { ...ids, group: (made.json.group as { id: string }).id }
 }
 
-it('gives no folder to seats that may only look, nor the designs in one to a seat for others', async () => {
+it('refuses changes to folders if the user’s seat doesn’t include editing the files in them', async () => {
   const { org, team, project } = await organisation(cloud)
   const params = { project }
   const seat = (seat: 'view' | 'collab') =>
@@ -214,7 +220,7 @@ it('gives no folder to seats that may only look, nor the designs in one to a sea
   expect((await inTrash()).status).toBe(200)
 })
 
-it('lists files with what somebody’s seat lets them do', async () => {
+it('lists files with the rights that the user’s seat includes', async () => {
   const { org, project } = await organisation(cloud)
   for (const editor_type of ['design', 'buzz'])
     await cloud.addFile({ org_id: org, folder_id: project, editor_type, name: editor_type })
@@ -231,7 +237,7 @@ it('lists files with what somebody’s seat lets them do', async () => {
   ])
 })
 
-it('asks those alone to let somebody edit whose own seat does', async () => {
+it('sends requests for permission to edit only to people whose own seat includes editing', async () => {
   const { org } = await organisation(cloud)
   const key = await cloud.addFile({ org_id: org })
   const body = { userIds: [cloud.people.editor.id], seat: 'dev' as const }
@@ -245,7 +251,7 @@ it('asks those alone to let somebody edit whose own seat does', async () => {
   expect([await isAsked('owner'), await isAsked('editor')]).toEqual([true, false])
 })
 
-it('lists somebody’s own file wherever a colleague put it, until it lies in the trash', async () => {
+it('lists a user’s own file even in a team that they can’t see, until the file is in the trash', async () => {
   const { org, project } = await organisation(cloud)
   const key = newKey()
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Flow', orgId: org, projectId: project } })
@@ -271,13 +277,14 @@ it('lists somebody’s own file wherever a colleague put it, until it lies in th
   expect(await listed('editor')).toEqual([])
 })
 
-it('lets everybody do what they may, and nothing more', async () => {
+it('checks each route as each kind of user', async () => {
   cloud.service.faults.quota.orgs_created = 10_000
   let ids = await place()
   for (const route of Object.keys(rows) as Routes[]) {
     const [sent, expected] = rows[route] as Row<typeof route>
     const statuses: number[] = []
-    // whoever may do least comes first: refused calls leave the organisation as it was
+    // Begin with the users who have the fewest rights. Refused requests don't change the organisation, so it can be
+    // used again.
     for (const who of ROLES.toReversed()) {
       const other = others[who]
       const headers = other && { authorization: `Bearer ${other.token}` }

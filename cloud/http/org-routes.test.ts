@@ -14,7 +14,7 @@ const organisation = () => newOrganisation(cloud)
 const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
 const viewer = () => `u:${cloud.people.viewer.id}`
 
-it('keeps a limited folder for its own people, with all that lies in it', async () => {
+it('shows a limited folder and its contents only to its own members', async () => {
   const { team, project } = await organisation()
   const inside = await cloud.call('editor', 'POST /teams/:team/projects', {
     params: { team },
@@ -36,7 +36,7 @@ it('keeps a limited folder for its own people, with all that lies in it', async 
   expect(json.folders.map(({ name, folderCount }) => [name, folderCount])).toEqual([['Website', 1]])
 })
 
-it('moves folders with what they hold, never into themselves or too deep', async () => {
+it('moves folders with their contents, but not into themselves or too deep', async () => {
   const { org, team, project } = await organisation()
   const add = async (parentId: string) =>
     cloud.call('owner', 'POST /teams/:team/projects', { params: { team }, body: { name: 'Next', parentId } })
@@ -58,10 +58,10 @@ it('moves folders with what they hold, never into themselves or too deep', async
   expect(last.json.project).toMatchObject({ teamId: other.json.team.id, parentId: chain[10] })
 })
 
-it('gives a file to whom its folder is open, and takes it back when it moves', async () => {
+it('gives access to a file through its folder, until the file is moved', async () => {
   const { org, team, project } = await organisation()
   const key = newKey()
-  // a file of one's own, moved into the folder
+  // First create a private draft, which is moved into the organisation later.
   await cloud.call('editor', 'POST /files', { body: { key, name: 'Plan' } })
   const roles = async () => {
     const people = ['owner', 'editor', 'viewer', 'stranger'] as const
@@ -92,7 +92,7 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   }
   expect(await found()).toEqual([1, 1])
 
-  // one file is kept from somebody who has all others
+  // Exclude a member of the team from this one file.
   const person = { key, user: cloud.people.viewer.id }
   const excluded = await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: person })
   expect(excluded.json.people.map(({ name, excluded }) => [name, excluded])).toContainEqual(['viewer', true])
@@ -101,7 +101,7 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   await cloud.call('editor', 'DELETE /files/:key/exclusions/:user', { params: person })
   expect(await roles()).toBe('editor+ owner+ viewer viewer')
 
-  // whoever edits it at the moment is judged anew
+  // Removing a member marks the file's rights as changed, so that the service checks everybody who has it open.
   const before = await rev()
   await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
     params: { team, principal: viewer() },
@@ -114,7 +114,7 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   const drafts = await cloud.call('editor', 'GET /orgs/:org/drafts', { params: { org } })
   expect(drafts.json.files.map((file) => file.key)).toEqual([key])
 
-  // the organisation keeps what its people made
+  // After a member was removed, their files stay in the organisation.
   const userIds = [cloud.people.editor.id]
   await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params: { org }, body: { userIds } })
   expect(await roles()).toBe('owner+ not_found not_found not_found')
@@ -122,7 +122,7 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   expect((await cloud.call('owner', 'GET /me/drafts')).json.drafts.map((draft) => draft.key)).toContain(key)
 })
 
-it('lets an invited address in once it is confirmed, and takes everything back with the person', async () => {
+it('adds invited people to the team when they sign up, and ends all access when they are removed', async () => {
   const { org, team } = await organisation()
   const email = 'Later@example.com'
   const members = await cloud.call('owner', 'PUT /teams/:team/members', {
@@ -142,7 +142,7 @@ it('lets an invited address in once it is confirmed, and takes everything back w
   expect((await remove('owner', json.user.id)).status).toBe(200)
   expect((await look()).status).toBe(404)
   expect((await remove('owner', cloud.people.owner.id)).json.error).toBe("You can't remove yourself")
-  // the last admin can't become less either
+  // The last admin of an organisation can't get a lower role.
   const lower = { userIds: [cloud.people.owner.id], role: 'member' as const }
   const { status } = await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
     params: { org },
@@ -157,10 +157,10 @@ it('lets an invited address in once it is confirmed, and takes everything back w
   expect([types[0], types.at(-1)]).toEqual(['org_create', 'org_user_delete_external'])
 })
 
-it('gives user groups teams and folders, and with them whoever is in the group', async () => {
+it('gives access to teams and folders through user groups', async () => {
   const { org, team, project } = await organisation()
   const params = { org }
-  // "viewer" comes by the group alone
+  // Remove "viewer" from the team, so that they have access only through the user group.
   await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
     params: { team, principal: viewer() },
   })
@@ -188,7 +188,8 @@ it('gives user groups teams and folders, and with them whoever is in the group',
     'through a user group',
   )
 
-  // a folder gives the group more than its team does, also once it is limited
+  // A user group can have more rights in a folder than in its team. This also applies if the folder is limited to its
+  // own members.
   const inFolder = { params: { project } }
   await cloud.call('editor', 'PATCH /projects/:project', { ...inFolder, body: { access: 'limited' } })
   const role = async () => (await cloud.call('viewer', 'GET /projects/:project', inFolder)).json.project?.me
@@ -205,7 +206,8 @@ it('gives user groups teams and folders, and with them whoever is in the group',
   await change({ add: [cloud.people.viewer.id] })
   expect(await role()).toBe('editor')
 
-  // who can't see the organisation's people can't bring them in; a group that goes takes all of it along
+  // Guests can't add user groups, because they can't see who is in the organisation. Deleting a group ends all access
+  // through it.
   const byGuest = { ...page, body: { groupId, role: 'viewer' as const } }
   expect((await cloud.call('stranger', 'PUT /teams/:team/members', byGuest)).status).toBe(403)
   const unknown = { ...page, body: { groupId: 'nobody', role: 'viewer' as const } }
@@ -216,19 +218,19 @@ it('gives user groups teams and folders, and with them whoever is in the group',
   expect(members.map((member) => member.principal)).not.toContain(principal)
 })
 
-it('tells the organisation whom members open a file to, where they move it, and what they delete', async () => {
+it('logs for the organisation when members share, move or delete files', async () => {
   const { org, team, project, trashed } = await organisation()
   const key = newKey()
   const params = { key }
   await cloud.call('editor', 'POST /orgs/:org/drafts', { params: { org }, body: { key, name: 'Plan' } })
   await cloud.call('editor', 'POST /files/:key/move', { params, body: { projectId: project } })
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'viewer' } })
-  // neither a password nor an address that is refused opens it further
+  // The log contains neither new passwords, because they give nobody more access, nor refused requests.
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkPassword: 'secret word' } })
   await cloud.call('viewer', 'POST /files/:key/trash', { params })
   for (const route of ['POST /files/:key/trash', 'POST /files/:key/restore', 'DELETE /files/:key'] as const)
     await cloud.call('editor', route, { params })
-  // what lies in a folder goes with it
+  // Deleting a folder deletes the files in it, which is logged for each file.
   const last = newKey()
   await cloud.call('editor', 'POST /projects/:project/files', {
     params: { project },
@@ -255,7 +257,7 @@ it('tells the organisation whom members open a file to, where they move it, and 
   expect(told[1].action.details).toMatchObject({ link_access: 'viewer', org_link_access: 'none' })
 })
 
-it('tells the people of shared files that came with a new organisation', async () => {
+it('notifies people whose shared files were imported into a new organisation', async () => {
   await cloud.addFile()
   const { heard, close } = await listenIn(cloud, 'viewer')
   const body = { name: 'Studio', importSharedFiles: true }

@@ -20,7 +20,7 @@ import type { Service } from '../service.ts'
 import { sendInvitation } from './letters.ts'
 import type { Group } from './serve.ts'
 
-/** Organisations and who is in them. */
+/** Registers the routes to create, change, leave and delete organisations, and to list their people. */
 export const registerOrgs: Group = (serve, service) => {
   const { db } = service
 
@@ -54,7 +54,7 @@ export const registerOrgs: Group = (serve, service) => {
       if (call.body.importSharedFiles) await importShared(service, t, org, user)
       return org
     })
-    // whoever came with the imported files, too
+    // Notify the creator, and people who became guests because files that are shared with them were imported.
     await tellOrg(service, org.id, { what: 'orgs' })
     return { org: await orgInfo(db, org, user.id) }
   })
@@ -153,29 +153,35 @@ export const registerOrgs: Group = (serve, service) => {
   })
 }
 
-/** What somebody outside of an organisation is invited to. */
+/** The team, folder or file to which somebody from outside the organisation is invited */
 export interface InvitedTo {
   type: 'team' | 'project' | 'file'
   id?: string
   name: string
 }
 
-/** Where a browser shows an organisation, which the person may have to join first, or a team or folder of it. */
+/**
+ * Returns the URL that opens an organisation in the browser, or one of its teams or folders. The page asks users to
+ * join first if necessary.
+ */
 export function placeOfOrg({ origin }: Service, orgId: string, place?: InvitedTo): string {
   const query = new URLSearchParams({ org: orgId })
-  // a file's address opens it for whoever has that
+  // The URL never contains a file's key, because anybody who has it might be able to open the file.
   if (place?.id && place.type !== 'file') query.set(place.type, place.id)
   return `${origin}/?${query}`
 }
 
 interface OrgInvitation {
-  /** They were offered to be more than a guest, and say yes first. */
+  /** Whether the invited person must accept first, because they are offered more than guest access */
   asks?: boolean
-  /** They come for this alone. */
+  /** The team, folder or file to which the person is invited; omitted for the organisation itself */
   place?: InvitedTo
 }
 
-/** The letter opens nothing by itself: the address has to be confirmed first. False if none goes out. */
+/**
+ * Sends an email with an invitation to an organisation. The email itself gives no access: the recipient must log in
+ * with the confirmed address. Returns false if no email can be sent.
+ */
 export function inviteByLetter(
   service: Service,
   org: Org,

@@ -5,7 +5,7 @@ import { t } from '../../src/shared/i18n/index.ts'
 import { ICON } from '../../src/shared/icon.ts'
 import { inLanguage } from '../language.ts'
 
-/** Marks text that is HTML already. */
+/** Text that is HTML already and isn't escaped again */
 export class Html {
   readonly text: string
   constructor(text: string) {
@@ -22,7 +22,7 @@ const asHtml = (value: unknown): string =>
         ? ''
         : escapeHtml(String(value))
 
-/** HTML with values in it: they are text, unless `html` made them. */
+/** Template tag for HTML. Inserted values are escaped, except for HTML that this tag has created. */
 export const html = (parts: TemplateStringsArray, ...values: unknown[]): Html =>
   new Html(parts.reduce((text, part, i) => text + asHtml(values[i - 1]) + part))
 
@@ -78,19 +78,22 @@ body:has(.embed){padding:0;display:block}
 .wrong{margin-top:16px;padding:8px 10px;border-radius:6px;background:var(--bg-danger-tertiary);color:var(--text)}`
 
 /**
- * What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. A form is
- * sent once: who clicks twice would read what came of the second time. And no password stays behind for whoever comes back
- * to the page, perhaps after somebody logged out.
+ * The script of all pages. It copies the part of the URL after "#" to marked links, because browsers don't send this
+ * part to the service. It disables a form's buttons after the first click, so that the form isn't sent twice. When the
+ * user leaves the page, it clears passwords, because somebody else may return to it later.
  */
 const SCRIPT = `for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash
 const able=is=>{for(const button of document.querySelectorAll("form button"))button.disabled=!is}
 addEventListener("submit",()=>setTimeout(able,0,false))
 addEventListener("pageshow",()=>able(true))
 addEventListener("pagehide",()=>{for(const field of document.querySelectorAll("[type=password]"))field.value=""})`
-/** The one script that pages may run. */
+/** Hash of the pages' own script, for the content security policy. Browsers run no other script. */
 export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest('base64')}`
 
-/** A whole page in the browser's language. `content` asks for its texts only now, when the language is known. */
+/**
+ * Returns a complete HTML page in the browser's language. `content` is a function, because its texts can be translated
+ * only after the language is known.
+ */
 export function page(
   languages: string,
   content: () => { title: string; body: Html; embed?: boolean },
@@ -105,7 +108,7 @@ export function page(
   })
 }
 
-/** A page that says one thing. */
+/** Returns a page with a title, a sentence, and optionally a button that leads to another page. */
 export const notice = (
   languages: string,
   title: string,

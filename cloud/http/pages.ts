@@ -8,7 +8,10 @@ import type { Service } from '../service.ts'
 import { type Html, html, page } from './page.ts'
 import type { Group } from './serve.ts'
 
-/** Pages for browsers, and the sign of life for whoever watches the service. */
+/**
+ * Registers the public pages, such as those that a file's link opens, and `/health`, with which monitoring checks the
+ * service.
+ */
 export const registerPages: Group = (serve, service) => {
   serve('GET /health', async () => {
     await service.db.all('SELECT 1 AS one')
@@ -25,7 +28,7 @@ export const registerPages: Group = (serve, service) => {
 
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
     if (service.settings.web) {
-      // who comes isn't known here: the editor's page plays the prototype to whoever may do no more
+      // The user isn't known here. The editor page itself switches to the prototype for users who may only play it.
       const view = query.m === 'proto' ? 'present' : 'editor'
       return { redirect: `/?${view}&file=${key}${intentOf(query)}` }
     }
@@ -64,7 +67,10 @@ ${shown && footer(seen.file.name)}`,
   })
 }
 
-/** What a link tells whoever has it, without an account. Null where it tells nothing: unknown and closed look alike. */
+/**
+ * Returns the access that everybody has through a file's link, without an account. Returns null both for unknown and
+ * for private files, so that strangers can't tell them apart.
+ */
 async function seenByAnybody(service: Service, key: string): Promise<Access | null> {
   try {
     return await accessOf(service, { id: '', guest: true }, key)

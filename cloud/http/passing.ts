@@ -6,9 +6,12 @@ import { Refusal } from '../refusal.ts'
 import type { Nodes } from '../rooms/nodes.ts'
 import type { Vault } from '../secrets.ts'
 
-/** How one process of the service tells another whose call it passes on. */
+/**
+ * Header with the signed data of the original request. One process of the service sends it to another with each
+ * forwarded request.
+ */
 const HEADER = 'x-mirelo-peer'
-/** ms that its word is good for. */
+/** How long the signature of a forwarded request is valid, in ms */
 const GOOD_FOR = 30_000
 
 interface Origin {
@@ -18,18 +21,23 @@ interface Origin {
 }
 
 /**
- * Any process takes any call; those that concern an open room go on to the one that has it. It gets them as they came,
- * with the caller's address beside.
+ * Forwards requests between the processes of the service. Every process accepts requests, but those about an open file
+ * are handled by the process that owns the file's room (its live session). They are forwarded unchanged, with the
+ * client's IP address in a signed header.
  */
 export interface Passing {
-  /** Who really calls; null for a call that came here first. */
+  /** Returns the original request's data if another process has forwarded it, otherwise null. */
   originOf(request: IncomingMessage): Origin | null
-  /** False where the call is to be answered here. */
+  /**
+   * Forwards a request to the process that owns the room `key`. Returns false if this process should handle the request
+   * itself.
+   */
   call(request: FastifyRequest, reply: FastifyReply, key: string): Promise<boolean>
-  /** The same for a socket that isn't open yet. */
+  /** Forwards a request to open a WebSocket. Returns false if this process should handle it itself. */
   socket(request: IncomingMessage, near: Duplex, head: Buffer, key: string, ip: string): Promise<boolean>
 }
 
+/** Forwards nothing, for a service that consists of a single process. */
 export const noPassing: Passing = {
   originOf: () => null,
   call: async () => false,
@@ -37,9 +45,10 @@ export const noPassing: Passing = {
 }
 
 export function openPassing(nodes: Nodes, vault: Vault): Passing {
-  /** What goes through here, each with the place where it goes. */
+  /** The connections of forwarded requests, each with the address of the process that handles it */
   const open = new Map<{ destroy(): unknown }, string>()
-  // a process that stands still keeps its connections: they end with its right to the rooms
+  // A process that hangs doesn't close its connections. They are closed here as soon as other processes may take over
+  // its rooms.
   nodes.onLook(() => {
     for (const [line, address] of open) if (!nodes.lives(address)) line.destroy()
   })

@@ -26,7 +26,7 @@ const tokenOf = async (userId: string) => {
   return (await openSession(cloud.service, cloud.service.db, { userId, client: 'test', ip: '' })).token
 }
 
-it('opens a protected link by its password: for who knew it, until the next one', async () => {
+it('opens a protected link with its password, until the password changes', async () => {
   const key = await cloud.addFile({ name: 'Secret plan', link_access: 'editor' })
   const setPassword = (linkPassword: string) =>
     cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword } })
@@ -52,7 +52,7 @@ it('opens a protected link by its password: for who knew it, until the next one'
   expect(await roleOf('stranger', key, pass)).toBe('locked')
 })
 
-it('asks nobody again who gave the password as a guest and then logged in', async () => {
+it('doesn’t ask for the password again after a guest has logged in', async () => {
   const key = await cloud.addFile({ link_access: 'viewer' })
   await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })
   const { pass: guestPass } = await unlock('guest', key, 'right')
@@ -66,12 +66,12 @@ it('asks nobody again who gave the password as a guest and then logged in', asyn
   expect(await roleOf('stranger', key, guestPass)).toBe('locked')
   const { pass } = await goOn(cloud.people.guest.token)
   expect(await roleOf('stranger', key, pass)).toBe('viewer')
-  // neither a pass without its guest nor anybody else's
+  // A guest's token and the pass must belong to the same guest.
   expect((await goOn(cloud.people.stranger.token)).code).toBe('password_wrong')
   expect((await goOn(cloud.people.guest.token, pass)).code).toBe('password_wrong')
 })
 
-it('lets nobody guess a link’s password', async () => {
+it('limits the attempts to guess a link’s password', async () => {
   const key = await cloud.addFile({ link_access: 'viewer' })
   await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })
   cloud.countTries(TRIES.filePassword.window)
@@ -82,7 +82,7 @@ it('lets nobody guess a link’s password', async () => {
   expect(codes).toEqual([...Array(5).fill('password_wrong'), 'rate_limited'])
 })
 
-it('keeps an invitation for whoever proves the address', async () => {
+it('gives invited people access after they have confirmed their address', async () => {
   const key = await cloud.addFile({ name: 'Plan\nB <i>' })
   const email = 'Zoe@Example.com'
   const invite = (address: string) =>
@@ -128,12 +128,13 @@ it('keeps an invitation for whoever proves the address', async () => {
   })
   const [toNobody, toSomebody] = letters.sort((a, b) => Number(a.includes(key)) - Number(b.includes(key)))
   expect(toNobody).toMatch(/^To: zoe@example.com\nSubject: editor shared “Plan B <i>” with you\n/)
-  // the address of a file is the secret of its link
+  // An email to an address without an account doesn't contain the file's key, because anybody can open a file with its
+  // key while its link is on.
   expect(toNobody).not.toContain(key)
   expect(toSomebody).toContain(`${service.origin}/f/${key}`)
 })
 
-it('passes requests to edit on, and tells the answer before the rights change', async () => {
+it('notifies editors of requests for permission to edit, and the user before their rights change', async () => {
   const key = await cloud.addFile()
   const heard: string[] = []
   const stop = [
@@ -161,7 +162,7 @@ it('passes requests to edit on, and tells the answer before the rights change', 
   ])
 })
 
-it('hands a file over to a member, and takes it from whoever leaves', async () => {
+it('transfers a file to a member, and ends the access of members who leave', async () => {
   const key = await cloud.addFile()
   const transfer = (email: string) =>
     cloud.call('owner', 'POST /files/:key/transfer', { params: { key }, body: { email } })
@@ -181,7 +182,7 @@ it('hands a file over to a member, and takes it from whoever leaves', async () =
   expect(await roleOf('owner', key)).toBe('not_found')
 })
 
-it('lets whoever edits by the link alone bring others, and take the file from nobody', async () => {
+it('lets users with only a link for editing invite others, but remove nobody', async () => {
   const key = await cloud.addFile({ link_access: 'editor' })
   const invite = (email: string, role: 'viewer' | 'editor') =>
     cloud.call('stranger', 'POST /files/:key/members', { params: { key }, body: { email, role } })
@@ -194,8 +195,8 @@ it('lets whoever edits by the link alone bring others, and take the file from no
   const remove = { params: { key, email: editor } }
   expect((await cloud.call('stranger', 'DELETE /files/:key/members/:email', remove)).status).toBe(403)
 
-  // nor do they stay when the link is closed: neither by a later end, by an invitation of their own nor by what they
-  // once asked for
+  // Users who came by the link can't keep their access after it is closed: not by changing the link's end or password,
+  // by inviting themselves, or by approving their own earlier request.
   const { id, email: own } = cloud.people.stranger
   await cloud.service.db.all('INSERT INTO edit_requests (file_key, user_id, at) VALUES ($1, $2, 1)', [
     key,
@@ -219,7 +220,7 @@ it('lets whoever edits by the link alone bring others, and take the file from no
   expect(stays.map(({ status }) => status)).toEqual([403, 403, 403, 403, 403])
 })
 
-it('takes back what was given to the longest address', async () => {
+it('removes a member with a very long email address', async () => {
   const key = await cloud.addFile()
   const email = `${'ö'.repeat(200)}@example.com`
   const body = { email, role: 'viewer' as const }
@@ -229,11 +230,11 @@ it('takes back what was given to the longest address', async () => {
   expect(left.json.members).toHaveLength(3)
 })
 
-it('lets in who signs up while they are invited', async () => {
+it('gives access to people who sign up while they are being invited', async () => {
   const key = await cloud.addFile()
   const { service } = cloud
   const email = 'Özgür@example.com'
-  // the account comes between the call's first look and its transaction
+  // Create the account after the request has looked for it, but before its transaction begins.
   const { tx } = service.db
   service.db.tx = async (run) => {
     service.db.tx = tx

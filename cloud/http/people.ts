@@ -29,7 +29,7 @@ interface OfPerson {
   params: { user: string }
 }
 
-/** Whom a file was given to, who asks to edit it, and whose it is. */
+/** Registers the routes for a file's members and its owner, and for requests for permission to edit it. */
 export const registerPeople: Group = (serve, service) => {
   const { db } = service
 
@@ -61,7 +61,8 @@ export const registerPeople: Group = (serve, service) => {
       return { members: await membersOf(db, key), asked: true }
 
     const userId = await db.tx(async (t) => {
-      // looked up here: somebody who signs up meanwhile would wait for ever
+      // Read the account in the transaction. If the person signs up at this moment, the invitation would otherwise
+      // never be linked to their account.
       const user = await userByEmail(t, email)
       const userId = user?.confirmed_at ? user.id : null
       await setMember(t, key, { email, userId, role: body.role, now: service.now() })
@@ -104,7 +105,7 @@ export const registerPeople: Group = (serve, service) => {
         key,
         address,
       ])
-      // else an open link would keep the file among those shared with them
+      // Remove the file from the user's list of shared files. It would remain there if the file's link is on.
       if (user) {
         await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
         await forgetFile(t, user.id, key)
@@ -114,7 +115,7 @@ export const registerPeople: Group = (serve, service) => {
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)
-    // whoever only has the link may say that they leave, too
+    // Users who have the file only by its link can leave it too, but may not see the members' email addresses.
     return { members: asSeenBy(access, await membersOf(db, key)) }
   })
 
@@ -150,7 +151,7 @@ export const registerPeople: Group = (serve, service) => {
 
   serve('POST /files/:key/requests', async ({ access, params: { key }, caller }) => {
     if (access.rights.canEdit) throw new Refusal('already', 'You can edit this file')
-    // whoever answers goes by the address: it must be theirs
+    // Editors recognise the user by their email address, so it must be confirmed.
     if (!(await userById(db, caller.user.id))?.confirmed_at)
       throw new Refusal('forbidden', 'Confirm your email address first')
     const added = await db.all(
@@ -161,7 +162,7 @@ export const registerPeople: Group = (serve, service) => {
     if (added.length > 0) {
       tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
       const editors = (await everybodyIn(db, access.file)).filter(({ role }) => role !== 'viewer')
-      // whose seat only looks on can't answer
+      // Don't notify editors whose seat doesn't include editing, because they can't answer.
       const mayEdit = await seatsFor(db, access.file)
       await ring(
         service,
@@ -211,7 +212,10 @@ export const registerPeople: Group = (serve, service) => {
 type Giving = By & { languages: string }
 type Entered = { org: Org; entry: Entry }
 
-/** Somebody whom an organisation's file is given to comes into the organisation by its rules; null where they are in. */
+/**
+ * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
+ * them the file. Returns null if they are in the organisation already, or if no organisation owns the file.
+ */
 async function enterWith(
   service: Service,
   t: Db,
@@ -221,7 +225,7 @@ async function enterWith(
   role: 'editor' | 'viewer',
 ): Promise<Entered | null> {
   if (!orgId || (await isIn(t, orgId, email))) return null
-  // who edits by a link alone belongs to nothing here
+  // A user who can edit the file only by its link isn't in the organisation, and can't bring anybody into it.
   const org = await orgOf(t, by.caller, orgId).catch(() => Promise.reject(adminsOnly()))
   return {
     org,
@@ -229,7 +233,10 @@ async function enterWith(
   }
 }
 
-/** After the commit. True where an admin has to say yes first. */
+/**
+ * Notifies the organisation of a person whom `enterWith` has added. Returns true if an admin must approve the person
+ * first. Call this after the commit.
+ */
 async function tellEntered(service: Service, by: Giving, { org, entry }: Entered, email: string) {
   const isAsked = typeof entry === 'object'
   if (isAsked) await tellInvited(service, by, org, email, entry)
@@ -237,7 +244,9 @@ async function tellEntered(service: Service, by: Giving, { org, entry }: Entered
   return isAsked
 }
 
-/** Whoever answers may edit the file. */
+/**
+ * Approves or denies a user's request for permission to edit a file. Check before that the caller may edit the file.
+ */
 export async function answerRequest(
   service: Service,
   file: FileRow,
@@ -269,16 +278,20 @@ export async function answerRequest(
     return { email, entered }
   })
   tellAnswered(service, key)
-  // they hear of it when an admin has let them in
+  // An admin must approve the person first. They are notified afterwards.
   if (given?.entered && (await tellEntered(service, by, given.entered, given.email))) return
-  // before the rights: those end the connection that hears it
+  // Notify the user before their rights change, because that closes the connection on which they receive the
+  // notification.
   tellRoom(service, key, userId, { kind: approve ? 'access-granted' : 'access-denied', name })
   if (approve) tellRights(service, `file:${key}`)
   const kind = approve ? 'request-approved' : 'request-denied'
   await ring(service, [{ userId, kind, actorId: answerer, fileKey: key }])
 }
 
-/** The file's address goes only to who has joined: it opens files with an open link for anybody who reads it. */
+/**
+ * Returns the text of an invitation to a file. It contains the file's URL only if the recipient has an account: while
+ * the file's link is on, anybody who reads the URL can open the file.
+ */
 export function invitation(
   service: Service,
   file: FileRow,

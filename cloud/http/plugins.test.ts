@@ -41,7 +41,7 @@ const commit = (who: Person, id: string, version: number) =>
 const list = async (who: Person) =>
   (await cloud.call(who, 'GET /orgs/:org/plugins', { params: { org } })).json.plugins
 
-it('shows a plugin to its organisation once all of it is there', async () => {
+it('publishes a plugin to its organisation after all parts were uploaded', async () => {
   const ui = { main: 'main.html' }
   expect((await start('editor', { code: 'a' }, undefined, ui)).status).toBe(400)
   expect((await start('editor', { code: 'a' }, undefined, { '../x': 'x.html' })).status).toBe(400)
@@ -66,7 +66,7 @@ it('shows a plugin to its organisation once all of it is there', async () => {
     ...[200, 200, 200, 403, 401, 403],
   ])
 
-  // what didn't change isn't sent again
+  // Parts that haven't changed aren't uploaded again.
   expect((await start('viewer', { code: 'run(2)' }, id)).status).toBe(403)
   const next = (await start('owner', { code: 'run(2)', 'ui:main': '<p>Ğ</p>' }, id, ui)).json
   expect(next).toMatchObject({ version: 2, missing: ['code'] })
@@ -76,11 +76,11 @@ it('shows a plugin to its organisation once all of it is there', async () => {
   )
   await commit('owner', id, 2)
   expect(await list('editor')).toMatchObject([{ version: 2 }])
-  // somebody may be in the middle of reading the last one
+  // The previous version can still be read, because a client may be loading it at this moment.
   const old = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('code'))
   expect(old.text).toBe('run()')
 
-  // what the disk lost is there for nobody, and comes again with the next version
+  // A part whose data was lost can't be read, and is uploaded again with the next version.
   await cloud.damage('plugin_parts', "name = 'ui:main' AND version = 1 AND plugin_id = $1", id)
   const lost = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main', '2'))
   expect(lost.status).toBe(404)
@@ -90,7 +90,7 @@ it('shows a plugin to its organisation once all of it is there', async () => {
   const mended = await cloud.call('viewer', 'GET /plugins/:id/parts/:version/:part', get('ui:main', '2'))
   expect(mended.text).toBe('<p>Ğ</p>')
 
-  // manifests take room, too
+  // A plugin's manifest also counts as used storage.
   const { db } = cloud.service
   const { id: editor } = cloud.people.editor
   await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 1000)", [editor])
@@ -107,7 +107,7 @@ it('shows a plugin to its organisation once all of it is there', async () => {
   expect(await list('editor')).toEqual([])
 })
 
-it('lets admins of a workspace decide for it alone', async () => {
+it('lets a workspace’s admins approve plugins only for their own workspace', async () => {
   const params = { org }
   const workspace = async (name: string, admin: Person) =>
     (
@@ -165,7 +165,7 @@ it('lets admins of a workspace decide for it alone', async () => {
   expect((await ask('stranger')).status).toBe(403)
   const { id } = (await ask('viewer')).json.request
   expect((await ask('viewer')).json.request).toMatchObject({ id, reason: 'please' })
-  // they are in nobody's storage: whoever waits for an answer can't pile them up
+  // Open requests don't count as anybody's storage, so their total size is limited.
   const manifest = { notes: 'x'.repeat(600_000) }
   const large = (pluginId: string) =>
     cloud.call('editor', 'POST /orgs/:org/plugins/requests', {

@@ -23,7 +23,7 @@ interface Asked {
 type Plugins = OrganisationRules['plugins']
 const kindOf = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
 
-/** Plugins that people publish to their organisation, and which ones may run in its files. */
+/** Registers the routes to publish plugins within an organisation, and to approve plugins for its files. */
 export const registerPlugins: Group = (serve, service) => {
   const { db } = service
 
@@ -35,7 +35,7 @@ export const registerPlugins: Group = (serve, service) => {
     for (const { user_id: userId } of people) tellInbox(service, { userId, message: { t: 'plugins', orgId } })
   }
 
-  /** A plugin with the caller's organisation: nobody else finds it. */
+  /** Returns the organisation of a plugin. Throws if the user isn't a member of it. */
   async function found({ caller, ip, params: { id } }: Asked) {
     const plugin = await orgOfPlugin(db, id)
     if (!plugin) throw notFound()
@@ -62,7 +62,7 @@ export const registerPlugins: Group = (serve, service) => {
         service.now(),
         body,
       )
-      // its manifest lies here from now on, and room is kept for its parts
+      // The storage is checked now, because it already includes the manifest and the announced sizes of the parts.
       await requireRoom(service, t, id, 'storage_bytes', 0)
       return started
     }),
@@ -143,7 +143,7 @@ export const registerPlugins: Group = (serve, service) => {
     return { requests: requests.filter(({ requestedBy }) => requestedBy.id === caller.user.id) }
   })
 
-  /** Runs a rule as one of the organisation's people. */
+  /** Runs a rule about plugins on behalf of a member, and stores what it changes. */
   async function ruled<T>(call: By & { params: { org: string } }, run: (plugins: Plugins) => T): Promise<T> {
     const { caller, params } = call
     const org = await orgOf(db, caller, params.org, 'member')

@@ -24,7 +24,7 @@ const manifest = (more = {}) => ({
   ...more,
 })
 
-it('shows a preview to everybody from its last step on, until its end', async () => {
+it('shows a preview to everybody after it was published, until it expires', async () => {
   const key = await cloud.addFile()
   const missing = { params, body: { sha1s: [sha1] } }
   expect((await cloud.call('editor', 'POST /previews/:id/images/missing', missing)).json).toEqual({
@@ -38,7 +38,7 @@ it('shows a preview to everybody from its last step on, until its end', async ()
   )
   await cloud.call('editor', 'PUT /previews/:id/doc', { params, bytes: picture })
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(404)
-  // whoever wrote it first owns it
+  // A preview belongs to the user who uploaded its first part.
   expect((await cloud.call('stranger', 'PUT /previews/:id/doc', { params, bytes: picture })).status).toBe(403)
 
   const publish = (more = {}, who: 'editor' | 'viewer' = 'editor') =>
@@ -64,7 +64,7 @@ it('shows a preview to everybody from its last step on, until its end', async ()
     sha1,
   ])
 
-  // whoever may only look at the file by now changes nothing that people see of it
+  // Users who can no longer edit a file can't change its preview.
   const setRole = (role: string) =>
     cloud.service.db.all('UPDATE members SET role = $2 WHERE user_id = $1', [cloud.people.editor.id, role])
   await setRole('viewer')
@@ -72,7 +72,8 @@ it('shows a preview to everybody from its last step on, until its end', async ()
   const asAnother = { params, body: { manifest: manifest(), fileKey: 'another' } }
   expect((await cloud.call('editor', 'PUT /previews/:id/manifest', asAnother)).status).toBe(403)
   await setRole('editor')
-  // nor does another name take it away from its file, and from what that one's organisation allows
+  // Naming another file doesn't separate the preview from its file, because that would bypass the rules of the file's
+  // organisation.
   expect((await cloud.call('editor', 'PUT /previews/:id/manifest', asAnother)).status).toBe(200)
   expect(await cloud.service.db.all('SELECT file_key FROM previews WHERE id = $1', [id])).toEqual([
     { file_key: key },

@@ -26,10 +26,12 @@ interface PreviewRow {
 type ShownFile = Pick<JudgedRow, 'org_id' | 'folder_id' | 'deleted_at' | 'owner_suspended_at'>
 
 const over = () => new Refusal('link_expired', 'This preview has expired')
-/** A published preview keeps its address, and what it shows may change. */
+/**
+ * Browsers must check for a new version each time, because a published preview can change while its URL stays the same.
+ */
 const FRESH = { 'cache-control': 'no-cache' }
 
-/** Read-only copies of files that their editors publish. */
+/** Registers the routes for previews, which are read-only copies of files that anybody can open. */
 export const registerPreviews: Group = (serve, service) => {
   const { db } = service
   const rowOf = (t: Db, id: string) =>
@@ -39,6 +41,7 @@ export const registerPreviews: Group = (serve, service) => {
       ]),
     )
 
+  /** Returns a preview that anybody may open now. Throws if it isn't published, has expired, or its file is closed. */
   async function published(id: string): Promise<PreviewRow & { manifest: string }> {
     const preview = await rowOf(db, id)
     if (!preview?.manifest) throw notFound()
@@ -61,24 +64,27 @@ export const registerPreviews: Group = (serve, service) => {
       ),
     )
 
-  /** What keeps a file from everybody keeps its preview from them, for as long. */
+  /**
+   * Whether a file is closed for everybody, for example because it was deleted or its folder is in the trash. Its
+   * preview is then closed too.
+   */
   async function isClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {
     if (deleted_at !== null) return true
     return folder_id === null ? owner_suspended_at !== null : (await closedBy(db, folder_id)) !== null
   }
 
-  /** Why the file's organisation wants no preview of it. */
+  /** Returns the reason why the file's organisation forbids this preview, or null. */
   async function faultOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
     const bounds = await boundsOf(db, file, '')
     return bounds ? previewFault(bounds.settings, endsAt, service.now()) : null
   }
 
-  /** The caller's own, made where nobody has the id. */
+  /** Throws if the preview belongs to another user. If the ID is new, creates a preview for the user. */
   async function ownPreview(id: string, { user }: Caller): Promise<void> {
     if (!PREVIEW_ID.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
     const known = await rowOf(db, id)
     if (!known) await requireRoom(service, db, user.id, 'previews', 1)
-    // one that is never published ends by itself
+    // A preview that isn't published within a day is deleted.
     const until = service.now() + LIFETIMES.upload
     await db.all(
       `INSERT INTO previews (id, user_id, expires_at, updated_at) VALUES ($1, $2, $3, $4)
@@ -93,14 +99,20 @@ export const registerPreviews: Group = (serve, service) => {
     if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
   }
 
-  /** People open it as the file's: whoever was taken out of the file changes nothing there any more. */
+  /**
+   * Throws if the user may not change this preview. If it belongs to a file, they must still have the right to publish
+   * the file, because visitors see the preview as the file's.
+   */
   async function requireChange(by: By, id: string): Promise<void> {
     await ownPreview(id, by.caller)
     const key = (await rowOf(db, id))?.file_key
     if (key && (await fileOf(key))?.deleted_at === null) await requirePublisher(by, key)
   }
 
-  /** Another file's name in its place would open what its organisation forbids. */
+  /**
+   * Returns the key of the file to which the preview already belongs. It can't be assigned to another file, because
+   * that would bypass the rules of the file's organisation.
+   */
   async function fileKept(id: string): Promise<string | null> {
     const key = (await rowOf(db, id))?.file_key ?? null
     return key && (await fileOf(key))?.deleted_at === null ? key : null
@@ -169,7 +181,7 @@ export const registerPreviews: Group = (serve, service) => {
         'UPDATE previews SET manifest = $2, file_key = $3, expires_at = $4, updated_at = $5 WHERE id = $1',
         [id, JSON.stringify(manifest), known ? key : null, manifest.expiresAt, service.now()],
       )
-      // pictures of what it showed before
+      // Delete images that the preview no longer shows.
       const files = await t.all<{ name: string }>('SELECT name FROM preview_files WHERE preview_id = $1', [
         id,
       ])

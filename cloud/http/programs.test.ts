@@ -27,7 +27,7 @@ async function organisation() {
   return { params, make }
 }
 
-it('lets programs read with an organisation’s token what it was made for, until it ends', async () => {
+it('lets programs read the data in the scopes of an organisation’s token, until it expires', async () => {
   const { params, make } = await organisation()
   const token = await make('org:activity_log_read')
   const log = (headers: Record<string, string> = token.headers, query = {}) =>
@@ -38,7 +38,7 @@ it('lets programs read with an organisation’s token what it was made for, unti
   expect((await log({})).status).toBe(401)
   expect((await log({ authorization: `Bearer ${cloud.people.owner.token}` })).status).toBe(401)
   expect((await cloud.call(null, 'GET /v1/ai_usage', token)).status).toBe(403)
-  // it is nobody's session
+  // The token can't be used like a user's session.
   expect((await cloud.call(null, 'GET /me', token)).status).toBe(401)
   const list = () => cloud.call('owner', 'GET /orgs/:org/admin/plan-tokens', { params })
   expect((await list()).json.tokens).toMatchObject([{ id: token.id, lastUsedAt: expect.any(Number) }])
@@ -56,7 +56,7 @@ it('lets programs read with an organisation’s token what it was made for, unti
   faults.ahead = ahead
 })
 
-it('adds up what people spent on AI, by day', async () => {
+it('returns the AI credits that members have used each day', async () => {
   const { params, make } = await organisation()
   const row = { orgId: params.org, day: '2026-12-28', editorType: 'design', credits: 2.5 }
   const report = (credits: number, orgId = params.org) =>
@@ -68,7 +68,7 @@ it('adds up what people spent on AI, by day', async () => {
   expect(usage.json.rows).toMatchObject([{ email: 'owner@example.com', day: '2026-12-28', credits: 4.25 }])
 })
 
-it('tells programs what happens, signed, and again where nobody answered', async () => {
+it('calls webhooks with a signature, and repeats the call after an error', async () => {
   const { service } = cloud
   const { params, make } = await organisation()
   const { headers } = await make(...PLAN_TOKEN_SCOPES)
@@ -108,7 +108,7 @@ it('tells programs what happens, signed, and again where nobody answered', async
     const said = await cloud.call('owner', 'POST /files/:key/comments', { params: { key: file }, body })
     expect(said.status, said.text).toBe(200)
   }
-  // nobody hears of what people try by themselves
+  // Drafts are private, so webhooks aren't called for them.
   const draft = `file-${'d'.repeat(22)}`
   await cloud.call('owner', 'POST /orgs/:org/drafts', { params, body: { key: draft, name: 'Try' } })
   await say(draft, 'Mine')
@@ -137,7 +137,7 @@ it('tells programs what happens, signed, and again where nobody answered', async
   server.close()
 })
 
-it('lets nobody wait behind a program that doesn’t answer', async () => {
+it('doesn’t let other webhooks wait for one that doesn’t respond', async () => {
   const { service } = cloud
   const { make } = await organisation()
   const { headers } = await make('org:webhooks_write')
@@ -159,7 +159,7 @@ it('lets nobody wait behind a program that doesn’t answer', async () => {
   expect(waiting).toEqual([{ tries: 1 }])
 })
 
-it('calls nobody in its own network, whatever leads there', async () => {
+it('sends no requests to addresses in its own network', async () => {
   const outside = openOutside({ local: false, dns: [] })
   const inward = [
     'http://example.com/',

@@ -13,11 +13,15 @@ import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Group } from './serve.ts'
 
-/** Webhooks of one organisation: each costs a look at its files every few seconds. */
+/** Maximum number of webhooks of an organisation. For each, the service searches for new events every few seconds. */
 const MOST_WEBHOOKS = 50
+/** Stands for the acting user in requests that belong to an organisation and not to a person. */
 const NOBODY = { id: '', email: '', name: '', picture: '' }
 
-/** What an organisation's programs read, and where they want to hear of its files. */
+/**
+ * Registers the routes for external programs of an organisation. They read its logs and usage figures, and manage its
+ * webhooks.
+ */
 export const registerPrograms: Group = (serve, service) => {
   const { db, outside, vault } = service
 

@@ -3,9 +3,10 @@ import { createServer, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
-/** A provider that takes everybody for `person`, and holds the service to the protocol. */
+/** The identity that the simulated identity provider returns for everybody who logs in */
 let person: Record<string, unknown> = {}
 let asked = new URLSearchParams()
+// A simulated identity provider. It also checks that the service follows the protocol.
 let provider: Server
 const said: string[] = []
 let cloud: TestCloud
@@ -77,7 +78,7 @@ async function goAndReturn(as: Record<string, unknown>) {
 const emailOf = async (subject: string) =>
   (await cloud.service.db.all('SELECT email, name FROM users WHERE subject = $1', [subject]))[0]
 
-it('makes an account for somebody the provider knows, and finds it again under another address', async () => {
+it('creates an account for a user of the provider, and finds it again after their address has changed', async () => {
   const ada = { sub: '1', email: 'ada@example.com', email_verified: true, name: 'Ada' }
   const first = await goAndReturn(ada)
   expect([first.to?.get('state'), Boolean(first.to?.get('code'))]).toEqual(['its state', true])
@@ -86,17 +87,17 @@ it('makes an account for somebody the provider knows, and finds it again under a
   expect(await emailOf('1')).toEqual({ email: 'ada@example.com', name: 'Ada' })
 })
 
-it('joins an account with the same address only where both sides proved it', async () => {
+it('links an account with the same address only if both sides have confirmed the address', async () => {
   const owner = { sub: '2', email: 'Owner@example.com' }
   expect((await goAndReturn(owner)).to?.get('error')).toBe('email_unconfirmed')
   expect((await goAndReturn({ ...owner, email_verified: true })).to?.get('code')).toBeTruthy()
   expect(await emailOf('2')).toMatchObject({ email: 'owner@example.com' })
-  // the address went to another person of the provider
+  // At the identity provider, the address now belongs to another person.
   const next = { ...owner, sub: '3', email_verified: true }
   expect((await goAndReturn(next)).to?.get('error')).toBe('email_unconfirmed')
 })
 
-it('takes no answer that was meant for another question', async () => {
+it('rejects a response that belongs to another request', async () => {
   const { status, back } = await goAndReturn({ sub: '4', nonce: 'another' })
   expect([status, said.length]).toEqual([503, 1])
   expect(said[0]).not.toContain(back.state)

@@ -10,7 +10,7 @@ import type { Service } from '../service.ts'
 import { type Flow, finish, goBack } from './flow.ts'
 import type { Group, PageAnswer } from './serve.ts'
 
-/** ms to log in at the provider: as long as the application waits. */
+/** Time to log in at the identity provider, in ms. The application waits for the same time. */
 const AWAY = 10 * 60 * 1000
 
 interface Away {
@@ -21,7 +21,10 @@ interface Away {
 
 const backOf = (service: Service) => `${service.origin}/auth/oidc`
 
-/** Sends somebody to the outside provider. What it is told back is kept here until they return. */
+/**
+ * Redirects the user to the external identity provider. The data that is needed to check its response is stored until
+ * the user returns.
+ */
 export async function goToProvider(service: Service, flow: Flow): Promise<PageAnswer> {
   if (!service.provider) throw unreachable()
   const away: Away = { flow, nonce: random(32), verifier: random(64) }
@@ -36,7 +39,7 @@ export async function goToProvider(service: Service, flow: Flow): Promise<PageAn
 
 const unreachable = () => new Refusal('busy', 'That way to log in doesn’t answer. Try again in a moment.')
 
-/** Where the outside provider comes back to. */
+/** Registers the page to which the external identity provider sends users back. */
 export const registerProvider: Group = (serve, service) => {
   serve('GET /auth/oidc', async ({ query, near, languages }) => {
     const state = query.state ?? ''
@@ -58,7 +61,10 @@ export const registerProvider: Group = (serve, service) => {
   })
 }
 
-/** The account of somebody the provider knows: theirs already, one with their address, or a new one. */
+/**
+ * Returns the account of a user whom the identity provider has confirmed: the account that is linked to this identity,
+ * one with the same email address, or a new one. Returns an error code if the user can't log in.
+ */
 async function userOf(
   service: Service,
   person: ProvenPerson,
@@ -72,7 +78,8 @@ async function userOf(
   if (known) return known
   if (!person.confirmed) return 'email_unconfirmed'
   if (await userByEmail(db, email)) {
-    // not where another person of the provider had the address before, nor where nobody ever proved it
+    // Link only an account with a confirmed address that isn't linked yet. Otherwise it may belong to another person
+    // who had this address before.
     const [joined] = await db.all<UserRow>(
       `UPDATE users SET provider = 'google', subject = $2
        WHERE lower(email) = $1 AND subject IS NULL AND confirmed_at IS NOT NULL RETURNING *`,

@@ -2,7 +2,10 @@ import { RateLimiterMemory, type RateLimiterRes } from 'rate-limiter-flexible'
 import { RATES, type RateKind } from '../../src/shared/cloud/limits.ts'
 import { Refusal } from '../refusal.ts'
 
-/** Limits by the minute, in memory. Limits by the day and tries at passwords: counting.ts. */
+/**
+ * Returns a function that limits the requests per minute of a user or IP address. It counts in memory. Daily limits and
+ * password attempts are stored in the database, see counting.ts.
+ */
 export function minuteLimits() {
   const limiters = new Map<RateKind, RateLimiterMemory>()
   return async (kind: RateKind, who: string) => {

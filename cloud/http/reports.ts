@@ -19,7 +19,7 @@ interface EventRow {
   detail: string | null
 }
 
-/** What a file holds, and what happened to it. */
+/** Registers the routes for a file's details, such as its size, and for its history. */
 export const registerReports: Group = (serve, service) => {
   const { db } = service
 
@@ -53,7 +53,7 @@ export const registerReports: Group = (serve, service) => {
     const asked = query.kinds?.split(',')
     const reader = await userById(db, caller.user.id)
     const kinds = ACTIVITY_KINDS.filter(
-      // who doesn't show when they look doesn't see when others do
+      // Users who don't share when they view files can't see the views of others.
       (kind) => (!asked || asked.includes(kind)) && (kind !== 'viewed' || reader?.view_history === 1),
     )
     const now = service.now()
@@ -76,7 +76,7 @@ export const registerReports: Group = (serve, service) => {
   })
 }
 
-/** What tells people's addresses. */
+/** Actions whose details contain an email address */
 const NAMING: ReadonlySet<string> = new Set<FileAction>(['invited', 'removed', 'transferred'])
 
 async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
@@ -88,7 +88,10 @@ async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
   return counts
 }
 
-/** Null for who has the file by a link or an invitation alone: teams and folders may be hidden from them. */
+/**
+ * Returns the names of a file's organisation, team and folder. Returns null for users who have the file only by a link
+ * or invitation, because the team and folder may be hidden from them.
+ */
 async function placeOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
   if (!file.org_id || (file.folder_id && !(await placeFor(db, userId, file.folder_id)))) return null
   if (!file.folder_id && file.owner_id !== userId) return null

@@ -15,7 +15,7 @@ let cloud: TestCloud
 const sockets: WebSocket[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
-  // nobody's computer opens a file here
+  // Don't wait until a device of the owner opens the file, because there is none in these tests.
   cloud.service.jobs.patience = 0
 })
 afterAll(async () => {
@@ -30,7 +30,10 @@ const tokenOf = async (who: Person, ...scopes: (typeof TOKEN_SCOPES)[number][]) 
 
 type Parts = Record<string, [type: string, bytes: Uint8Array]>
 
-/** An editor that has the file open and answers jobs, unless `answer` gives null; `taken` names those it got. */
+/**
+ * Connects an editor that has the file open and computes responses for external programs. If `answer` returns null, it
+ * doesn't respond. `taken` lists the requests that it received.
+ */
 async function renderer(
   key: string,
   who: Person,
@@ -73,7 +76,7 @@ const json = (value: unknown): Parts => ({
   json: ['application/json', gzipSync(JSON.stringify(value))],
 })
 
-it('asks every route for programs who may', async () => {
+it('checks who may use the routes for external programs', async () => {
   const key = await cloud.addFile()
   const tokens = await Promise.all(
     PEOPLE.map(async (who) => {
@@ -92,7 +95,8 @@ it('asks every route for programs who may', async () => {
       return token
     }),
   )
-  // owner, editor, viewer, stranger, guest, suspended; 503: they may, and nobody has the file open
+  // Expected statuses for the owner, editor, viewer, stranger, guest and suspended user. 503 means that the user has
+  // the right to do this, but no editor has the file open.
   const read = [503, 503, 503, 404, 401, 403]
   const nobodys = Array(6).fill(404)
   const ids = { query: { ids: '1:2' } }
@@ -104,7 +108,7 @@ it('asks every route for programs who may', async () => {
     'GET /v1/files/:key/variables/local': [{}, read],
     'POST /v1/files/:key/variables': [{ body: {} }, [503, 503, 403, 404, 401, 403]],
     'GET /v1/renders/:id': [{}, nobodys],
-    // for a session, not for a token
+    // 401: this route requires a session, not a token
     'PUT /files/:key/rest-jobs/:id/parts/:name': [{ bytes: new Uint8Array(1) }, Array(6).fill(401)],
   }
   for (const [route, [sent, expected]] of Object.entries(rows)) {
@@ -117,13 +121,13 @@ it('asks every route for programs who may', async () => {
   }
 })
 
-it('lets an editor answer outside programs, once for each state of the file', async () => {
+it('lets an open editor compute responses for external programs, once for each state of the file', async () => {
   const key = await cloud.addFile()
   const headers = await tokenOf('viewer', 'files:read')
   const read = (query = {}) => cloud.call(null, 'GET /v1/files/:key', { params: { key }, query, headers })
   expect((await read()).status).toBe(503)
 
-  // whoever only looks at the file could make anything up
+  // The service doesn't ask viewers' clients, because they could return made-up data.
   const liar = await renderer(key, 'viewer', () => json('lies'))
   const helper = await renderer(key, 'owner', (job) => json(job), { helper: true })
   const tab = await renderer(key, 'editor', (job) => (job.version ? '404 Version not found' : json(job)))
@@ -139,7 +143,7 @@ it('lets an editor answer outside programs, once for each state of the file', as
   expect(helper.taken).toEqual(['file'])
 })
 
-it('hears from a copy’s next session that its last one made the changes', async () => {
+it('accepts the response to a change from a client that had to connect again', async () => {
   const key = await cloud.addFile()
   const headers = await tokenOf('owner', 'variables:write')
   const copy = { copy: 'c'.repeat(24) }
@@ -159,7 +163,7 @@ it('hears from a copy’s next session that its last one made the changes', asyn
   expect([other.taken, next.taken]).toEqual([[], []])
 })
 
-it('gives addresses of pictures, which open without a token and never run', async () => {
+it('returns URLs of images that open without a token and can’t run scripts', async () => {
   const key = await cloud.addFile()
   const picture = new TextEncoder().encode('<svg onload="alert(1)"/>')
   const lacking = { '1:2': { images: 1, texts: 0 } }
@@ -182,7 +186,8 @@ it('gives addresses of pictures, which open without a token and never run', asyn
   }
   expect(await draw('png')).toEqual(['image/png', new TextDecoder().decode(picture)])
   expect((await draw('svg'))[0]).toBe('application/octet-stream')
-  // what is lacking is read whole: a few packed bytes mustn't fill the memory
+  // The list of missing content is read into memory. Its size is limited, because a few compressed bytes could contain
+  // any amount of data.
   const large = Buffer.alloc(SIZES.json + 1, ' ')
   const cut = gzipSync('[]').subarray(0, 15)
   const sent = [
@@ -196,7 +201,7 @@ it('gives addresses of pictures, which open without a token and never run', asyn
   }
 })
 
-it('holds programs to their token and its person’s rights', async () => {
+it('limits programs to the scopes of their token and the rights of its user', async () => {
   const key = await cloud.addFile({ viewers_can_copy: 0 })
   const { taken } = await renderer(key, 'owner', () => json({}))
   const status = async (who: Person, scope: (typeof TOKEN_SCOPES)[number]) => {
@@ -219,21 +224,21 @@ it('holds programs to their token and its person’s rights', async () => {
   expect((await cloud.call('owner', 'PUT /files/:key/rest-jobs/:id/parts/:name', part)).status).toBe(404)
 })
 
-it('holds no more of a packed answer than of a plain one, however much is in it', async () => {
+it('never has a whole compressed response in memory, however large it is', async () => {
   const MB = 2 ** 20
   const key = await cloud.addFile()
   const headers = await tokenOf('editor', 'files:read')
   const packed = (megabytes: number): Parts => ({
     json: ['application/json', gzipSync(Buffer.alloc(megabytes * MB, ' '))],
   })
-  // packed before anybody waits: it stops this process, and connections end meanwhile
+  // Compress the data before any client connects. It blocks this process for so long that connections would be closed.
   const tooMuch = packed(257)
   let next = packed(200)
   await renderer(key, 'owner', () => next)
   const address = `${cloud.service.origin}/v1/files/${key}`
   const held = () => process.memoryUsage().arrayBuffers / MB
   const before = held()
-  // nobody reads it yet
+  // The clients don't read the responses yet.
   const slow = await Promise.all([1, 2, 3].map(() => fetch(`${address}?depth=1`, { headers })))
   await new Promise((done) => setTimeout(done, 500))
   expect(held() - before).toBeLessThan(60)
@@ -242,13 +247,13 @@ it('holds no more of a packed answer than of a plain one, however much is in it'
   let size = 0
   for await (const chunk of first!.body!) size += chunk.length
   expect(size).toBe(200 * MB)
-  // more than an answer may have breaks off
+  // A response that exceeds the size limit is aborted.
   next = tooMuch
   const large = await fetch(`${address}?depth=2`, { headers })
   await expect(large.arrayBuffer()).rejects.toThrow()
 })
 
-it('keeps room for everybody’s answers, however much one account’s files take', async () => {
+it('keeps space for the responses of other accounts if one account uses a lot', async () => {
   const greedy = await cloud.addFile()
   const headers = await tokenOf('viewer', 'files:read')
   const read = (key: string) => cloud.call(null, 'GET /v1/files/:key', { params: { key }, headers })
@@ -259,7 +264,7 @@ it('keeps room for everybody’s answers, however much one account’s files tak
   })
   const asked = read(greedy)
   await expect.poll(() => job).not.toBe('')
-  // only announced: that counts from the start
+  // The uploads have only begun, but their full size counts from the start.
   const parts = [1, 2, 3, 4, 5].map((name) => {
     const part = request(`${cloud.service.origin}/files/${greedy}/rest-jobs/${job}/parts/${name}`, {
       method: 'PUT',

@@ -20,7 +20,7 @@ interface Asking {
   ip: string
 }
 
-/** How an organisation's log of such calls names them. */
+/** Names of the requests in the organisation's log */
 const CALLS: Record<RestJob['kind'], string> = {
   file: '/v1/files/:key',
   nodes: '/v1/files/:key/nodes',
@@ -30,11 +30,14 @@ const CALLS: Record<RestJob['kind'], string> = {
   variables_post: '/v1/files/:key/variables',
 }
 
-/** Files for outside programs, and the road on which editors send their answers. */
+/**
+ * Registers the routes with which external programs read files, and the route on which editors upload the results. The
+ * service itself can't read documents, so an editor that has the file open computes each response.
+ */
 export const registerRest: Group = (serve, service) => {
   const { objects, jobs, db } = service
 
-  /** Notes the call for the admins of the file's organisation. */
+  /** Logs the request for the admins of the file's organisation. */
   async function log({ file }: Access, caller: Caller, ip: string, kind: RestJob['kind']) {
     if (!file.org_id) return
     const [token] = await db.all<{ name: string }>(
@@ -53,7 +56,7 @@ export const registerRest: Group = (serve, service) => {
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
     await countToday(service, caller.user.id, 'rest_calls_per_day')
     await log(access, caller, ip, job.kind)
-    // in the room's line: what was read before this call is part of the file
+    // Reading the last change's number in the room's queue includes all changes that were received before this request.
     const head = await service.line.run(file.key, () => headOf(db, file.key))
     return jobs.ask(file.key, job, `${head} ${file.name}`)
   }
@@ -81,9 +84,10 @@ export const registerRest: Group = (serve, service) => {
     let lacking: unknown
     for (const { name, object, size, contentType } of parts) {
       if (name === 'json') {
-        // only a list, read whole: it has to be as short as what programs send
+        // The part "json" only lists missing content. It is read into memory, so its size is limited like that of
+        // requests.
         const { bytes } = await unpacked(await objects.get(object), size, SIZES.json)
-        // what an editor sends may be anything
+        // The part comes from a client, so it may not be valid JSON.
         lacking = await jsonIn(bytes).catch((error) => {
           throw error instanceof Refusal ? error : notWhole()
         })
@@ -99,7 +103,7 @@ export const registerRest: Group = (serve, service) => {
   serve('GET /v1/renders/:id', async ({ params }) => {
     const render = (await readCode<Render>(service, 'render', params.id))?.data
     if (!render) throw notFound()
-    // others could hold a script
+    // Other formats, such as SVG, could contain scripts. Browsers therefore get them as downloads.
     const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(render.contentType)
     return readStored(service, render, isPlain ? { 'content-type': render.contentType } : undefined)
   })
@@ -125,7 +129,7 @@ interface Render {
 const LISTS = ['ids', 'plugin_data']
 const NUMBERS = ['depth', 'scale']
 
-/** The parameters of an address as editors read them. */
+/** Converts the query parameters of a URL into the values that editors expect: lists, numbers and booleans. */
 function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, string | undefined>): RestJob {
   const read = (name: string, text: string) =>
     LISTS.includes(name)
@@ -139,12 +143,13 @@ function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, stri
   return { kind, params, ...(version && { version }) }
 }
 
-/** Bytes unpacked at a time: each costs the way through all streams. */
+/** Number of bytes to decompress at a time. Each chunk has a fixed cost, because it passes through several streams. */
 const CHUNK = 128 * 1024
 
 /**
- * Editors pack some answers; programs get all of them plain. A small one may hold hundreds of megabytes, so none is ever
- * whole in memory: a reader sets the pace.
+ * Returns a response of an editor uncompressed, limited to `most` bytes. Some editors send compressed responses, and a
+ * small one can contain hundreds of megabytes. It is therefore decompressed only as fast as the client reads it, and
+ * never completely in memory.
  */
 async function unpacked(
   stored: Readable,
@@ -160,7 +165,7 @@ async function unpacked(
     })(),
     { objectMode: false },
   )
-  // whoever hangs up leaves no open file behind
+  // Close the stored file when the response ends, even if the client disconnects early.
   const ending = (answer: Readable) => answer.once('close', () => stored.destroy())
   if (first[0] !== 0x1f || first[1] !== 0x8b) {
     if (size <= most) return { bytes: ending(bytes), size }
@@ -174,7 +179,7 @@ async function unpacked(
 const notWhole = () => new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
 const tooLarge = () => new Refusal('too_large', 'That is too large')
 
-/** Breaks off what grows larger. */
+/** Aborts a stream that becomes longer than `most` bytes. */
 const atMost = (most: number) =>
   async function* (bytes: AsyncIterable<Buffer>) {
     let seen = 0

@@ -9,14 +9,14 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-it('asks every route who may', async () => {
-  //                                                     owner editor viewer stranger guest suspended
+it('accepts only requests with a valid session', async () => {
+  // Expected statuses for the owner, editor, viewer, stranger, guest and suspended user
   expect(await cloud.asEverybody('GET /me')).toEqual([200, 200, 200, 200, 200, 403])
   expect((await cloud.call(null, 'GET /me')).json.code).toBe('session_ended')
   expect((await cloud.call('suspended', 'GET /me')).json.code).toBe('account_suspended')
 })
 
-it('judges each person by the highest grant that counts', async () => {
+it('gives each user the highest role that applies to them', async () => {
   const judge = async (columns: Record<string, string | number>) => {
     const key = await cloud.addFile(columns)
     const roles = []
@@ -41,7 +41,7 @@ it('judges each person by the highest grant that counts', async () => {
   expect(await judge({ deleted_at: 1 })).toBe('gone gone gone gone gone')
 })
 
-it('answers so many calls of one caller at a time, and others meanwhile', async () => {
+it('limits how many requests of one user run at the same time', async () => {
   const { db } = cloud.service
   const { all } = db
   const editor = fingerprint(cloud.people.editor.token)

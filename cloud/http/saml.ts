@@ -19,12 +19,15 @@ import { type Flow, finish, goBack, wayBack } from './flow.ts'
 import { html, page } from './page.ts'
 import type { Group, PageAnswer } from './serve.ts'
 
-/** Why somebody is sent to their provider: to log in, or for an admin to see whether it works. */
+/**
+ * Why a user is sent to their identity provider. `flow` is the sign-in to continue, or null if an admin tests the
+ * connection.
+ */
 interface Purpose {
   flow: Flow | null
 }
 
-/** Sends somebody to their organisation's identity provider. */
+/** Redirects a user to the identity provider of their organisation. */
 export async function goToTenant(service: Service, flow: Flow, tenantId: string): Promise<PageAnswer> {
   const tenant = await tenantOf(service.db, tenantId)
   if (!tenant) return goBack(service, flow, { error: 'saml_invalid' })
@@ -32,7 +35,7 @@ export async function goToTenant(service: Service, flow: Flow, tenantId: string)
   return { redirect: await askWho(service, tenant.idp, purpose) }
 }
 
-/** Where identity providers and this service meet. */
+/** Registers the routes for single sign-on (SAML), which identity providers and users' browsers call. */
 export const registerSaml: Group = (serve, service) => {
   const { db } = service
   const known = async (id: string): Promise<Tenant> => {
@@ -50,7 +53,7 @@ export const registerSaml: Group = (serve, service) => {
   serve('GET /saml/:tenant/start', async ({ params, query, languages }) => {
     const { org, idp } = await known(params.tenant)
     if (query.test) return { redirect: await askWho(service, idp, { flow: null } satisfies Purpose) }
-    // a session belongs to who asked for it: so the application begins
+    // A session belongs to the client that requested it, so the application must start the sign-in itself.
     if (service.settings.web) return { redirect: `/?sso=${idp.tenantId}` }
     const link = `quorix://sso?tenant=${idp.tenantId}`
     return {
@@ -66,7 +69,8 @@ export const registerSaml: Group = (serve, service) => {
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
     const tenant = await known(params.tenant)
     const question = questionOf(body.SAMLResponse)
-    // somebody came from the provider's own page. Such an answer may be anybody's: it is asked anew
+    // The user has started at the identity provider's own page. Such a response could have been planted by somebody
+    // else, so a new sign-in is started that this service has requested.
     if (!question) return { redirect: tenant.idp.startUrl }
     const purpose = await purposeOf<Purpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
@@ -101,7 +105,7 @@ export const registerSaml: Group = (serve, service) => {
 
 type Fault = [sentence: string, values: Record<string, string>]
 
-/** What is wrong with an answer that the provider did give. */
+/** Returns the reason why a valid response of the identity provider can't be accepted, or null. */
 function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTest: boolean): Fault | null {
   const domain = /^[^@\s]+@[^@\s]+$/.test(email) ? emailDomain(email) : null
   if (!domain) return ['The identity provider told no email address.', {}]
@@ -110,7 +114,8 @@ function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTe
       '{domain} isn’t a verified domain of {org}. An admin can add it in the console.',
       { domain, org: org.name },
     ]
-  // before people of a domain are led there, an admin sees whether it works
+  // A test also accepts domains that aren't assigned to this provider yet, so that admins can try it before their
+  // people use it.
   if (!isTest && !hasDomain(domain))
     return [
       'People at {domain} log in through another identity provider of {org}.',
@@ -119,15 +124,17 @@ function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTe
   return null
 }
 
-/** The account behind a proven address. */
+/** Returns the account with an address that the identity provider has confirmed, or creates one. */
 async function accountOf(service: Service, { email, name }: Asserted): Promise<UserRow | SignInErrorCode> {
   const user = await userByEmail(service.db, email)
   if (!user) {
-    // the organisation's provider vouches for them, as an invitation would
+    // The organisation's provider vouches for the user like an invitation. So only a service that accepts no new
+    // accounts at all refuses them.
     if ((await serverSettings(service.db)).signupMode === 'closed') return 'signup_closed'
     return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
   }
-  // whoever typed the address at sign-up never proved it, and still knows the password
+  // If the address was never confirmed, the account may belong to somebody else who has typed it and still knows the
+  // password.
   return user.confirmed_at === null ? 'email_unconfirmed' : user
 }
 
@@ -138,7 +145,7 @@ const faultPage = (languages: string, [sentence, values]: Fault, back: string) =
 <a class="button" href="${back}">${t('Back to Mirelo')}</a>`,
   }))
 
-/** What an admin reads after a test; `sentence` is null where it worked. */
+/** Returns the page that an admin sees after a test. `sentence` is the error, or null if the test was successful. */
 const testPage = (
   languages: string,
   sentence: string | null,

@@ -26,7 +26,10 @@ import { FAULT, sayFault } from './serve.ts'
 
 const TYPE = 'application/scim+json'
 
-/** ms after which people hear of those who came or changed: a provider sends thousands in a row. */
+/**
+ * Delay before people are notified of changed members, in ms. Identity providers send thousands of changes in a row,
+ * which are reported together.
+ */
 const TOLD_AFTER = 1000
 
 const RESOURCES = {
@@ -34,7 +37,10 @@ const RESOURCES = {
   Groups: { all: groups, one: group, save: saveGroup, drop: deleteGroup },
 }
 
-/** Where an organisation's identity provider adds, changes and removes its people: SCIM 2.0, with words of its own. */
+/**
+ * Registers the routes on which an organisation's identity provider adds, changes and removes people and groups. They
+ * follow SCIM 2.0, which defines its own format for errors.
+ */
 export function serveScim(app: FastifyInstance, service: Service) {
   const count = minuteLimits()
   const telling = new Map<string, NodeJS.Timeout>()
@@ -77,7 +83,7 @@ export function serveScim(app: FastifyInstance, service: Service) {
       return token
     }
 
-    /** Runs in one transaction; people hear of it once it stands. */
+    /** Runs an operation in one transaction. Notifies the affected people after the commit. */
     async function work<T>(request: FastifyRequest, run: (work: Work) => Promise<T>): Promise<T> {
       const { id, orgId, tenant } = await tokenOf(request)
       if (service.faults.limits) await count('api', id)
@@ -85,7 +91,7 @@ export function serveScim(app: FastifyInstance, service: Service) {
       const base = `${service.origin}/scim/v2/${tenant}`
       let after: Work['after'] = { sessions: [], gone: [], changed: [] }
       const answer = await service.db.tx(async (t) => {
-        // a transaction that met another one begins anew
+        // After a conflict, the transaction is repeated and must start with empty lists.
         after = { sessions: [], gone: [], changed: [] }
         const org = await orgItself(t, orgId)
         if (!org) throw notFound()
@@ -95,7 +101,7 @@ export function serveScim(app: FastifyInstance, service: Service) {
       tellEnded(service, after.sessions)
       tellPeople(service, after.gone, { what: 'orgs' })
       for (const id of after.changed) tellRights(service, `user:${id}`)
-      // who leaves or is put into a group changes what others may do
+      // Changed groups and removed people affect the rights of others, so everybody is notified immediately.
       if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
         await tellOrg(service, orgId, { what: 'org' })
       else tellLater(orgId)

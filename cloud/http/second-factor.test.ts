@@ -35,7 +35,8 @@ beforeAll(async () => {
   const setup = (await cloud.call('owner', 'POST /me/two-factor/setup')).json
   secret = setup.secret
   expect(setup.otpauthUrl).toContain('otpauth://totp/Mirelo:owner%40example.com?')
-  // sent twice at once: the recovery codes that were shown are the ones that count
+  // If the request is sent twice at the same time, only one succeeds. So the recovery codes that the user sees are
+  // valid.
   const body = { code: code() }
   firstCode = body.code
   const enable = () => cloud.call('owner', 'POST /me/two-factor/enable', { body })
@@ -45,10 +46,10 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-it('asks for the second factor after the password, and takes each code once', async () => {
+it('asks for a two-factor code after the password, and accepts each code once', async () => {
   const asked = await password()
   expect([asked.status, asked.headers.get('location')]).toEqual([200, null])
-  // the code that turned it on
+  // The code that turned on two-factor login can't be used again.
   const again = await second(pendingOf(asked), firstCode)
   expect(again.status).toBe(400)
   expect((await second(pendingOf(asked), recoveryCodes[0])).text).toContain('out of date')
@@ -60,7 +61,7 @@ it('asks for the second factor after the password, and takes each code once', as
   expect((await second(pendingOf(await password()), next)).status).toBe(400)
 })
 
-it('takes a recovery code as people type it, once, even when sent twice at the same time', async () => {
+it('accepts a recovery code with other spacing and case, but only once', async () => {
   const typed = ` ${recoveryCodes[1].toLowerCase().replace('-', ' ')}`
   const pages = [await password(), await password()]
   const answers = await Promise.all(pages.map((asked) => second(pendingOf(asked), typed)))
@@ -71,7 +72,7 @@ it('takes a recovery code as people type it, once, even when sent twice at the s
   })
 })
 
-it('gives new recovery codes for an old one, ends with a code, and refuses after five wrong ones', async () => {
+it('replaces the recovery codes, refuses after five wrong ones, and turns off with a valid one', async () => {
   const body = { code: recoveryCodes[2] }
   const made = await cloud.call('owner', 'POST /me/two-factor/recovery-codes', { body })
   expect(made.json.recoveryCodes).toHaveLength(10)
@@ -86,14 +87,14 @@ it('gives new recovery codes for an old one, ends with a code, and refuses after
   expect((await password()).status).toBe(303)
 })
 
-it('forgets a key that nobody confirmed', async () => {
+it('discards a key that wasn’t confirmed in time', async () => {
   secret = (await cloud.call('editor', 'POST /me/two-factor/setup')).json.secret
   later(60 * 60 * 1000)
   const enabled = await cloud.call('editor', 'POST /me/two-factor/enable', { body: { code: code() } })
   expect([enabled.status, enabled.json.code]).toEqual([409, 'setup_expired'])
 })
 
-it('shows a page to people even where the service is at fault: its key was changed', async () => {
+it('shows an error page if the service’s own key was changed', async () => {
   const { service } = cloud
   const { vault, settings } = service
   const { say } = settings

@@ -15,7 +15,7 @@ interface TokenRow {
   last_used_at: number | null
 }
 
-/** An account's second factor, and its tokens for programs. */
+/** Registers the routes for an account's two-factor login and its access tokens for external programs. */
 export const registerSecurity: Group = (serve, service) => {
   const { db } = service
 

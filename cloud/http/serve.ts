@@ -29,32 +29,35 @@ import { minuteLimits } from './rates.ts'
 
 type WhoOf<R extends RouteName> = (typeof ROUTES)[R]['who']
 
-/** A call that was checked: its values have the declared shapes, its caller the declared rights. */
+/** A request that has passed all checks: its values have the declared types, and its user has the declared rights. */
 export interface Call<R extends RouteName> {
   params: Params<R>
   query: Query<R>
   body: Body<R>
-  /** The body where the route takes bytes. */
+  /** The body, if the route receives binary data */
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
   program: (typeof ROUTES)[R] extends { plan: string } ? Program : null
   access: WhoOf<R> extends 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' ? Access : null
-  /** Refuses a caller who lost the right to this while their bytes came in. */
+  /**
+   * Checks the access rights again after an upload, because they may have changed in the meantime. Throws if the user
+   * has lost them.
+   */
   judgeAgain(): Promise<Access>
   header(name: string): string
   ip: string
-  /** Who calls sits at this computer, for all that the call tells. */
+  /** Whether the request comes from the device on which the service runs, as far as that can be determined */
   near: boolean
   client: string
-  /** The languages a browser asks for. */
+  /** The header `accept-language` of the request */
   languages: string
 }
 
-/** `framed` pages may stand in other people's pages. */
+/** A page or a redirect. A page with `framed` can be embedded in other websites. */
 export type PageAnswer = { html: string; status?: number; framed?: boolean } | { redirect: string }
 export interface BytesAnswer {
   bytes: Uint8Array | Readable
-  /** Null where only the last byte tells. */
+  /** The size in bytes; null if it is known only at the end */
   size: number | null
   headers?: Record<string, string>
 }
@@ -67,7 +70,10 @@ type Result<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
 export type Serve = <R extends RouteName>(name: R, run: (call: Call<R>) => Promise<Result<R>>) => void
 export type Group = (serve: Serve, service: Service) => void
 
-/** Registers routes of the shared table: whoever runs one finds everything about the call checked. */
+/**
+ * Returns a function that registers a route of the shared table `ROUTES`. It checks each request as declared there,
+ * before the route's own function runs.
+ */
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
   const atOnce = callsAtOnce()
@@ -85,7 +91,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
     const checkAnswer =
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
-    // other people's websites reach a service on their visitors' computer: none makes accounts or logs in there
+    // If the service runs on a user's own device, any website that they visit could send forms to it. So forms to
+    // create accounts or log in are accepted only from the service's own pages.
     const ownPagesOnly = (Boolean(body && 'form' in body) && !route.fromElsewhere) || url.startsWith('/dev/')
 
     const handle = async (request: FastifyRequest, reply: FastifyReply) => {
@@ -106,7 +113,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
       const byAddress =
         kind === 'page' || kind === 'token' || !token || (route.who === 'anybody' && !route.plan)
-      // remembered for a minute, whatever was sent as a token: nobody fills the memory with long ones
+      // The limits remember each caller for a minute. A hash has a fixed length, so clients can't fill the memory with
+      // long tokens.
       const who = byAddress ? ip : fingerprint(token)
       if (faults.limits) await count(kind, who)
       atOnce(who, reply)
@@ -119,7 +127,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
       if (route.ofMain) params.key = await peopleKeyOf(service.db, params.key)
       const answer = async () => {
-        // judged inside the room's line: rights may have changed while the call waited for its turn
+        // Check the rights only when it is the request's turn in the room's queue, because they may have changed while
+        // it waited.
         const access =
           caller && 'key' in params ? await accessFor(service, route, caller, params.key, request) : null
         return run({
@@ -152,13 +161,14 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         ? (request: FastifyRequest, reply: FastifyReply) =>
             handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
         : handle
-    // before its body is read: the process that has the room gets it whole
+    // Forwards the request to the process that owns the file's room, before the body is read. Otherwise the body
+    // couldn't be forwarded.
     const toRoom = async (request: FastifyRequest, reply: FastifyReply) => {
       const { key = '' } = request.params as { key?: string }
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
     }
     const mostHeld = route.json ?? (route.held ? mostBytes : null)
-    // before its body is read, too: strangers fill no memory
+    // Checks the user and reserves memory for the body before it is read, so that strangers can't fill the memory.
     const beforeHeld = async (request: FastifyRequest, reply: FastifyReply) => {
       const { user } = await callerFor(service, route, bearerOf(request), request.ip)
       const most = mostHeld ?? 0
@@ -179,12 +189,16 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
 
 const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
 
-/** How many times the memory of its text JSON takes once it is read. */
+/** How many times more memory JSON takes after parsing than as text */
 const PARSED = 4
 
-/** Calls of one caller whose answers aren't read yet: each holds memory. */
+/**
+ * Maximum number of unfinished requests of one user or IP address. Each uses memory until the client has received the
+ * response.
+ */
 const AT_ONCE = 64
 
+/** Returns a function that throws if a user or IP address has too many unfinished requests. */
 function callsAtOnce() {
   const open = new Map<string, number>()
   return (who: string, reply: FastifyReply) => {
@@ -199,7 +213,7 @@ function callsAtOnce() {
   }
 }
 
-/** What proxies and tunnels add to a call. */
+/** Headers that proxies and tunnels add to the requests that they forward */
 const FORWARDED = [
   'forwarded',
   'x-forwarded-for',
@@ -210,8 +224,9 @@ const FORWARDED = [
 ]
 
 /**
- * Whoever is at this computer may do more on a service with a loopback address. But a proxy in front of it brings the
- * whole world there, and a website's name can lead there too.
+ * Whether a request comes directly from the device on which the service runs, where users may do more. The URL must
+ * contain a loopback address, because the name of a website could also lead here. No proxy may have forwarded the
+ * request, because then it could come from anywhere.
  */
 const cameStraight = ({ headers }: FastifyRequest): boolean =>
   isOwnAddress(`http://${headers.host}`) && !isForwarded(headers)
@@ -223,7 +238,10 @@ const OUTSIDE =
 const PROXY =
   'A proxy stands before this service. MIRELO_CLOUD_PROXIES names its address: until then, limits take everybody behind it for one person.'
 
-/** Tells who runs the service, once, what the settings lack. */
+/**
+ * Returns a function that checks requests from other devices. The first time that such a request shows that a setting
+ * is missing, it prints a hint for the operator.
+ */
 function outsideWatch({ settings }: Service) {
   let told = false
   return ({ headers }: FastifyRequest) => {
@@ -238,7 +256,10 @@ function outsideWatch({ settings }: Service) {
   }
 }
 
-/** Gives back the declared fields alone, or says which one is at fault. */
+/**
+ * Returns a function that checks a value against a schema. It returns the value with only the declared fields, or
+ * throws an error that names the wrong field.
+ */
 function checker(shape: TSchema) {
   const compiled = Compile(shape)
   return (value: unknown) => {
@@ -249,8 +270,8 @@ function checker(shape: TSchema) {
 }
 
 /**
- * The first field that is missing or wrong. Each is looked at until its first error: a list of all that is wrong in a
- * million values takes seconds, in which nobody else is answered.
+ * Returns the name of the first field that is missing or wrong. Checks each field only until its first error: listing
+ * all errors of a million values would block the service for seconds.
  */
 function faultIn(shape: TSchema, value: Record<string, unknown>): string | undefined {
   const { properties = {}, required = [] } = shape as {
@@ -263,7 +284,7 @@ function faultIn(shape: TSchema, value: Record<string, unknown>): string | undef
   )
 }
 
-/** Their routes look them up as they are. */
+/** Path parameters whose format isn't checked, because they aren't IDs. Their routes look them up as they are. */
 const FREE_NAMES: ReadonlySet<string> = new Set(['email', 'name', 'principal', 'node', 'part'])
 
 function checkParams(params: Record<string, string>) {
@@ -323,20 +344,23 @@ async function accessFor(
   return access
 }
 
-/** Pages may hold forms that lead out to the application, so `form-action` stays open. */
+/**
+ * Content security policy of the service's pages. It doesn't limit `form-action`, because forms can lead back to the
+ * application.
+ */
 const PAGE_POLICY = `default-src 'none'; style-src 'unsafe-inline'; script-src '${SCRIPT_HASH}'; img-src data:; base-uri 'none'`
-/** What people stored is never run, whatever it is. */
+/** Content security policy of stored data. Browsers run no scripts in it, whatever users have uploaded. */
 const BYTES_POLICY = "default-src 'none'; sandbox"
 
-/** All that callers learn of a fault of the service. */
+/** The only message that clients get about an internal error of the service */
 export const FAULT = 'Something went wrong here. Try again.'
 export const sayFault = ({ settings }: Service, request: FastifyRequest, error: Error) =>
   settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
 
-/** Nothing went wrong: the file is gone, or closed. */
+/** Error codes that say that a file was deleted or isn't accessible, which isn't a malfunction */
 const OF_A_FILE: ReadonlySet<string> = new Set(['gone', 'link_expired', 'not_found'])
 
-/** Who looks at a page reads a page, whatever went wrong. */
+/** Responds to a failed request with an error page, because it came from a browser. */
 function sendRefusedPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
   const refusal = refusalFrom(error)
   if (!refusal) sayFault(service, request, error)
@@ -345,7 +369,7 @@ function sendRefusedPage(service: Service, request: FastifyRequest, reply: Fasti
     sendPage(reply, { html: notice(languages, title, text), status: refusal?.status ?? 500 })
   if (refusal && OF_A_FILE.has(refusal.code))
     return answer(refusal.message, 'Ask whoever shared it with you.')
-  // browsers hold people to what a form takes, so a field at fault is an address that was cut short
+  // Browsers themselves check the fields of forms. So a wrong field here means that a part of the link is missing.
   const sentence = refusal?.detail.field
     ? 'This link isn’t complete. Start again from Mirelo.'
     : (refusal?.message ?? FAULT)
@@ -374,9 +398,10 @@ function send(reply: FastifyReply, route: Route, result: unknown) {
       ...headers,
     })
     if (!(bytes instanceof Readable) || size === null) return reply.send(bytes)
-    // a damaged object breaks off: with bytes missing, its reader would wait for ever
+    // Aborts the response if the stored object is damaged. Otherwise the client would wait forever for the missing
+    // bytes.
     const whole = Readable.from(counted(size)(bytes), { objectMode: false })
-    // whoever hangs up before its first byte leaves no open file behind
+    // Close the stored object when the response ends, even if the client disconnects before the first byte.
     whole.once('close', () => bytes.destroy())
     return reply.send(whole)
   }

@@ -6,24 +6,27 @@ type Flow = Query<'GET /auth/login'>
 interface Filled {
   email?: string
   name?: string
-  /** The service still waits for who runs it. */
+  /** Whether the service has no operator yet. The sign-up page then asks for the set-up code. */
   setup?: boolean
-  /** An outside provider to log in with instead. */
+  /** Name of the external identity provider, if the service has one */
   provider?: string
-  /** Some organisation has an identity provider. */
+  /** Whether any organisation uses single sign-on */
   sso?: boolean
-  /** What was wrong with the last try. */
+  /** Error message of the last attempt */
   wrong?: string
 }
 
-/** The whole flow rides in the address, so that a page needs no cookie and no memory here. */
+/**
+ * Returns the URL of a sign-in page. It contains all parameters of the sign-in, so that neither cookies nor stored data
+ * are needed.
+ */
 export const flowAddress = (path: string, flow: Flow, more: Partial<Flow> = {}): string => {
   const { show: _, ...rest } = flow
   const values = Object.entries({ ...rest, ...more }).filter(([, value]) => value !== undefined)
   return `${path}?${new URLSearchParams(values as [string, string][])}`
 }
 
-/** Where there is something left to type. */
+/** HTML attribute that puts the keyboard focus into the first empty field */
 const FOCUS = new Html(' autofocus')
 
 const said = (wrong?: string) => wrong && html`<p class="wrong" role="alert">${t(wrong)}</p>`
@@ -53,7 +56,7 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
 <a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
-/** Asks for the address that tells whose single sign-on it is. */
+/** Returns the page that asks for a work email address. It determines which organisation's single sign-on is used. */
 export const ssoPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
   page(languages, () => ({
     title: t('Log in'),
@@ -100,7 +103,10 @@ export const forgotPage = (languages: string, flow: Flow, cancel: string) =>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
-/** The same whether or not a letter goes out: pages tell nobody who has an account. */
+/**
+ * Messages after a user has requested an email. They don't depend on whether it was sent, because that would reveal who
+ * has an account.
+ */
 const SENT = {
   forgot: 'If this address has an account, an email with a link is on its way.',
   'sign-up': 'An email is on its way to you. Confirm your address with the link in it, then log in.',
@@ -108,7 +114,10 @@ const SENT = {
     'Accounts here are by invitation. If this address was invited, an email is on its way: confirm with the link in it, then log in.',
 }
 
-/** `kept`: there is no mail server, so letters stay where the service runs. */
+/**
+ * Returns the page that asks the user to check their email. If `kept` is true, there is no mail server, and only the
+ * operator can read the email.
+ */
 export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT, kept: boolean) =>
   page(languages, () => ({
     title: t('Check your email'),
@@ -117,10 +126,10 @@ ${kept && html`<p class="quiet">${t('This service has no mail server: whoever ru
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a></nav>`,
   }))
 
-/** Tells password managers whose password it is. */
+/** Hidden field that tells password managers to which account the password belongs */
 const account = (email: string) => html`<input hidden autocomplete="username" value="${email}">`
 
-/** A form behind a letter's link. */
+/** Returns the form of a page that a link in an email opens. `code` is the one-time code from the link. */
 const letterForm = (path: string, code: string, field: Html, button: string) =>
   html`<form method="post" action="${path}"><input type="hidden" name="code" value="${code}">${field}
 <button>${button}</button></form>`

@@ -26,7 +26,7 @@ const flow: Query<'GET /auth/login'> = {
 const ada = { email: 'Ada@Example.com', password: 'correct horse', name: 'Ada <b>' }
 const wayBack = (headers: Headers) => new URL(headers.get('location') ?? '')
 
-it('leads from a new account to a session, once', async () => {
+it('creates an account and a session, for which each code works only once', async () => {
   const made = await cloud.call(null, 'POST /auth/sign-up', { query: flow, body: ada })
   expect(made.status).toBe(303)
   const back = wayBack(made.headers)
@@ -47,13 +47,13 @@ it('leads from a new account to a session, once', async () => {
   expect([ended.status, ended.json.code]).toEqual([401, 'logged_out'])
 })
 
-it('takes forms from its own pages only: other websites make no accounts on a visitor’s computer', async () => {
+it('accepts forms only from its own pages', async () => {
   const from = (site: string) =>
     cloud.call(null, 'POST /auth/password', { query: flow, body: ada, headers: { 'sec-fetch-site': site } })
   expect([(await from('cross-site')).status, (await from('same-origin')).status]).toEqual([400, 303])
 })
 
-it('gives a caught code to nobody: another verifier uses it up', async () => {
+it('invalidates a sign-in code when it is used with a wrong verifier', async () => {
   const { headers } = await cloud.call(null, 'POST /auth/password', { query: flow, body: ada })
   const code = wayBack(headers).searchParams.get('code') ?? ''
   expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier: 'guessed' } })).status).toBe(
@@ -62,13 +62,13 @@ it('gives a caught code to nobody: another verifier uses it up', async () => {
   expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })).status).toBe(400)
 })
 
-it('answers alike whether the password or the address is wrong, and refuses after too many tries', async () => {
+it('responds the same to a wrong password and an unknown address, and refuses after too many attempts', async () => {
   let count = 0
   const ask = async (email: string) => {
     const got = await cloud.call(null, 'POST /auth/password', {
       query: flow,
       body: { email, password: 'wrong' },
-      // nobody gets new tries by claiming another address
+      // Pretending to have another IP address gives no new attempts.
       headers: { 'x-forwarded-for': `10.0.0.${count++}` },
     })
     return [got.status, got.text.replaceAll(email, '')]
@@ -81,7 +81,7 @@ it('answers alike whether the password or the address is wrong, and refuses afte
   expect(statuses).toEqual([...Array(10).fill(403), 429, 429])
 })
 
-it('lets a whole class in behind one address, and nobody guess passwords any faster there', async () => {
+it('lets 30 people log in from one IP address, but limits the password attempts from there', async () => {
   cloud.service.faults.limits = true
   const each = async (most: number, ask: () => Promise<{ status: number }>) =>
     (await Promise.all(Array.from({ length: most }, ask))).filter(({ status }) => status === 429).length
@@ -101,7 +101,7 @@ it('lets a whole class in behind one address, and nobody guess passwords any fas
   cloud.service.faults.limits = false
 })
 
-it('goes back to this computer, the application or our own pages, and nowhere else', async () => {
+it('redirects only to the user’s own device, the application and allowed websites', async () => {
   const { port: _, ...rest } = flow
   const after = async (target: Partial<typeof flow>) => {
     const got = await cloud.call(null, 'POST /auth/password', { query: { ...rest, ...target }, body: ada })
@@ -122,7 +122,7 @@ it('goes back to this computer, the application or our own pages, and nowhere el
     expect(await after(target), JSON.stringify(target)).toBe(400)
 })
 
-it('shows what was typed as text, in the browser’s language', async () => {
+it('escapes the user’s input, and responds in the browser’s language', async () => {
   const email = '"><script>x</script>@example.com'
   const got = await cloud.call(null, 'POST /auth/password', {
     query: flow,
@@ -133,7 +133,7 @@ it('shows what was typed as text, in the browser’s language', async () => {
   expect(got.text).not.toContain('<script>x')
 })
 
-it('takes nobody who comes through a proxy for somebody at this computer', async () => {
+it('doesn’t treat requests through a proxy as requests from the same device', async () => {
   const signUp = (headers: Record<string, string>) =>
     cloud.call(null, 'POST /auth/sign-up', {
       query: flow,
@@ -149,7 +149,7 @@ it('takes nobody who comes through a proxy for somebody at this computer', async
   expect((await signUp({})).status).toBe(303)
 })
 
-it('makes one operator, with the set-up code alone; elsewhere nobody else signs up', async () => {
+it('makes only one user the operator, who needs the set-up code', async () => {
   const open = await startTestCloud({ host: '0.0.0.0', dev: false, origin: null })
   open.service.origin = open.service.origin.replace('0.0.0.0', '127.0.0.1')
   const setup = (await setupCode(open.service)) ?? ''
@@ -166,7 +166,8 @@ it('makes one operator, with the set-up code alone; elsewhere nobody else signs 
   const [first, ...more] = await operators()
   expect([more, await setupCode(open.service)]).toEqual([[], null])
 
-  // the last operator leaves: whoever reads the console takes over, with the account they have
+  // When the last operator deletes their account, a new set-up code is printed. With it, an existing user can become
+  // the operator.
   await deleteUser(open.service, first.id)
   const next = (await setupCode(open.service)) ?? ''
   await open.service.db.all('UPDATE users SET password = $1 WHERE email = $2', [

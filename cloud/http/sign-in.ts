@@ -20,9 +20,12 @@ import { forgotPage, letterSentPage, signInPage, signUpPage, ssoPage } from './s
 
 const DAY = 24 * 60 * 60 * 1000
 
-/** Pages that lead to a code, and what the application trades it for. */
+/**
+ * Registers the pages to log in and sign up, and the route on which the application exchanges the resulting code for a
+ * session.
+ */
 export const registerSignIn: Group = (serve, service) => {
-  /** Other ways to log in than a password. */
+  /** Returns which ways to log in the service offers besides passwords. */
   const ways = async () => ({
     provider: service.provider?.name,
     sso: (await service.db.all("SELECT name FROM org_names WHERE kind = 'tenant' LIMIT 1")).length > 0,
@@ -55,7 +58,8 @@ export const registerSignIn: Group = (serve, service) => {
     await countTry(service, account, 'password', all, window)
     const user = await userByEmail(service.db, body.email)
     if (!(await passwordFits(body.password, user?.password)) || !user) {
-      // most people there have no password; which of them do, nobody learns
+      // If the organisation requires single sign-on, most of its people have no password. All of them are redirected,
+      // so that this doesn't reveal who has one.
       const tenant = await requiredTenant(service.db, body.email)
       if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
       const filled = { ...(await ways()), email: body.email, wrong: 'Email or password isn’t right.' }
@@ -104,7 +108,7 @@ export const registerSignIn: Group = (serve, service) => {
       await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
       await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
       const isOpen = near || (await serverSettings(service.db)).signupMode === 'open'
-      // by hand on one's own computer there is nobody to write to
+      // The address must be confirmed by email, except on the user's own device without a mail server.
       if (!near || service.settings.smtp) {
         void askToConfirm(service, { email, name, password }, near, languages)
         return {
@@ -126,7 +130,7 @@ export const registerSignIn: Group = (serve, service) => {
       return finish(service, query, user, languages, { by: 'password' })
     } catch (error) {
       const known = error instanceof DbError && error.kind === 'unique'
-      // signed up before without the code: the account is theirs, and so is the service
+      // The user created this account earlier without the set-up code. Now it becomes the operator's account.
       const user = operator && known ? await makeOperator(service, email, body.password) : null
       if (user) return finish(service, query, user, languages, { by: 'password' })
       if (operator) await putBackSetupCode(service, setup!)

@@ -12,7 +12,7 @@ import { tellInvited } from './guests.ts'
 import { markUntold } from './letters.ts'
 import type { Call, Group } from './serve.ts'
 
-/** Teams of an organisation, their people, and who asks to join. */
+/** Registers the routes for an organisation's teams, their members, and requests to join them. */
 export const registerTeams: Group = (serve, service) => {
   const { db } = service
 
@@ -49,7 +49,7 @@ export const registerTeams: Group = (serve, service) => {
     const org = await orgOf(db, caller, params.org, 'member')
     if (settingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
       throw new Refusal('admins_only', 'Only admins of the organization can create teams')
-    // a workspace may allow more than the organisation does
+    // A workspace may allow more than the organisation, so only people who can see it may create teams in it.
     if (body.workspaceId && !(await seesWorkspace(db, org, caller.user.id, body.workspaceId)))
       throw notFound()
     const id = random(20)
@@ -263,7 +263,7 @@ export const registerTeams: Group = (serve, service) => {
       await noteTeam(t, call, team, 'team_member_remove', { email })
     })
     await tell(team)
-    // who left a team that isn't open reads nothing more of it
+    // After leaving a team, the user may no longer see its members.
     return { members: leaves ? [] : await teamMembers(db, team) }
   })
 
@@ -294,7 +294,10 @@ const memberOf = (t: Db, team: Team, email: string) =>
     ),
   )
 
-/** The owner stays what they are, and only admins of the team change its admins. */
+/**
+ * Throws if the caller may not change this member. Nobody can change the owner, and only a team's admins can change
+ * other admins. An admin may leave the team (`leaves`).
+ */
 function requireChange(team: Team, member: Known, leaves = false) {
   if (member.user_id === team.owner_id)
     throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.')

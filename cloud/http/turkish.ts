@@ -1,6 +1,6 @@
 import type { Catalogue } from '../../src/shared/i18n/index.ts'
 
-/** Turkish for the service's pages. */
+/** Turkish translations of the service's pages and emails */
 export const turkish: Catalogue = {
   'To join, log in with this email address, or create an account with it.':
     'Katılmak için bu e-posta adresiyle giriş yap veya hesap oluştur.',

@@ -7,7 +7,7 @@ import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from 
 import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** A file's versions: places in its room's line. */
+/** Registers the routes for a file's versions. Each version is the state of the file after a certain change. */
 export const registerVersions: Group = (serve, service) => {
   const { db } = service
 
@@ -47,7 +47,7 @@ export const registerVersions: Group = (serve, service) => {
     const { title, description, kind } = { ...(await versionOf(params)), ...body }
     const [row] = await db.all<VersionRow>(
       'UPDATE versions SET title = $1, description = $2, kind = $3 WHERE id = $4 AND room = $5 RETURNING *',
-      // whoever names an autosave wants to keep it
+      // A version that was saved automatically is kept permanently after the user has named it.
       [title, description, kind === 'autosave' && title ? 'named' : kind, params.id, params.key],
     )
     return { version: versionRecord(row) }
@@ -56,7 +56,8 @@ export const registerVersions: Group = (serve, service) => {
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
     const { seq, object, size } = await versionOf(params)
     const bytes = object && (await findStored(service, { object, size }))
-    // where it is lost, the file's own documents and changes may still reach back so far
+    // If the version has no document of its own, or it was lost, return the last snapshot before the version. Clients
+    // add the changes since then.
     if (!bytes) return readSnapshot(service, params.key, seq)
     return { bytes, size, headers: { 'x-seq': String(seq) } }
   })

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest'
 import { readSettings } from '../settings.ts'
 import { startTestCloud } from '../testing/service.ts'
 
-it('opens links in the web build where there is one', async () => {
+it('opens links in the web build, if one is configured', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-web-'))
   const web = join(folder, 'pages')
   await mkdir(join(web, 'assets'), { recursive: true })
@@ -33,14 +33,16 @@ it('opens links in the web build where there is one', async () => {
   for (const path of ['/.hidden', '/..%2fsecret', '/assets/%2e%2e/%2e%2e/secret', '/assets', '/me/none'])
     expect((await get(path))[0], path).toBe(404)
   expect((await get('/me'))[0]).toBe(401)
-  // what is open to anyone with the link, or was, says nothing of what a colleague may do
+  // The link opens the editor page even if it gives no access to the editor, because the user may have more rights
+  // after logging in.
   const file = await cloud.addFile({ proto_link_access: 'viewer' })
   expect((await get(`/f/${file}?node-id=1-2`))[1]).toBe(`/?editor&file=${file}&node-id=1-2`)
   expect((await get(`/f/${file}?m=proto`))[1]).toBe(`/?present&file=${file}&m=proto`)
   const expired = await cloud.addFile({ link_access: 'viewer', link_expires_at: 1 })
   expect((await get(`/f/${expired}`))[1]).toBe(`/?editor&file=${expired}`)
 
-  // letters lead there, too; a file's address goes to nobody who hasn't proven their own
+  // Links in emails open the web build, too. The emails don't contain the file's key, because the recipient's address
+  // isn't confirmed yet.
   const invited = { email: 'zoe@example.com', role: 'viewer' } as const
   await cloud.call('owner', 'POST /files/:key/members', { params: { key: file }, body: invited })
   const { org } = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })).json

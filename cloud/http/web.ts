@@ -10,15 +10,18 @@ import { isOwnAddress } from '../settings.ts'
 
 const TYPES: Readonly<Record<string, string>> = types
 
-/** What shrinks to a half or less on its way. */
+/** Types of files that compression reduces to half their size or less */
 const PACKABLE = new Set(['.css', '.js', '.json', '.svg', '.ttf', '.wasm'])
 const pack = promisify(gzip)
 
-/** Lets the page know that people log in here. */
+/** Reads the page of the web build and marks it, so that it knows that users log in on this server. */
 const readPage = async (path: string) =>
   Buffer.from((await readFile(path, 'utf8')).replace('<html', '<html data-server=""'))
 
-/** Whether somebody typed another name of this computer, such as "localhost": log-ins lead back to `origin` alone. */
+/**
+ * Whether the user has entered another name for this device, such as "localhost". They are then redirected to `origin`,
+ * because logging in works only there.
+ */
 function isOtherName(origin: string, host: string): boolean {
   const asked = `http://${host}`
   if (!isOwnAddress(origin) || !isOwnAddress(asked)) return false
@@ -26,10 +29,10 @@ function isOtherName(origin: string, host: string): boolean {
   return own.port === other.port && own.hostname !== other.hostname
 }
 
-/** Serves the web build at the service's own address: the page at "/", its files wherever there is no call. */
+/** Serves the web build: its page at "/", and its other files at all paths that aren't routes. */
 export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Service, 'origin'>): void {
   const index = join(folder, 'index.html')
-  /** Each file is packed once, when somebody first wants it; a new build has new files. */
+  /** Compressed files, by path and time of change. Each is compressed when it is first requested. */
   const packed = new Map<string, Promise<Buffer>>()
   const packedOf = (file: string, changedAt: number) => {
     const name = `${file} ${changedAt}`
@@ -43,7 +46,7 @@ export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Ser
     if (request.method !== 'GET' || !(request.is404 || path === '/')) return
     if (path === '/' && isOtherName(service.origin, request.host))
       return reply.redirect(service.origin + request.url)
-    // plain names alone: what leads out of the folder, or begins with a dot, is nobody's
+    // Accept only simple names, so that no hidden files and nothing outside the folder can be read.
     if (!/^\/(?:\w[\w.@-]*\/)*(?:\w[\w.@-]*)?$/.test(path)) return
     const file = join(folder, path === '/' ? 'index.html' : path)
     const found = await stat(file).catch(() => null)
@@ -59,7 +62,7 @@ export function serveWeb(app: FastifyInstance, folder: string, service: Pick<Ser
       ...(isPacked && { 'content-encoding': 'gzip' }),
       'cache-control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
       'content-security-policy': "frame-ancestors 'self'",
-      // shared memory and precise clocks need an isolated page
+      // Browsers allow shared memory and precise timers only in pages with these headers.
       'cross-origin-opener-policy': 'same-origin',
       'cross-origin-embedder-policy': 'require-corp',
     })

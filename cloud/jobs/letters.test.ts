@@ -12,7 +12,8 @@ let cloud: TestCloud
 const letters: Letter[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
-  // letters for a whole day go at six: it begins at midnight here, whenever the tests run
+  // Some users get one email a day, at 6:00. Start at midnight, so that the result doesn't depend on when the tests
+  // run.
   cloud.service.faults.ahead = DAY - (cloud.service.now() % DAY)
   cloud.service.mail = { send: async (letter) => void letters.push(letter) }
 })
@@ -32,7 +33,7 @@ const say = (key: string, id: string, message: string, threadId: string | null =
   })
 const choose = (who: Person, email: Partial<typeof USUAL.email>) =>
   cloud.call(who, 'PUT /notifications/prefs', { body: { ...USUAL, email: { ...USUAL.email, ...email } } })
-/** Whom letters went to after so many more minutes. */
+/** Moves the clock forward and returns who gets an email. */
 async function after(minutes: number) {
   cloud.service.faults.ahead += minutes * 60_000
   letters.length = 0
@@ -40,7 +41,7 @@ async function after(minutes: number) {
   return letters.map(({ to }) => to.split('@')[0]).sort()
 }
 
-it('writes of mentions that nobody read within ten minutes, once and in the reader’s language', async () => {
+it('sends one email about mentions that weren’t read within ten minutes, in the user’s language', async () => {
   const key = await cloud.addFile({ name: 'Plan' })
   await cloud.call('viewer', 'POST /devices', {
     body: { installationId: 'viewers-computer-1234' },
@@ -48,7 +49,7 @@ it('writes of mentions that nobody read within ten minutes, once and in the read
   })
   await say(key, 'c_first1', 'Is this\nwide enough?')
   expect(await after(9)).toEqual([])
-  // whoever looked at the thread has nothing to hear of
+  // Users who have read the thread in the file get no email about it.
   await cloud.call('owner', 'POST /files/:key/comments/read', {
     params: { key },
     body: { threadIds: ['c_first1'], read: true },
@@ -61,7 +62,7 @@ it('writes of mentions that nobody read within ten minutes, once and in the read
   expect(await after(60)).toEqual([])
 })
 
-it('writes at once to whoever has to answer, as they want it, and again when the mail was away', async () => {
+it('sends emails about requests immediately, follows the user’s settings, and tries again after an error', async () => {
   const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
   await choose('editor', { invites: 'none' })
   await choose('viewer', { digest: true })
@@ -77,7 +78,7 @@ it('writes at once to whoever has to answer, as they want it, and again when the
   expect(await after(24 * 60)).toEqual(['viewer'])
 })
 
-it('tells nothing of a file that was deleted: its reader may have been removed before', async () => {
+it('sends no email about a deleted file, because it can’t check who had access', async () => {
   const key = await cloud.addFile({ name: 'Plan' })
   await say(key, 'c_third1', 'Hidden')
   await cloud.service.db.all('DELETE FROM members WHERE file_key = $1', [key])

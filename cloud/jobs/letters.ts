@@ -9,16 +9,18 @@ import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts
 import { ANYWHERE } from '../orgs/gates.ts'
 import type { Service } from '../service.ts'
 
+/** How often to look for notifications that are due, in ms */
 const EVERY = 30_000
-/** Entries looked at in one go. */
+/** Maximum number of notifications to process at a time */
 const ROWS = 500
-/** ms until a letter that didn't go is tried again, and after which it is given up. */
+/** Time until an email that couldn't be sent is tried again, in ms */
 const AGAIN = 10 * 60_000
+/** Age of a notification after which a failed email isn't tried again, in ms */
 const GIVEN_UP = 24 * 60 * 60_000
-/** Characters of a comment in a letter. */
+/** Maximum number of characters of a comment in an email */
 const QUOTED = 300
 
-/** Writes to people of what they haven't read, until it is stopped. */
+/** Regularly sends emails about unread notifications. Returns a function that stops sending. */
 export function startLetters(service: Service): () => void {
   let writing = false
   let stopped = false
@@ -37,7 +39,7 @@ export function startLetters(service: Service): () => void {
   }
 }
 
-/** One letter for each person, with all that is due. */
+/** Sends one email to each user who has notifications that are due. It contains all of them. */
 export async function writeLetters(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
@@ -53,7 +55,7 @@ export async function writeLetters(service: Service): Promise<void> {
     const hearingOf = (row: NoticeRow) => heard.get(row.file_key ?? '')
     const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
-    // before it is sent: two letters of the same are worse than none
+    // Mark the notifications as sent first. If the process crashes, a missing email is better than a repeated one.
     await setDue(db, due, null)
     const reader = await one(
       db.all<{ email: string; language: string }>(
@@ -81,7 +83,10 @@ const setDue = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
     for (const { id } of rows) await t.all('UPDATE notifications SET letter_at = $2 WHERE id = $1', [id, at])
   })
 
-/** The last thing that somebody wrote in the thread, or with their review. */
+/**
+ * Returns the beginning of the text to quote: the acting user's last comment in the thread, or the comment of their
+ * review.
+ */
 async function saidIn(db: Db, row: NoticeRow): Promise<string> {
   const letters = Array.from(
     row.kind === 'branch_review' ? await reviewOfBranch(db, row) : await lastIn(db, row),
@@ -109,7 +114,7 @@ async function reviewOfBranch(db: Db, { file_key, actor_id }: NoticeRow): Promis
   return reviewers.find(({ userId }) => userId === actor_id)?.comment ?? ''
 }
 
-/** What a link to the file is to show of it. */
+/** Returns the query and fragment of a notification's link, which say what to show in the file, such as a comment. */
 function placeIn(item: NotificationItem): string {
   const link = new URL(notificationLink(item)!)
   link.searchParams.delete('key')

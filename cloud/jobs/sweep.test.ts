@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-it('clears deleted files away after a week, and nothing that somebody still has', async () => {
+it('deletes the data of deleted files after a week, except what other files use', async () => {
   const { service, call } = cloud
   const { db, objects } = service
   const addObject = async (id: string) => {
@@ -49,7 +49,7 @@ it('clears deleted files away after a week, and nothing that somebody still has'
   }
   expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
   service.faults.ahead = LIFETIMES.deletedFile - DAY
-  // a backup that was begun before may still point to it
+  // Objects that are no longer used are kept for another day, because a backup may still refer to them.
   expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
   service.faults.ahead = LIFETIMES.deletedFile - 60_000
   expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
@@ -62,7 +62,7 @@ it('clears deleted files away after a week, and nothing that somebody still has'
   expect((await call('owner', 'GET /files/:key', { params: { key: kept } })).status).toBe(200)
 })
 
-it('forgets read notices after half a year, and what was logged after more than one', async () => {
+it('deletes read notifications after half a year, and log entries after more than a year', async () => {
   const { service, call } = cloud
   const { db } = service
   service.faults.ahead = 0

@@ -7,12 +7,12 @@ import { dropOldWork } from '../orgs/work-log.ts'
 import type { Service } from '../service.ts'
 
 const HOUR = 60 * 60 * 1000
-/** Rows deleted at a time: people's changes wait for no more than that. */
+/** Number of rows to delete at a time. Users' changes have to wait meanwhile, so it is limited. */
 const ROWS = 1000
-/** ms that bytes may lie about before something points to them. */
+/** How long stored objects may exist without anything that refers to them, in ms */
 const LOOSE = 24 * HOUR
 
-/** Sweeps every hour until it is stopped. */
+/** Deletes unused data every hour. Returns a function that stops the clean-up. */
 export function startSweeping(service: Service): () => void {
   let sweeping = false
   let stopped = false
@@ -20,7 +20,7 @@ export function startSweeping(service: Service): () => void {
     if (sweeping || !service.nodes.leads()) return
     sweeping = true
     await sweep(service).catch((error) => {
-      // the closed database ends a sweep under way, which is as good a place as any
+      // When the service stops, closing the database aborts the clean-up. This does no harm, so it isn't reported.
       if (!stopped) service.settings.say(`Sweeping failed: ${error}`)
     })
     sweeping = false
@@ -32,7 +32,7 @@ export function startSweeping(service: Service): () => void {
   }
 }
 
-/** Clears away what nobody can reach any more. It can stop anywhere: the next one goes on. */
+/** Deletes data that nobody can access any more. It can be interrupted anywhere, and the next run continues. */
 export async function sweep(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
@@ -57,7 +57,7 @@ export async function sweep(service: Service): Promise<void> {
 
   await dropUnfinished(db, now - LIFETIMES.upload)
 
-  // a file's history goes last: while there is some, there may be more
+  // The history of a deleted file is deleted last. As long as there is one, the clean-up of the file may be incomplete.
   const files = await db.all<{ key: string }>(
     `SELECT key FROM files f WHERE deleted_at <= $1
        AND EXISTS (SELECT 1 FROM file_activity a WHERE a.file_key = f.key)`,
@@ -67,7 +67,10 @@ export async function sweep(service: Service): Promise<void> {
   await dropLoose(service, now)
 }
 
-/** Everything but the file's own row: its key answers "gone" for ever. */
+/**
+ * Deletes all data of a deleted file except its row in `files`. Requests with its key are still told that it was
+ * deleted.
+ */
 async function clearFile({ db }: Service, key: string) {
   for (;;) {
     const frames = await db.all(
@@ -110,8 +113,9 @@ const UNPOINTED = [
   .join(' ')
 
 /**
- * Bytes to which nothing points: uploads that nobody finished, and what deleted and rewritten files leave. They stay for
- * a day after that is seen: a backup's database was copied before its objects, and still points to them.
+ * Deletes stored objects to which nothing refers, such as interrupted uploads and the data of deleted or changed files.
+ * They are first marked and deleted a day later, because backups copy the database before the objects and may still
+ * refer to them.
  */
 async function dropLoose({ db, objects }: Service, now: number) {
   for (let after = ''; ; ) {
@@ -129,7 +133,7 @@ async function dropLoose({ db, objects }: Service, now: number) {
       await objects.drop(id)
       await db.all('DELETE FROM objects WHERE id = $1', [id])
     }
-    // without its hash nobody finds it any more, to share it with another file while it goes
+    // Removing the hash marks an object for deletion. An upload with the same content can then no longer share it.
     await db.all(
       `UPDATE objects SET sha256 = '', at = $4
        WHERE id > $1 AND id <= $2 AND at <= $3 AND sha256 <> '' ${UNPOINTED}`,

@@ -5,14 +5,17 @@ import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
 const EVERY = 5000
-/** ms that a transaction may take until what it wrote can be read: nothing younger is told of. */
+/**
+ * Minimum age of an event before it is reported, in ms. The transactions that store younger ones may not be finished.
+ */
 const SETTLED = 2000
-/** People edit without a pause: a changed file is told of once in this time. */
+/** Minimum time between two reports of changed files to the same webhook, in ms, because users edit continuously */
 const EDITING = 60_000
-/** ms until a call that didn't arrive is tried again. After the last one it is given up. */
+/** Delays after which a failed call is repeated, in ms. After the last one, the event is discarded. */
 const AGAIN = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
-/** Happenings that one look finds, and calls under way at a time. */
+/** Maximum number of events to collect, or calls to send, in one run */
 const MOST = 500
+/** Maximum number of calls at the same time */
 const AT_ONCE = 20
 
 export interface WebhookRow {
@@ -27,9 +30,12 @@ export interface WebhookRow {
   error: string | null
 }
 
-/** Drafts are their owner's alone: not even an admin reads them. */
+/** SQL condition that excludes drafts and deleted files. Drafts are private, also for admins. */
 const TOLD = 'f.folder_id IS NOT NULL AND f.deleted_at IS NULL'
-/** What happened in an organisation's files after $2 and up to $3, the oldest first. */
+/**
+ * SQL queries for the events of each type in an organisation's files. $1 is the organisation, $2 and $3 are the start
+ * and end of the period.
+ */
 const HAPPENED: Record<WebhookEvent, string> = {
   file_changed: `SELECT f.key AS file_key, f.name AS file_name, f.updated_at AS at, f.updated_by AS user_id
     FROM files f WHERE f.org_id = $1 AND ${TOLD} AND f.updated_at > $2 AND f.updated_at <= $3`,
@@ -46,7 +52,9 @@ const HAPPENED: Record<WebhookEvent, string> = {
     WHERE f.org_id = $1 AND ${TOLD} AND c.created_at > $2 AND c.created_at <= $3`,
 }
 
-/** Tells programs of organisations what happens in their files, until it is stopped. */
+/**
+ * Regularly reports events in files to the webhooks of their organisations. Returns a function that stops the reports.
+ */
 export function startWebhooks(service: Service): () => void {
   let busy = false
   let stopped = false
@@ -78,13 +86,14 @@ export async function tellWebhooks(service: Service): Promise<void> {
   await deliver(service)
 }
 
-/** Writes down what is to be told, so that a process that dies loses none of it. */
+/** Stores the calls for a webhook's new events, so that none is lost if the process crashes. */
 async function collect(t: Db, { id, org_id, event, seen_at }: WebhookRow, until: number, now: number) {
   const rows = await t.all<Record<string, Value> & { at: number }>(
     `${HAPPENED[event]} ORDER BY at LIMIT ${MOST}`,
     [org_id, seen_at, until],
   )
-  // more than fits: those of the last moment come with the rest
+  // If there are more events than the limit, leave those with the latest time for the next run. Some events with the
+  // same time may be missing here.
   const last = rows.length < MOST ? until + 1 : rows.at(-1)!.at
   for (const row of rows.filter(({ at }) => at < last))
     await t.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, $4)', [
@@ -109,7 +118,8 @@ async function deliver(service: Service) {
      JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MOST}`,
     [service.now()],
   )
-  // by webhook, why nobody answered there: the rest of its calls aren't tried now, as others wait behind them
+  // Error messages by webhook. If a webhook doesn't respond, its remaining calls are postponed, so that others don't
+  // wait for it.
   const silent = new Map<string, string>()
   const next = async () => {
     for (let one = due.shift(); one; one = due.shift()) await send(service, one, silent)
@@ -125,7 +135,7 @@ async function send(
   const { db, vault, outside } = service
   const now = service.now()
   const time = String(Math.floor(now / 1000))
-  // the time is signed too: an old call can't be sent again by somebody else
+  // The signature includes the time, so that an old call can't be sent again by somebody else.
   const signature = createHmac('sha256', vault.open(secret)).update(`${time}.${body}`).digest('hex')
   const headers = {
     'content-type': 'application/json',
