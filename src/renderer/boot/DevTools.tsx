@@ -3,13 +3,15 @@ import { kept } from '../kept.ts'
 
 const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
 
-/** The key under which the developer panel keeps its changes; pages without any never load it. */
+/**
+ * Storage key for the changes that were made in the developer panel. Without any, pages don't load the panel's code.
+ */
 const STORAGE_KEY = 'mirelo-dev-panel'
 
 const isWanted = (): boolean =>
   new URLSearchParams(location.search).has('tokens') || kept(STORAGE_KEY) !== null
 
-/** Loads the developer panel when its keys are first pressed, or when it has changes to apply. */
+/** Loads the developer panel when its keyboard shortcut is first pressed, or when it has stored changes to apply. */
 export function DevTools() {
   const [wanted, setWanted] = useState(isWanted)
   const [opened, setOpened] = useState<string>()

@@ -1,7 +1,10 @@
 import '../account/gates.css'
 import { EmptyState, useT, useThemeRoot } from '../design/index.ts'
 
-/** In place of every page where the browser keeps back what the pages work with. */
+/**
+ * Shown instead of any page if the browser blocks storage or the connection isn't secure, because the application can't
+ * run then.
+ */
 export default function Unusable() {
   useThemeRoot()
   const t = useT()

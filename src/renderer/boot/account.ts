@@ -1,4 +1,4 @@
-/** The job roles a profile offers; stored in English and shown through `t`. */
+/** The job roles that a user can choose for the profile. They are stored in English and translated when shown. */
 export const ROLES = [
   'Design',
   'Development',
@@ -11,7 +11,7 @@ export const ROLES = [
   'Other',
 ] as const
 
-/** Which welcome screen an account's state shows. */
+/** Returns the screen to show while no user is signed in, depending on the account's state. */
 export function welcomeScreen(
   state: { loading?: boolean; signingIn?: boolean; user?: unknown } | null,
 ): 'splash' | 'signing-in' | 'welcome' {

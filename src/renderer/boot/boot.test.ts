@@ -3,12 +3,12 @@ import { brandTokens } from './dev/tokens.ts'
 import { figFileName } from './download.ts'
 import { sameServer, webRoute } from './web.ts'
 
-it('makes file names that every system takes', () => {
+it('creates file names that are valid on every operating system', () => {
   expect(figFileName('a/b: c\n"d"')).toBe('a b  c  d.fig')
   expect(figFileName(' :/ ')).toBe('Untitled.fig')
 })
 
-it('chooses the web build’s page and knows its server', () => {
+it('finds the page for a URL in the web version, and recognises its server', () => {
   expect(['?editor&file=', '?present&editor&file=x', '?editor&file=x'].map(webRoute)).toEqual([
     'files',
     'present',
@@ -18,7 +18,7 @@ it('chooses the web build’s page and knows its server', () => {
   expect(sameServer(null, '')).toBe(false)
 })
 
-it('moves the brand’s hues to a new colour and leaves greys, roles and tints alone', () => {
+it('changes the brand’s colours, but no greys and no colours with a meaning', () => {
   const base = {
     '--vuzir-color-bg-brand': '#0d99ff',
     '--vuzir-color-bg-brand-tertiary': '#e5f4ff',

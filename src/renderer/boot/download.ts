@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n/index.ts'
 
-/** Hands bytes to the browser as a download. */
+/** Makes the browser download the bytes as a file. */
 export function downloadBytes(bytes: Uint8Array, name: string, type = 'application/octet-stream'): void {
   const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type }))
   const link = Object.assign(document.createElement('a'), { href: address, download: name, hidden: true })
@@ -11,7 +11,7 @@ export function downloadBytes(bytes: Uint8Array, name: string, type = 'applicati
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
-/** A name that a file can have on every system. */
+/** Returns the name without characters that some operating systems don't allow in file names. */
 export function safeFileName(name: string): string {
   const plain = Array.from(name, (character) => (character < ' ' ? ' ' : character)).join('')
   return plain.replace(/[\\/:*?"<>|]+/g, ' ').trim() || t('Untitled')

@@ -4,6 +4,9 @@ import { keepEarlyInput } from '../early-input.ts'
 
 let own: EarlyInput | undefined
 
-/** What hands did in this editor's page so far. In the desktop application its first script has it from the start. */
+/**
+ * Returns the user's input from before the editor's file was open. In the desktop application the page's first script
+ * records it; in a browser, recording starts with the first call.
+ */
 export const earlyInput = (): EarlyInput =>
   (window.quorix as Partial<EditorBridge> | undefined)?.tab?.early ?? (own ??= keepEarlyInput())

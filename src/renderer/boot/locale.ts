@@ -1,4 +1,4 @@
-/** The page's side of the language: where it comes from, how it changes, how components follow it. */
+/** The language of a page: finds the user's choice, loads its texts, and renders components again when it changes. */
 import { useSyncExternalStore } from 'react'
 import type { CommonBridge } from '../../shared/bridge.ts'
 import {
@@ -21,14 +21,14 @@ const storedLocale = (): Locale => parseLocale(kept(LOCALE_STORAGE_KEY))
 
 let wanted: Locale = 'en'
 
-/** Makes a language current in this page, loading its texts when they are first needed. */
+/** Switches the page to a language. Its texts are loaded when they are needed for the first time. */
 export async function applyLocale(code: unknown): Promise<void> {
   const locale = parseLocale(code)
   wanted = locale
   if (!hasCatalogue(locale)) {
     const { TR } = await import('../../shared/i18n/tr/index.ts')
     registerCatalogue('tr', TR)
-    // another language may have been chosen meanwhile
+    // the user may have chosen another language while the texts were loading
     if (wanted !== locale) return
   }
   setLocale(locale)
@@ -37,7 +37,7 @@ export async function applyLocale(code: unknown): Promise<void> {
 
 let started: Promise<void> | undefined
 
-/** Brings the page into the user's language; runs once, later calls wait for the same start. */
+/** Switches the page to the user's language. Only the first call does this; later calls return the same promise. */
 export function initLocale(): Promise<void> {
   started ??= start()
   return started
@@ -56,13 +56,13 @@ async function start(): Promise<void> {
   }
   const given = bridge()?.locale
   const locale = given === undefined ? storedLocale() : parseLocale(given)
-  // texts that don't load leave the page in English
+  // if the texts can't be loaded, the page stays in English
   if (locale !== 'en') await applyLocale(locale).catch((reason) => console.warn('language:', reason))
 }
 
 export async function setLocalePreference(next: unknown): Promise<void> {
   const locale = parseLocale(next)
-  // the main process keeps the choice, too, where there is one
+  // in the desktop application, the main process stores the choice, too
   keep(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
   if (wanted === locale) await bridge()?.setLocale?.(locale)
@@ -71,7 +71,7 @@ export async function setLocalePreference(next: unknown): Promise<void> {
 /** Renders the component again when the language changes. */
 export const useLocale = (): Locale => useSyncExternalStore(onLocaleChange, getLocale)
 
-/** `t` for components: the texts follow a change of language. */
+/** Returns the translation function `t` for a component, and renders the component again when the language changes. */
 export function useT(): typeof t {
   useLocale()
   return t

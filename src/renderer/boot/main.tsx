@@ -1,4 +1,4 @@
-/** The one page document's entry: chooses the page, brings it into the user's language, then renders. */
+/** Entry point of all pages. It finds the page for the URL, loads the user's language and renders. */
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { ICON } from '../../shared/icon.ts'
@@ -19,7 +19,7 @@ declare global {
   }
 }
 
-/** A company's browsers may forbid it to all addresses. */
+/** Whether the browser lets the page store data. Companies can forbid this for all websites. */
 function mayKeep(): boolean {
   try {
     return Boolean(localStorage)
@@ -28,15 +28,17 @@ function mayKeep(): boolean {
   }
 }
 
-/** What stands in place of every page where the browser keeps back what they work with. */
+/**
+ * Returns a function that loads an explanation, if the application can't run in this browser. Returns null if it can.
+ */
 function lackOf() {
   if (!isWebApp()) return null
-  // keys, locks and threads are for secure addresses alone, and for this computer's own
+  // browsers offer encryption, locks and shared memory only to secure pages and to pages from this device
   return isSecureContext && mayKeep() ? null : () => import('./Unusable.tsx')
 }
 const lack = lackOf()
 
-// loaded before the first render: React shows what it had to wait for only a third of a second later
+// starts loading before the first render, because React delays content that it had to wait for by a third of a second
 const loadPage = lack ?? pageFor(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
@@ -56,7 +58,7 @@ if (!window.__textFieldKeys) {
   installTextFieldKeys()
   installHeldFocus()
   if (new URLSearchParams(location.search).has('editor')) earlyInput()
-  // React listens to them all, and each button that the pointer passes sends six: nobody here uses them
+  // React listens to these events, and every button that the pointer passes sends six of them. No component needs them
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
     addEventListener(type, (event) => event.stopImmediatePropagation(), true)
 }
@@ -66,7 +68,7 @@ element.__quorixRoot ??= createRoot(element)
 const root = element.__quorixRoot
 
 async function start() {
-  // the first frame is already in the user's language
+  // load the language first, so that the first frame is already translated
   await initLocale().catch(() => {})
   const { default: Page } = await page
   root.render(

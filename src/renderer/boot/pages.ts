@@ -1,11 +1,16 @@
 import type { ComponentType } from 'react'
 
-/** A page is a folder beside this one whose `index.tsx` exports its component as `default`. */
+/**
+ * The module of a page. Each page has a folder next to this one, whose `index.tsx` exports its component as `default`.
+ */
 type Page = { default: ComponentType }
 
 const found = import.meta.glob<Page>(['../*/index.tsx', '!../design/index.tsx'])
 
-/** The address's flags, the first that is present deciding, and the folder that answers each. */
+/**
+ * Flags in the URL, and the folder of the page that each one opens. If a URL has several flags, the first in this list
+ * counts.
+ */
 const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['tabpreview', 'tabs'],
   ['tabbar', 'tabs'],
@@ -20,7 +25,7 @@ const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['files', 'home'],
 ]
 
-/** The page that a query asks for; without a flag the file browser. */
+/** Returns the function that loads the page for a URL's query string. Without a flag, this is the file browser. */
 export function pageFor(search: string): () => Promise<Page> {
   const query = new URLSearchParams(search)
   const [flag, folder] = FLAGS.find(([name]) => query.has(name)) ?? ['files', 'home']

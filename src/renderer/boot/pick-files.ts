@@ -1,4 +1,4 @@
-/** Asks for files of some types; an empty list when nothing was chosen. */
+/** Lets the user choose files of the accepted types. Returns an empty list if the user cancels. */
 export function pickFiles(accept: string, multiple: boolean): Promise<File[]> {
   const input = Object.assign(document.createElement('input'), {
     type: 'file',

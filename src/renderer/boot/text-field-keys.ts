@@ -13,8 +13,8 @@ function textField(target: EventTarget | null): Field | HTMLElement | null {
 }
 
 /**
- * A field with nothing typed into it, whose changes lie in the document's history, not in its own: the steps and scrubs of
- * a number, the entries that were made of what was typed.
+ * Whether a field contains no typed text, for example a number that was changed by dragging. Such changes are in the
+ * document's undo history, not in the field's.
  */
 export const isResting = (target: EventTarget | null): boolean =>
   target instanceof Element &&
@@ -23,8 +23,8 @@ export const isResting = (target: EventTarget | null): boolean =>
 const FOCUS_EVENTS = ['focus', 'blur', 'focusin', 'focusout'] as const
 
 /**
- * The one way to reach a field's own history. The browser has one for all fields, and takes back what was typed last,
- * wherever that was: what another field says comes back at once, and nobody hears of it.
+ * Undoes or redoes typing in one field. The browser has a single undo history for all fields. If its command changes
+ * another field, that change is reverted immediately, without the page noticing.
  */
 export function undoInField(field: HTMLElement, command: 'undo' | 'redo'): void {
   const { ownerDocument: document } = field
@@ -46,8 +46,8 @@ export function undoInField(field: HTMLElement, command: 'undo' | 'redo'): void 
 }
 
 /**
- * Select all, undo and redo in text fields. The application's own menu and shortcuts take these keys, so
- * that without this a field would neither select nor undo.
+ * Makes the shortcuts for "Select all", "Undo" and "Redo" work in text fields. The application's menu takes these keys,
+ * so the browser doesn't handle them.
  */
 export function installTextFieldKeys(win: Window = window): () => void {
   const mac = /Mac|iPhone|iPad/.test(win.navigator.platform)

@@ -1,12 +1,12 @@
 import { t } from '../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../design/overlay/toasts.ts'
 
-/** What is told now. */
+/** Id of the message that is currently shown, or null. */
 let told: number | null = null
 
 /**
- * Parts of a page whose code comes when it is first needed. A service that was updated has it under other addresses:
- * until the page is loaded again, nothing would happen there.
+ * Shows a message when a part of the page can't be loaded. After an update of the service, code that a page loads later
+ * has new URLs, so the page has to be reloaded.
  */
 export function tellOfLostParts(): void {
   addEventListener('vite:preloadError', () => void tell())

@@ -1,11 +1,14 @@
-/** What only the web build does: the same pages, opened in a browser and signed in to a server. */
+/** The web version: the same pages in a plain browser, where users log in to a server. */
 
-/** Written into the page by whoever serves it to people with accounts; empty for the page's own server. */
+/**
+ * URL of the server, which the cloud service writes into the page it sends. It is empty if the page comes from that
+ * server itself.
+ */
 const served = typeof document === 'undefined' ? undefined : document.documentElement?.dataset.server
 
-/** The server a web build talks to when nothing else is set; empty where there is none. */
+/** URL of the server that the web version uses. Empty if none is set. */
 export const DEFAULT_SERVER: string = import.meta.env.VITE_SERVER ?? served ?? ''
-/** Addresses the default server had before; a session stored for one of them still counts. */
+/** Earlier URLs of the default server. Sessions that were stored for them stay valid. */
 const FORMER_SERVERS: readonly string[] = (import.meta.env.VITE_FORMER_SERVERS ?? '')
   .split(' ')
   .filter(Boolean)

@@ -12,11 +12,11 @@ import { useBrands } from './repo.ts'
 import { useSaving } from './saving.ts'
 
 interface FormProps {
-  /** None for a new one. */
+  /** The brand to edit, or null to create one. */
   brand: Brand | null
-  /** What an agent proposes. */
+  /** Values that an agent suggests for the form. */
   prefill?: unknown
-  /** What names the card that it stands in, instead of a window. */
+  /** Id of the card in an agent's chat that contains the form. Without it, the form opens as a dialog. */
   card?: string
   onClose: () => void
   onDone: (brandId: string) => void
@@ -24,7 +24,10 @@ interface FormProps {
 
 const FIRST_COLORS = ['Primary', 'Secondary', 'Accent'].map((name) => ({ name, hex: '#' }))
 
-/** What is typed stays, whatever others do to the brand meanwhile, and when the form is left. */
+/**
+ * The form for a brand. It keeps what the user has typed when it is closed, and when others change the brand in the
+ * meantime.
+ */
 export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
   const [opened] = useState(() => {
@@ -58,7 +61,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
     }
     const stored = known.id ? await repository.get(known.id) : null
     const saved = await repository.saveBrand({ ...known, ...brandInput(stored, before.current, form) })
-    // a picture may still be refused, and the form stay
+    // the brand is saved, but an image may still be rejected; the form then stays open and compares with these values
     before.current = form
     forget()
     return { id: saved.id, brandId: saved.id, pictures: saved.logos }

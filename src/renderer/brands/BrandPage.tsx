@@ -27,7 +27,7 @@ export interface BrandPageProps {
 
 const SUMMARY = 160
 
-/** The first sentence, as far as a line holds it. */
+/** Returns the first sentence of a brand's tone, cut to a length that fits into one line. */
 function toneSummary(tone: string): string {
   const [first = ''] = tone.trim().split(/(?<=[.!?])\s|\n/)
   return first.length > SUMMARY ? `${first.slice(0, SUMMARY).trimEnd()}…` : first

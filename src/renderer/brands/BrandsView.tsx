@@ -11,18 +11,24 @@ import { ProductPage } from './ProductPage.tsx'
 import { Gone } from './parts.tsx'
 import { useBrands } from './repo.ts'
 
-/** As it was when the form opened: what is typed outlasts even a deletion elsewhere. */
+/**
+ * The open form, with the brand or product as it was when the form opened. The form stays open even if the brand is
+ * deleted elsewhere.
+ */
 type Form =
   { kind: 'brand'; brand: Brand | null } | { kind: 'product'; brand: Brand; product: Product | null }
 
-/** The whole screen, in whatever holds it. */
+/** The brand library: the list of brands, a page for each brand and product, and the forms to edit them. */
 export function BrandsView({
   actions = null,
   returns = 0,
   onClose,
 }: {
   actions?: BrandsActions | null
-  /** Rises whenever somebody asks for the screen that they see: the list shows then. */
+  /**
+   * Increased when the user opens the brand library while it is already visible. It then shows the list of brands
+   * again.
+   */
   returns?: number
   onClose?: () => void
 }) {

@@ -11,7 +11,7 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
   </div>
 )
 
-/** Rows of a form that are added and taken away. */
+/** A part of a form with several rows, which the user can add and remove. */
 export function Rows<Row extends object>({
   label,
   rows,
@@ -38,7 +38,7 @@ export function Rows<Row extends object>({
     added.current = names.of(next).at(-1)!
     onChange(next)
   }
-  /** Whoever adds a row writes into it next. */
+  /** Focuses the first text field of a row that was just added. */
   const focusAdded = (key: number, element: HTMLElement | null) => {
     if (!element || added.current !== key) return
     added.current = null
@@ -67,7 +67,7 @@ export function Rows<Row extends object>({
   )
 }
 
-/** A colour as text, and by the picker. */
+/** A colour as a text field, with a swatch that opens the colour picker. */
 export function HexField({ hex, onChange }: { hex: string; onChange: (hex: string) => void }) {
   const t = useT()
   const [anchor, setAnchor] = useState<DOMRect | null>(null)

@@ -4,18 +4,19 @@ import './brands.css'
 
 interface FormFrameProps {
   title: string
-  /** It stands in something that has a title of its own. */
+  /** Whether the form is part of a card, which already has a title. */
   inCard: boolean
   busy: boolean
   problem: string | null
   onSave: () => void
-  /** Nothing that was typed is wanted any more. */
+  /** Called by the "Cancel" button. It discards what the user has typed. */
   onCancel: () => void
+  /** void => Called when the dialog is closed in another way. The form keeps what the user has typed. */
   onClose: () => void
   children: ReactNode
 }
 
-/** What is around a brand's or a product's fields: a dialog, or nothing but the buttons. */
+/** The frame around the fields of a brand or product: a dialog or, in a card, only the buttons. */
 export function FormFrame({
   title,
   inCard,
@@ -28,7 +29,7 @@ export function FormFrame({
 }: FormFrameProps) {
   const t = useT()
   const alert = useRef<HTMLDivElement>(null)
-  // whoever pressed the last button of a long form doesn't see its beginning
+  // in a long form the message at the top may be out of sight, so scroll to it
   useEffect(() => {
     if (problem) alert.current?.scrollIntoView({ block: 'nearest' })
   }, [problem])
@@ -52,7 +53,7 @@ export function FormFrame({
   )
   if (inCard)
     return (
-      // keys typed here are no shortcuts of the canvas
+      // otherwise keys typed here would trigger shortcuts of the canvas
       <div className="brands-in-card" onKeyDown={(event) => event.stopPropagation()}>
         {body}
         <footer>{buttons}</footer>

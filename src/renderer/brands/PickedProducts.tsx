@@ -11,7 +11,7 @@ interface PickedProductsProps {
   onClear: () => void
 }
 
-/** What agents can do with several products at once. */
+/** Shows what agents can do with the selected products. */
 export function PickedProducts({ brand, picked, actions, onClear }: PickedProductsProps) {
   const t = useT()
   const [reading, setReading] = useState(false)

@@ -16,7 +16,7 @@ interface LibraryImageProps {
   isLogo?: boolean
 }
 
-/** The room is kept while the picture loads. */
+/** An image from the brand library. It takes up its space while it is still loading. */
 export function LibraryImage({ brandId, imageId, alt = '', isLogo = false }: LibraryImageProps) {
   const url = useImageUrl(brandId, imageId)
   return (
@@ -26,7 +26,7 @@ export function LibraryImage({ brandId, imageId, alt = '', isLogo = false }: Lib
   )
 }
 
-/** The logo, else the name's first letter. */
+/** Shows a brand's logo. If there is none, shows the first letter of the brand's name. */
 export function BrandLogo({ brand }: { brand: Pick<Brand, 'id' | 'name' | 'logos'> }) {
   const logo = logoOf(brand)
   if (logo) return <LibraryImage isLogo brandId={brand.id} imageId={logo.id} alt={brand.name} />
@@ -84,16 +84,16 @@ function Staged({ picture, onRemove }: { picture: StagedPicture; onRemove: () =>
 interface PicturesProps {
   role: PictureRole
   label: string
-  /** What the list holds already, of any role. */
+  /** All stored images of the brand or product, including those with another role. */
   stored: readonly BrandImage[]
   edits: PictureEdits
-  /** None for a brand that isn't saved yet. */
+  /** Null for a brand that hasn't been saved yet. */
   brandId: string | null
-  /** Null takes back what was told before. */
+  /** Shows an error message in the form. Null removes the last one. */
   onProblem: (problem: string | null) => void
 }
 
-/** Pictures of a form: stored ones, and those that come with the next save. */
+/** A form's images with one role: stored ones, and new ones that are saved with the form. */
 export function Pictures({ role, label, stored, edits, brandId, onProblem }: PicturesProps) {
   const t = useT()
   const chooser = useRef<HTMLInputElement>(null)

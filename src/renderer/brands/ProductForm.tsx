@@ -20,11 +20,11 @@ export const TIERS: readonly { value: Tier; label: string }[] = [
 
 interface FormProps {
   brand: Brand
-  /** None for a new one. */
+  /** The product to edit, or null to create one. */
   product: Product | null
-  /** What an agent proposes. */
+  /** Values that an agent suggests for the form. */
   prefill?: unknown
-  /** What names the card that it stands in, instead of a window. */
+  /** Id of the card in an agent's chat that contains the form. Without it, the form opens as a dialog. */
   card?: string
   onClose: () => void
   onDone: (productId: string) => void
@@ -36,7 +36,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     const start = { ...product, ...productStart(prefill) }
     const { name = '', series, shape = '', notes = '' } = start
     const labels: ProductFields['labels'] = start.labels ?? []
-    // proposed texts are nobody's yet
+    // the user still has to check label texts that an agent suggests
     const confirmed = product !== null && labels === product.labels && product.labelsConfirmed
     return { name, series: series ?? '', shape, notes, labels, confirmed }
   })
@@ -68,7 +68,8 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     const stored = now?.products.find(({ id }) => id === known.id) ?? null
     const input = productInput(stored, before.current, form)
     const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
-    // a picture may still be refused, and the form stay: its texts have ids by now
+    // the product is saved, but an image may still be rejected; the form then stays open, and its new label texts have
+    // ids by now
     before.current = { ...form, labels: saved.labels }
     edit({ labels: saved.labels })
     forget()

@@ -24,7 +24,10 @@ import { brandsRepo, problemText } from './repo.ts'
 interface ProductPageProps {
   brand: Brand
   product: Product
-  /** As the list before showed them. */
+  /**
+   * The products in the order of the list that the user came from, for the buttons "Previous product" and "Next
+   * product".
+   */
   products: readonly Product[]
   onProduct: (productId: string) => void
   onBack: () => void
@@ -200,7 +203,7 @@ function LabelTexts({ brand, product }: { brand: Brand; product: Product }) {
     setProblem((await actions?.readLabels(brand.id, product.id)) ?? null)
     setReading(false)
   }
-  /** Changes go one after another, each made from what the one before has left. */
+  /** The last save. Saves run one after another, so that each one starts from the result of the previous one. */
   const last = useRef<Promise<Product>>(Promise.resolve(product))
   const save = (change: (now: Product) => { labels: Labels; labelsConfirmed?: boolean }) => {
     setProblem(null)

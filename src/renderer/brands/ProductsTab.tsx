@@ -138,7 +138,7 @@ interface ProductCardProps {
   brand: Brand
   product: Product
   picked: boolean
-  /** Null where there is nothing to do with several. */
+  /** Selects or deselects the product. Null if there are no actions for selected products. */
   onPick: ((on: boolean) => void) | null
   onOpen: () => void
 }

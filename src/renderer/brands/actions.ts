@@ -1,12 +1,12 @@
 import { createContext, useContext } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 
-/** What agents do for brands. Without somebody who brings them, nothing of it is shown. */
+/** What agents can do for brands. If a page doesn't provide these actions, their buttons are hidden. */
 export interface BrandsActions {
-  /** Begins a message to an agent. */
+  /** Starts a message to an agent with this text. The user can complete and send it. */
   askAgent(text: string): void
   designPosts(brand: Brand, products: readonly Product[]): void
-  /** Answers what went wrong, or null. */
+  /** Lets an agent read the texts on a product's photos. Returns an error message, or null if it worked. */
   readLabels(brandId: string, productId: string): Promise<string | null>
 }
 

@@ -19,7 +19,7 @@ const opened = brandIn(
   'brand',
 ) as Brand
 
-test("a brand's form leaves what an agent changed meanwhile", () => {
+test("saving a brand's form keeps what an agent has changed in the meantime", () => {
   const before = brandFields(opened)
   const [glass, ink] = before.colors
   const now: Brand = {
@@ -32,12 +32,12 @@ test("a brand's form leaves what an agent changed meanwhile", () => {
   expect(brandInput(now, before, { ...before, description: 'Jams', colors })).toEqual({
     name: 'Acme Ltd',
     description: 'Jams',
-    // renamed, it is as transparent as it was
+    // a renamed colour keeps its transparency
     colors: [{ name: 'Frost', hex: '#11223380' }, ink, { name: 'Red', hex: '#FF0000' }],
   })
 })
 
-test("a product's texts count as checked only where all of them were seen", () => {
+test("a product's label texts count as checked only if the user has seen all of them", () => {
   const [stored] = opened.products as [Product]
   const before = productFields(stored)
   const checked = { ...before, labelsConfirmed: true }

@@ -4,7 +4,10 @@ import { changedFields, changedList } from '../../shared/form-changes.ts'
 import type { BrandFormat } from '../../shared/social/formats.ts'
 import type { BrandInput, ProductInput } from '../../shared/store/brands.ts'
 
-/** What a form has to save: only what was changed in it, for agents and other windows change brands too. */
+/**
+ * Determines what a brand or product form has to save. Only the fields that the user has changed are saved, because
+ * agents and other windows may have changed the rest.
+ */
 
 export interface BrandFields {
   name: string
@@ -19,12 +22,14 @@ export interface ProductFields {
   series: string | null
   shape: string
   notes: string
-  /** New ones have no id yet. */
+  /** Label texts that were just added have no id yet. */
   labels: (Omit<ProductLabel, 'id'> & { id?: string })[]
   labelsConfirmed: boolean
 }
 
-/** The last two of eight digits: how opaque the colour is. */
+/**
+ * Returns the opacity of a hex colour with eight digits: its last two. Returns an empty string if there are only six.
+ */
 export const alphaDigits = (hex: string): string =>
   /^#?[0-9a-f]{6}([0-9a-f]{2})$/i.exec(hex.trim())?.[1] ?? ''
 
@@ -54,7 +59,10 @@ export const productFields = (product: Product | null): ProductFields => ({
   labelsConfirmed: product?.labelsConfirmed ?? false,
 })
 
-/** `stored`: as it is now; `before`: as the form opened, or saved it last. */
+/**
+ * Returns the changes to save for a brand. `stored` is the brand as it is now; `before` contains the form's values when
+ * it was opened or last saved.
+ */
 export function brandInput(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
   const now = brandFields(stored)
   const { colors, fonts, formats, ...texts } = changedFields(before, form)
@@ -76,7 +84,7 @@ export function productInput(
   const input = { name: stored?.name ?? form.name, ...texts }
   if (!labels && labelsConfirmed === undefined) return input
   const next = changedList(productFields(stored).labels, before.labels, form.labels, ({ id }) => id)
-  // nobody who looked at this form has checked texts that came meanwhile
+  // label texts that were added in the meantime haven't been checked by the user of this form
   const isSeen = JSON.stringify(next) === JSON.stringify(form.labels)
   return { ...input, labels: next, ...(isSeen && { labelsConfirmed: form.labelsConfirmed }) }
 }

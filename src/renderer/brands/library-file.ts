@@ -9,7 +9,7 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { openFileTab } from '../files/open.ts'
 import { brandsRepo } from './repo.ts'
 
-/** The file that holds every brand's colours, fonts and logo for designs. */
+/** The brands' library file. It contains the colours, fonts and logos of all brands, for use in designs. */
 
 interface Deps {
   getFile(fileKey: string): Promise<Pick<FileMeta, 'trashedAt' | 'folderId'>>
@@ -32,7 +32,10 @@ export function storeDeps(): Deps {
 
 const NAME = 'Brands'
 
-/** Opens it, or makes it: empty then, for its editor to fill. One that was thrown away counts for nothing. */
+/**
+ * Opens the brands' library file. If there is none, or if it is in the trash, creates an empty file, which the editor
+ * fills when it opens.
+ */
 export async function createBrandsLibrary(brands: readonly Brand[], deps: Deps): Promise<string> {
   const folders = await deps.listFolders().catch(() => [])
   const inTrash = (id: string | null | undefined): boolean => {

@@ -65,7 +65,7 @@ export function ConfirmDelete({
   )
 }
 
-/** So many of them are done. */
+/** Shows how many items are done, for example "Product photos 3/5". */
 export const Meter = ({ label, n, of }: { label: string; n: number; of: number }) => (
   <div
     className="brands-meter"
@@ -102,7 +102,7 @@ export const Section = ({
   </section>
 )
 
-/** It was deleted here, in another window or by somebody else. */
+/** Shown instead of a brand or product that has been deleted in the meantime. */
 export function Gone({
   what,
   loading,

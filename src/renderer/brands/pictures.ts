@@ -13,11 +13,12 @@ import { isSvgFile, SVG_TYPE } from '../../shared/svg/sniff.ts'
 import { drawScaled, fitted } from '../editor/images/scale.ts'
 import { brandsRepo } from './repo.ts'
 
-// ---------------------------------------------------------------- stored pictures
-
-/** Longest side in px: a hundred photos from cameras would fill the memory. */
+/**
+ * Longest side of a displayed image in pixels. Larger images are reduced, because a hundred photos from a camera would
+ * fill the memory.
+ */
 const SHOWN = 640
-/** Given back this many ms after nobody shows it any more: the next page may. */
+/** How long an image stays in memory after it was last shown, in ms. The next page often shows it again. */
 const KEPT_MS = 10_000
 
 interface Shown {
@@ -47,7 +48,7 @@ function hold(brandId: string, imageId: string): { url: Promise<string>; release
   if (!one) {
     const made: Shown = { url: reducedUrl(brandId, imageId), users: 0 }
     shown.set(key, (one = made))
-    // a later look asks again
+    // after a failure, load the image again the next time it is needed
     made.url.catch(() => shown.get(key) === made && shown.delete(key))
   }
   const held = one
@@ -63,7 +64,7 @@ function hold(brandId: string, imageId: string): { url: Promise<string>; release
   return { url: held.url, release }
 }
 
-/** A stored picture's address, reduced for the screen; null until it is there. */
+/** Returns the URL of a stored image, reduced in size for the screen. Returns null while it is loading. */
 export function useImageUrl(brandId: string, imageId: string | null | undefined): string | null {
   const [at, setAt] = useState<{ id: string; url: string } | null>(null)
   useEffect(() => {
@@ -79,13 +80,11 @@ export function useImageUrl(brandId: string, imageId: string | null | undefined)
   return at && at.id === imageId ? at.url : null
 }
 
-// ---------------------------------------------------------------- pictures of a form
-
 export interface StagedPicture {
   key: string
   role: PictureRole
   name: string
-  /** The file's bytes as base64. */
+  /** The file's content as base64. */
   data: string
   url: string
 }
@@ -100,10 +99,13 @@ const dataUrl = (file: File) =>
     reader.readAsDataURL(file)
   })
 
-/** Longest side in px of a picture made from a drawing: a logo must stay sharp on a large post. */
+/** Longest side in pixels of an image that is made from an SVG file. A logo must stay sharp in a large design. */
 const DRAWN = 2048
 
-/** Brands keep pictures only: a drawing, as most logos are, becomes one. */
+/**
+ * Converts an SVG file to a PNG image, because the brand library can't store SVG files. Other files are returned
+ * unchanged.
+ */
 export async function drawnPicture(file: File): Promise<File> {
   if (!isSvgFile(file)) return file
   const drawing = new Image()
@@ -119,7 +121,7 @@ export async function drawnPicture(file: File): Promise<File> {
     const picture = await canvas.convertToBlob({ type: 'image/png' })
     return new File([picture], file.name.replace(/(\.svg)?$/i, '.png'), { type: 'image/png' })
   } catch {
-    // refused by its type, like any other that is no picture
+    // the caller rejects the file because of its type
     return file
   }
 }
@@ -154,11 +156,14 @@ export async function stageFiles(
 
 interface Edits {
   staged: readonly StagedPicture[]
-  /** Ids of stored ones that go. */
+  /** Ids of stored images that the user has removed. */
   removed: readonly string[]
 }
 
-/** What was chosen and taken away in a form. What has reached the store leaves it, so a second press repeats nothing. */
+/**
+ * The images that the user has added and removed in a form. Changes that have been saved are deleted from here, so that
+ * saving again after an error doesn't repeat them.
+ */
 export class PictureEdits {
   #state: Edits = { staged: [], removed: [] }
   readonly #listeners = new Set<() => void>()
@@ -178,7 +183,10 @@ export class PictureEdits {
     this.#set({ staged: this.#state.staged.filter((picture) => picture.key !== key) })
   removeStored = (id: string) => this.#set({ removed: [...this.#state.removed, id] })
 
-  /** New ones come in before old ones go: a refusal then loses nothing. A full list has to make room first. */
+  /**
+   * Saves the changes. New images are added before old ones are deleted, so that nothing is lost if one is rejected.
+   * Only if the list is full, an old image is deleted first.
+   */
   async apply(
     repository: Pick<BrandsRepository, 'addImage' | 'removeImage'>,
     brandId: string,
@@ -204,10 +212,13 @@ export class PictureEdits {
   }
 }
 
-/** They outlast the form, as what is typed does, until the page goes: they are too large to be written down. */
+/**
+ * The image changes of each form. They are kept when a form is closed, but only until the page is closed, because
+ * images are too large for local storage.
+ */
 const editsOf = new Map<string, PictureEdits>()
 
-/** `about`: what the form is about. */
+/** Returns the image changes of a form. `about` identifies the form. */
 export function usePictureEdits(about: string): PictureEdits {
   const [edits] = useState(() => editsOf.get(about) ?? new PictureEdits())
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { brandStart, productStart } from './prefill.ts'
 
-test('what an agent proposes for a brand is taken as agents write it, and never empties what is stored', () => {
+test('reads the values that an agent suggests for a brand, and ignores invalid ones', () => {
   const sea = { name: 'Sea', hex: '#0044AA' }
   expect(brandStart({ name: 'Ada', colors: ['#FF0000', 'fa0', sea, 'blue'], fonts: 'Lora' })).toEqual({
     name: 'Ada',
@@ -11,7 +11,7 @@ test('what an agent proposes for a brand is taken as agents write it, and never 
   expect(brandStart({ name: {}, tone: 5, description: ' ', colors: ['blue'], fonts: [] })).toEqual({})
 })
 
-test('so is what it proposes for a product', () => {
+test('reads the values that an agent suggests for a product, and ignores invalid ones', () => {
   const labels = ['Keep cool, dry', { text: '20 L', tier: 'soft' }, { tier: 'soft' }]
   expect(productStart({ shape: 'Round', labels })).toEqual({
     shape: 'Round',

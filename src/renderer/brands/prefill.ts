@@ -3,8 +3,8 @@ import { hexToRgba } from '../../shared/design/color.ts'
 import { isObject } from '../../shared/json.ts'
 
 /**
- * What somebody else proposes for a form. Whatever isn't of its kind is left out, lists in which nothing fits too: an
- * empty one would take away what is stored.
+ * Reads the values that an agent suggests for a form. Invalid values are left out. So are lists without any valid item,
+ * because an empty list would delete the stored items.
  */
 
 export type BrandStart = Partial<Pick<Brand, 'name' | 'tone' | 'description' | 'colors' | 'fonts'>>
@@ -20,7 +20,7 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const textsIn = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
   Object.fromEntries(names.flatMap((name) => (isText(given[name]) ? [[name, given[name]]] : [])))
 
-/** Agents also write plain texts for items, and an only one without its list. */
+/** Reads a list. Agents sometimes write plain texts instead of objects, or a single item instead of a list. */
 function listIn<Item>(given: unknown, itemIn: (value: unknown) => Item | null): Item[] | null {
   const values = Array.isArray(given) ? given : [given]
   const items = values.flatMap((value) => itemIn(value) ?? [])

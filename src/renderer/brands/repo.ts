@@ -5,7 +5,7 @@ import { getStoreClient, storeMode } from '../../store/page/index.ts'
 
 type Watched = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
-/** Where the store keeps no brands: there are none, and none can be made. */
+/** Replaces the brand library where it isn't available. It contains no brands, and rejects all changes. */
 function brandsUnavailable(): Watched {
   const refuse = async (): Promise<never> => {
     throw new StoreError('invalid', "The brand library isn't built yet")
@@ -25,19 +25,22 @@ function brandsUnavailable(): Watched {
   }
 }
 
-/** Brands lie on this computer's disk, which a browser's page doesn't reach. */
+/**
+ * Whether the brand library is available. Brands are stored on this device's disk, which a page in a plain browser
+ * can't access.
+ */
 export const hasBrands = (): boolean => storeMode() === 'desktop'
 export const brandsRepo = (): Watched => (hasBrands() ? getStoreClient().brands : brandsUnavailable())
 
 export const problemText = (error: unknown): string => failureText(error) ?? String(error)
 
 export interface BrandsState {
-  /** Null until the first answer. */
+  /** Null until the brands have been loaded. */
   brands: readonly Brand[] | null
   error: string | null
 }
 
-/** The list as the store has it, for as long as somebody on the page looks at it. */
+/** The list of all brands. It stays up to date while a component uses it. */
 class BrandList {
   #state: BrandsState = { brands: null, error: null }
   #asked = 0
@@ -61,7 +64,7 @@ class BrandList {
     }
   }
 
-  /** Answers that a later question has overtaken count for nothing. */
+  /** Loads the list. If several loads overlap, only the result of the last one is used. */
   async load(): Promise<void> {
     const asked = ++this.#asked
     const next = await brandsRepo()
@@ -78,10 +81,11 @@ class BrandList {
 
 export const brandList = new BrandList()
 
-/** All brands, live. */
+/** Returns the list of all brands, and renders the component again when it changes. */
 export const useBrands = (): BrandsState => useSyncExternalStore(brandList.subscribe, brandList.get)
 
-/** As it was last read on this page, for whoever can't wait. */
+/** Returns a brand from the list that was loaded last, without waiting for the store. */
 export const knownBrand = (id: string | null | undefined): Brand | null =>
   brandList.get().brands?.find((brand) => brand.id === id) ?? null
+/** Loads a brand from the store. */
 export const brandOf = async (id: string): Promise<Brand | null> => brandsRepo().get(id)

@@ -12,8 +12,8 @@ interface Stored {
 }
 
 /**
- * How a brand's and a product's form save: the record, then its pictures. Where those are refused the record is there
- * all the same, so it keeps its id and the next press changes it. `id`: null for a new one.
+ * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has been saved
+ * anyway, so the next attempt updates it instead of creating another one. `id` is null for a new record.
  */
 export function useSaving(about: string, id: string | null, onDone: (id: string) => void) {
   const [savedId, setSavedId] = useState(id)
@@ -28,7 +28,7 @@ export function useSaving(about: string, id: string | null, onDone: (id: string)
       const repository = brandsRepo()
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
-      // the next new one has pictures of its own, also where these are refused now
+      // the record exists now: a form for the next new one must start without these images, even if saving them fails
       if (id === null) forgetPictures(about)
       await edits.apply(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)

@@ -1,6 +1,6 @@
 /**
- * Listens to an event of the window when everybody in the page has had it, also when a listener stopped
- * it on its way: text fields stop all keys at themselves, and the browser would act on them.
+ * Handles an event of the window after all listeners of the page, even if one of them has stopped the event. Text
+ * fields stop all key events, for example, but the browser would still react to the keys.
  */
 export function afterPage<K extends keyof WindowEventMap>(
   type: K,
@@ -11,14 +11,14 @@ export function afterPage<K extends keyof WindowEventMap>(
   page.addEventListener(
     type,
     (event) => {
-      // added anew, it stands behind all listeners that the page has added by now
+      // adding the listener again puts it behind all listeners that the page has added so far
       page.removeEventListener(type, listener)
       page.addEventListener(type, listener, { passive: false })
       for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
         const stop = event[name]
         event[name] = () => {
           stop.call(event)
-          // the listener that stops it may go on to prevent the default
+          // wait, because the listener that stops the event may still prevent its default action
           queueMicrotask(() => run(event))
         }
       }

@@ -6,7 +6,10 @@ type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
 export const agentMembers = (line: Line): AgentToolCalls => ({ onToolCall: toolCalls(line) })
 
-/** A file that was just opened may be worked on before its page listens: calls wait until then. */
+/**
+ * Passes tool calls of agents to the page. An agent can use a file that it has just opened, so calls are kept until the
+ * page is ready to handle them.
+ */
 function toolCalls(line: Line): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []

@@ -7,7 +7,10 @@ const MEMBERS: Record<CallKind, (line: Line, channel: string) => unknown> = {
   event: (line, channel) => (run: (value: never) => void) => line.onPush(channel, run),
 }
 
-/** Main's calls that this page may make. It knows their names alone: main checks what they are given. */
+/**
+ * Creates the functions with which a page calls the main process. `names` lists the calls that this page may make.
+ * Their arguments are checked in the main process.
+ */
 export function callMembers(names: CallNames, line: Line): Record<string, object> {
   const groups = Object.entries(names).map(([group, calls]) => {
     const members = Object.entries(calls).map(([name, kind]) => [

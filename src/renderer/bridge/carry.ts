@@ -3,24 +3,30 @@ import type { Line } from './line.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
-/** Main answers sooner. If it doesn't, this is still a page to work in. */
+/** How long this page waits for the next one to appear. If it doesn't, the user can go on working in this page. */
 const MOST_LEAVING_MS = 5000
 
+/** How long `whole` waits for input that other pages have received for this one. */
 const MOST_WHOLE_MS = 2000
 
-/** Keys may come so long after the page was left. A busy one that is in front again hears late that it is shown. */
+/**
+ * For this long after the page was hidden, its input is still sent to the next page. Not longer, because the page may
+ * be visible again by then, and a busy page learns about that late.
+ */
 const LATE_MS = 1000
 
 /**
- * Hands are quicker than a busy computer: what they do in a page that they have left is meant for the one that comes. It
- * goes there by way of main, and changes nothing here. `leave` is called when a key was pressed that leads elsewhere.
+ * Sends input to the page it was meant for. When the user switches to another page, a slow device may still deliver the
+ * next key presses and drags to the old one. They are sent to the new page through the main process, and have no effect
+ * here. Call `leave` when a key switches pages. `whole` resolves when all input that other pages received for this one
+ * has arrived.
  */
 export function carryInput(line: Line): { leave(): void; whole(): Promise<void> } {
-  /** Pages that are on their way to the front. */
+  /** Number of switches to another page that haven't finished. */
   let coming = 0
   let leavingUntil = 0
   let leftAt = Number.NEGATIVE_INFINITY
-  /** Keys and pointers that were pressed since, until they are let go. */
+  /** Keys and pointers that were pressed after the user left the page, until they are released. */
   const pressed = new Set<string | number>()
 
   const leave = () => {
@@ -39,7 +45,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
     const isPress = event.type === 'keydown' || event.type === 'pointerdown'
     const isLate = document.hidden && event.timeStamp < leftAt + LATE_MS
     const isAway = isLate || performance.now() < leavingUntil
-    // the last time it may have been let go in another page
+    // the key or pointer may have been released in another page before this press
     if (isPress) pressed.delete(by)
     if (isPress && isAway && !(event instanceof KeyboardEvent && !isFilesKey(event))) pressed.add(by)
     const isPassing = event.type === 'pointermove' && (event as PointerEvent).buttons === 0
@@ -51,7 +57,7 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
     addEventListener(
       type,
       (event) => {
-        // a script's event is for this page
+        // events that a script creates are meant for this page
         if (!event.isTrusted || isBrokenOff(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
@@ -59,13 +65,13 @@ export function carryInput(line: Line): { leave(): void; whole(): Promise<void> 
       },
       true,
     )
-  /** Main answers each that asks, in turn. */
+  /** Resolves the pending calls of `whole`. The main process responds to them in order. */
   const asking: (() => void)[] = []
   line.on('whole', () => asking.shift()?.())
   const whole = () =>
     new Promise<void>((done) => {
       asking.push(done)
-      // with main gone the file can still be drawn in
+      // if the main process has stopped, go on without its response, so that the user can still draw
       setTimeout(done, MOST_WHOLE_MS)
       line.send({ t: 'whole' })
     })

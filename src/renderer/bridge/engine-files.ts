@@ -2,7 +2,7 @@ import { aheadOfPage, type Fetched } from '../../shared/ahead.ts'
 import type { FileReply } from '../workers/engine-files.ts'
 import { startWorker } from '../workers/start.ts'
 
-/** Has a worker get the files: whichever thread reads and compiles ten megabytes does nothing else for long. */
+/** Fetches the engine's files in a worker. Reading and compiling ten megabytes would block the page for a long time. */
 export function fetchEngineFiles(files: string[]) {
   const waiting = new Map<string, (file: Fetched | null) => void>()
   aheadOfPage.__fetchedAhead = new Map()

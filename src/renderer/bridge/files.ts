@@ -2,8 +2,8 @@ import type { Line } from './line.ts'
 import { text } from './plain.ts'
 
 /**
- * A page may not know where a file lies on the disk; the main process may. It asks the browser about the
- * file that stands here under its number.
+ * Files whose path on disk the page has asked for, by number. A page can't find out the path itself. The main process
+ * can, with the browser's help, and takes the file from here.
  */
 const files = new Map<number, File>()
 let last = 0
@@ -26,7 +26,10 @@ export interface Asset {
   bytes: Uint8Array
 }
 
-/** Several files go one by one, once they have their places: main writes each as it comes. */
+/**
+ * Exports files. A single file is sent immediately. Several files are sent one at a time, after the user has chosen a
+ * folder, and each is written when it arrives.
+ */
 export async function exportAssets(line: Line, list: Asset[]) {
   const files = Array.isArray(list) ? list.map((f) => ({ name: text(f?.name ?? ''), bytes: f?.bytes })) : []
   if (files.length < 2) return line.request('files:exportAssets', { files })

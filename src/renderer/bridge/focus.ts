@@ -1,22 +1,29 @@
 import type { Line } from './line.ts'
 
-/** A frame that loses the focus forgets which of its elements had it. */
+/**
+ * Restores the focused element when the page gets the keyboard focus again. The browser forgets this element when the
+ * page's frame loses the focus.
+ */
 export function keepFocus(line: Line) {
   let last: HTMLElement | null = null
-  /** Main has given this page the keyboard. */
+  /** Whether an element must be focused as soon as this page has the keyboard focus. */
   let wanted = false
-  /** The last element is losing the focus just now. */
+  /** Whether the focused element is losing the focus right now. */
   let leaving = false
-  /** It lost the focus together with the frame, and no hand has chosen another place since. */
+  /**
+   * Whether the element lost the focus only because the whole frame did. False again once the user focuses something
+   * else.
+   */
   let parted = false
 
   const { focus } = HTMLElement.prototype
   const restore = () => {
     wanted = false
-    // a busy page may not know yet that it is shown again
+    // call the browser's own `focus`, because a busy page may still count as hidden
     if (last?.isConnected && document.activeElement !== last) focus.call(last, { preventScroll: true })
   }
-  // behind another tab it would take letters from whoever types there: the element gets the focus with its page
+  // a hidden page must not take the focus from the page in which the user is typing, so the element is focused when its
+  // page is shown
   HTMLElement.prototype.focus = function (options) {
     if (!document.hidden || document.hasFocus()) return focus.call(this, options)
     last = this
@@ -46,17 +53,17 @@ export function keepFocus(line: Line) {
   first('pointerdown', () => {
     parted = false
   })
-  // a busy page is given its keys first, and hears only afterwards that it has the focus again
+  // a busy page may receive key presses before the event that gives it the focus
   first('keydown', (event) => {
     if (!parted || event.target !== document.body) return
     restore()
     if (!last || document.activeElement !== last) return
     event.stopImmediatePropagation()
-    // what the browser does for the key, typing or pasting, goes to the element by itself
+    // only the event has to be repeated: the browser itself types or pastes into the focused element
     if (!last.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
   })
   line.on('focus', () => {
-    // an element that takes the focus now would cross the window's page, which is just giving it to this one
+    // wait until the window has given this page the focus: focusing an element earlier would interfere
     wanted = true
     if (document.hasFocus()) restore()
   })

@@ -6,7 +6,9 @@ import { keepFocus } from './focus.ts'
 import type { Line } from './line.ts'
 import { isPreviewName, type Previews } from './preview.ts'
 
-/** Keeps what a browser does by itself away from an application: its keys, menus, zoom and navigation. */
+/**
+ * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
+ */
 export function guardPage(start: BridgeStart, line: Line, previews: Previews | null, leave: () => void) {
   guardKeys(start, line, leave)
   guardNavigation(line, previews)
@@ -15,7 +17,7 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   afterPage('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault()
   })
-  // what nobody takes would be opened in place of the page
+  // the browser would replace the page with a dropped file that no element accepts
   for (const type of ['dragover', 'drop'] as const) {
     afterPage(type, (event) => {
       const { dataTransfer } = event
@@ -28,7 +30,7 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   afterPage('contextmenu', (event) => {
     const { target, clientX: x, clientY: y } = event
     const isField = isEditable(target)
-    // where spelling is checked the browser's menu has what was meant
+    // the browser's own menu offers corrections in fields with a spelling check
     if (event.defaultPrevented || (isField && (target as HTMLElement).spellcheck)) return
     event.preventDefault()
     const hasWords = String(getSelection()) !== ''
@@ -48,16 +50,16 @@ function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
     lent = message.on
   })
 
-  // while a menu is open above the page, the page keeps the focus and the menu gets the keys
+  // while a menu is open above the page, the page keeps the focus and passes its keys to the menu
   const lend = (event: KeyboardEvent) => {
-    // an editing command may come before the menu's end is known here
+    // an editing command may arrive before this page knows that the menu has been closed
     if (!lent || isEditing(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
   }
   for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, lend, true)
-  // an open menu covers the page: a press that gets here tells of the menu's end before main does
+  // an open menu covers the page, so a press that reaches the page means that the menu has been closed
   addEventListener(
     'pointerdown',
     () => {
@@ -68,7 +70,7 @@ function guardKeys(start: BridgeStart, line: Line, leave: () => void) {
 
   afterPage('keydown', (event) => {
     if (event.defaultPrevented) return
-    // what was typed last may stand in a field that was left long ago
+    // without a focused field, the browser would undo typing in a field that the user left long ago
     if (isUndo(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : pressed(keys, event, mac)
     if (accelerator || isBrowserKey(event)) event.preventDefault()
@@ -85,7 +87,10 @@ function isEditable(target: EventTarget | null): boolean {
   )
 }
 
-/** Main's own editing commands come as keys without a letter. */
+/**
+ * Whether the key event is an editing command from the application's menu. Such commands arrive as key events without a
+ * character.
+ */
 const isEditing = (key: string) => key === 'Unidentified' || isUndo(key)
 const isUndo = (key: string) => key === 'Undo' || key === 'Redo'
 
@@ -104,7 +109,7 @@ function guardNavigation(line: Line, previews: Previews | null) {
   const { navigation } = window as unknown as { navigation: Navigation }
   navigation.addEventListener('navigate', (event) => {
     const to = new URL(event.destination.url)
-    // the application is its page document; everything else of this host is data
+    // the application's page has the path "/"; all other URLs on this host contain data
     const own = to.origin === location.origin && to.pathname === '/'
     if (own || event.downloadRequest !== null || !event.cancelable) return
     event.preventDefault()

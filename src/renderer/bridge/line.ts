@@ -4,10 +4,13 @@ import type { BridgeStart, FromBridge, ToBridge } from '../../shared/wire.ts'
 type Kind = ToBridge['t']
 type Message<K extends Kind> = Extract<ToBridge, { t: K }>
 
-/** The view's socket to the main process. */
+/** The WebSocket connection of a page to the main process. */
 export interface Line {
   send(message: FromBridge): void
-  /** Answers main's answer; a refusal rejects with "<channel>: <reason>". */
+  /**
+   * Sends a call to the main process and returns its result. If the call is refused, the promise rejects with
+   * "<channel>: <reason>".
+   */
   request<T>(channel: string, value?: unknown): Promise<T>
   notify(channel: string, value?: unknown): void
   onPush<T>(channel: string, run: (value: T) => void): () => void
@@ -32,7 +35,7 @@ export function openLine(start: BridgeStart): Line {
     onPush(channel, run) {
       let set = pushes.get(channel)
       if (!set) pushes.set(channel, (set = new Set()))
-      // the same listener may be registered twice, and each remover removes its own
+      // the same function may be registered twice, and each registration must be removed separately
       const own = (value: never) => run(value)
       set.add(own)
       return () => set.delete(own)
@@ -70,7 +73,7 @@ export function openLine(start: BridgeStart): Line {
   return line
 }
 
-/** One listener's failure must not keep a push from the others. */
+/** Runs a listener. If it throws, the error is reported, and the other listeners still receive the message. */
 function call(run: (value: never) => void, value: unknown) {
   try {
     run(value as never)

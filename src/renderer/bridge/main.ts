@@ -1,6 +1,6 @@
 /**
- * The first script of every view's page: builds `window.quorix`, keeps the line to the main process,
- * stands in for the browser's local storage, and keeps the browser's own keys, menus and navigation out.
+ * The first script of each page in the desktop application. It creates `window.quorix`, connects the page to the main
+ * process and to a storage that all pages share, and turns off the browser's shortcuts, menus and navigation.
  */
 import type { BridgeStart } from '../../shared/wire.ts'
 import { keepEarlyInput } from '../early-input.ts'
@@ -34,7 +34,7 @@ if (start) {
   tellVisibility(start, line)
   const early = new URLSearchParams(location.search).has('editor') ? keepEarlyInput(carried.whole) : null
   line.on('hands', ({ events }) => early?.add(events))
-  // the page that was in front may still have to tell what was done there for this one, such as a stroke's beginning
+  // the page that was visible before may still send input that was meant for this one, such as the start of a drag
   document.addEventListener('visibilitychange', () => document.hidden || early?.add([]))
   Object.defineProperty(window, 'quorix', {
     value: buildBridge(start, line, previews, early),

@@ -4,7 +4,7 @@ import type { Line } from './line.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('theme and language are the newest, also for a page that begins to listen late', async () => {
+test('theme and language are up to date, even if the page starts to listen late', async () => {
   vi.stubGlobal('window', {})
   vi.stubGlobal('addEventListener', () => {})
   const { buildBridge } = await import('./members.ts')

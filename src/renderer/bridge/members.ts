@@ -27,7 +27,7 @@ export function buildBridge(
   previews: Previews | null,
   early: EarlyInput | null,
 ): Bridge {
-  // members are put into it, as a copy would freeze what its getters answer now
+  // add members to this object instead of copying it: a copy would contain the current values of its getters
   const common = commonMembers(start, line)
   tellOfInput(line)
   const calls = callMembers(start.calls, line)
@@ -37,7 +37,7 @@ export function buildBridge(
     case 'home':
       return freeze(joined(common, homeMembers(common, line), calls) as HomeBridge)
     case 'tabbar':
-      // a group's name is all that is typed there
+      // the only unsaved text in the tab strip is the name of a tab group
       flushHandler(line)
       return freeze(joined(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
@@ -45,7 +45,10 @@ export function buildBridge(
   }
 }
 
-/** Some groups have members that do more than to pass on a call: those stay. */
+/**
+ * Adds a page's own members and its calls to the main process to the common ones. If a group contains both, the page's
+ * own members take precedence.
+ */
 function joined(common: object, own: object, calls: Record<string, object>): object {
   const all = Object.assign(common, own) as Record<string, unknown>
   for (const [group, members] of Object.entries(calls)) all[group] = { ...members, ...(all[group] as object) }
@@ -58,7 +61,7 @@ function freeze<T extends object>(value: T): T {
 }
 
 function commonMembers(start: BridgeStart, line: Line): CommonBridge {
-  // pages begin to listen when their data is there, and both may have changed by then
+  // a page may read theme and language long after it has loaded, when they may have changed
   let theme = bootTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
   line.onPush('theme:changed', (next: ThemeState) => {
@@ -100,11 +103,12 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
   }
 }
 
-/** ms between two words that somebody is there, and that they type. */
+/** Shortest time in ms between two reports that the user is active. */
 const INPUT_EVERY = 10_000
+/** Shortest time in ms between two reports that the user is typing. */
 const TYPING_EVERY = 500
 
-/** Tells it on whichever of the events, and not again for a while. */
+/** Calls `tell` when one of the events occurs, but at most once in `every` ms. */
 function tellOn(events: readonly string[], every: number, tell: () => void): void {
   let toldAt = Number.NEGATIVE_INFINITY
   const heard = () => {
@@ -116,13 +120,13 @@ function tellOn(events: readonly string[], every: number, tell: () => void): voi
 }
 
 function tellOfInput(line: Line): void {
-  // whoever is away for too long is logged out
+  // users who are inactive for too long are logged out
   tellOn(['pointerdown', 'keydown', 'wheel'], INPUT_EVERY, () => line.notify('account:input'))
-  // and what comes by itself waits behind whoever types
+  // files that agents open stay in the background while the user is typing
   tellOn(['keydown'], TYPING_EVERY, () => line.notify('page:typing'))
 }
 
-/** What the editor's and Home's pages share. */
+/** Creates the members that the bridges of editors and Home have in common. */
 function contentMembers(common: CommonBridge, line: Line) {
   return {
     openExternal: (url: string) => line.notify('shell:openExternal', { url: text(url) }),
@@ -138,7 +142,10 @@ function contentMembers(common: CommonBridge, line: Line) {
   }
 }
 
-/** Pages send their state with every change of theirs; at most one notice leaves a view in 16 ms. */
+/**
+ * Reports which menu commands are enabled or checked. Changes within 16 ms are sent as one message, because pages
+ * report each change separately.
+ */
 function menuStates(line: Line) {
   let batch: MenuStatePatch | null = null
   return (patch: MenuStatePatch) => {
@@ -184,7 +191,10 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews, ear
   }
 }
 
-/** A spare editor may get its tab before its page listens: the last one waits. */
+/**
+ * Passes a tab to an editor page that was loaded in advance. If the page isn't listening yet, the last tab is kept
+ * until it is.
+ */
 function heldAttach(line: Line) {
   let handler: ((attach: TabAttach) => void) | null = null
   let held: TabAttach | null = null
@@ -210,7 +220,7 @@ function flushHandler(line: Line) {
   let handler: Handler | null = null
   line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
     try {
-      // what was typed into a field counts, though nobody pressed Enter
+      // removing the focus from a field saves what the user has typed into it
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
       await handler?.(reason, () => line.notify('tab:flushed', { reqId, works: true }))

@@ -1,10 +1,13 @@
-/** Turns what pages pass into plain data. Nothing is refused here: the main process decides. */
+/**
+ * Converts values that pages pass to the bridge into plain data. Invalid values aren't rejected here, but by the main
+ * process.
+ */
 import type { MenuStatePatch, NativeMenuItem, TabAttach, ThemeState } from '../../shared/bridge.ts'
 
 export const text = (value: unknown): string => String(value)
 export const orNothing = (value: unknown): string | undefined => (value == null ? undefined : String(value))
 
-/** The value's JSON copy, null for what has none. */
+/** Returns a copy of the value as JSON would store it. Returns null for values that JSON can't store. */
 export function plain(value: unknown): unknown {
   const json = JSON.stringify(value)
   return json === undefined ? null : JSON.parse(json)
@@ -53,7 +56,10 @@ export function plainAttach(value: unknown): TabAttach | null {
   return attach
 }
 
-/** The four fields that the main process wrote into the page: "dark:dark:contrast:underline". */
+/**
+ * Parses the theme that the main process has written into the page: preference, theme, contrast and underlined links,
+ * for example "dark:dark:contrast:underline".
+ */
 export function bootTheme(written: string): ThemeState {
   const [preference, resolved, contrast, underline] = written.split(':')
   return {

@@ -1,4 +1,4 @@
-/** The one window that an editor may open and draw into. */
+/** Opens the preview window, in which an editor shows a prototype. An editor can have only one. */
 import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
@@ -6,13 +6,13 @@ import { afterPage } from './after-page.ts'
 import type { Line } from './line.ts'
 
 const DEFAULT_FEATURES = 'popup=yes,width=400,height=800'
-/** A window that hasn't come by then was refused, or closed at once. */
+/** How long to wait for the window. If it hasn't appeared by then, it was blocked or closed immediately. */
 const PATIENCE_MS = 10_000
 
 export const isPreviewName = (name: unknown) => name === PREVIEW_WINDOW || name === `${PREVIEW_WINDOW}-device`
 
 export interface Previews {
-  /** Null in browsers that isolate whole windows only. */
+  /** Opens the window immediately. Returns null in browsers where a page can't open it itself; use `open` there. */
   openNow(name: string, features?: string): Window | null
   open(name: string, features?: string): Promise<Window | null>
 }
@@ -21,7 +21,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
   const open = window.open.bind(window)
   let preview: Window | null = null
   let arrived: (opened: Window | null) => void = () => {}
-  /** Loaded anew, it would stand empty. */
+  /** Turns off the browser's shortcuts in the window, because it would be empty after a reload. */
   const keep = (opened: Window | null) => {
     if (opened) afterPage('keydown', (event) => isBrowserKey(event) && event.preventDefault(), opened)
     return opened
@@ -31,7 +31,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
     preview = null
     arrived(null)
   }
-  // the window would outlive the page that draws it
+  // the window must not stay open without the page that draws its content
   addEventListener('pagehide', close)
   Object.defineProperty(window, '__previewOpened', { value: (opened: Window) => arrived(opened) })
 
@@ -47,7 +47,7 @@ export function previewsOf(start: BridgeStart, line: Line): Previews {
       if (!isPreviewName(name)) return null
       if (start.isolation === 'document') return openNow(name, features)
       close()
-      // the window's own page opens it, with a frame of our host that finds us and hands itself over
+      // the window's host page opens the preview, in which a frame calls `__previewOpened` of this page
       line.send({ t: 'preview', features })
       return new Promise((done) => {
         const late = setTimeout(close, PATIENCE_MS)

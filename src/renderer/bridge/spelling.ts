@@ -2,10 +2,10 @@ import type { EditorBridge, Locale } from '../../shared/bridge.ts'
 import type { SpellingReply, SpellingRequest } from '../workers/spelling.ts'
 import { startWorker } from '../workers/start.ts'
 
-/** Its dictionaries take some forty megabytes: they go when nobody has written for so long. */
+/** How long the dictionaries stay in memory after the last request, in ms. They take about 40 MB. */
 const IDLE_MS = 120_000
 
-/** A worker has the dictionaries; it starts with the first question. */
+/** Creates the functions that check spelling. The dictionaries are in a worker, which starts with the first request. */
 export function spellingMembers(locale: Locale): EditorBridge['spelling'] {
   const waiting = new Map<number, (answer: never) => void>()
   let worker: Worker | null = null

@@ -1,12 +1,13 @@
 import type { BridgeStart } from '../../shared/wire.ts'
 import type { Line } from './line.ts'
 
-/** As much as the browser's own storage holds, in characters. */
+/** Maximum size of the storage in characters, the same as in the browser's own. */
 const LIMIT = 5_000_000
 
 /**
- * Puts the storage that all views share in place of `localStorage`, which the browser would keep apart
- * for each view. An own write that main hasn't confirmed beats what others send: so all come to agree.
+ * Replaces `localStorage` with a storage that all pages of the application share. The browser would keep a separate one
+ * for each page. While a page's own change of an item isn't confirmed by the main process, it ignores changes of this
+ * item by other pages, so that all pages end up with the same value.
  */
 export function shareStorage(start: BridgeStart, line: Line) {
   const items = new Map(Object.entries(start.storage.items))
@@ -45,7 +46,7 @@ export function shareStorage(start: BridgeStart, line: Line) {
   }
   const isMethod = (key: PropertyKey): key is keyof typeof methods => Object.hasOwn(methods, key)
 
-  // keys are properties too, as in the browser's own
+  // as in the browser's own storage, items can also be accessed as properties
   const storage = new Proxy(Object.create(Storage.prototype) as Storage, {
     get(target, key) {
       if (key === 'length') return items.size
@@ -71,7 +72,7 @@ export function shareStorage(start: BridgeStart, line: Line) {
     if (pending.has(key) || old === value) return
     set(key, value)
     const event = new StorageEvent('storage', { key, oldValue: old, newValue: value, url: location.href })
-    // the constructor accepts only the browser's own storage
+    // set separately, because the constructor accepts only the browser's own storage
     Object.defineProperty(event, 'storageArea', { value: storage })
     dispatchEvent(event)
   })

@@ -1,7 +1,10 @@
 import { SocketLine } from '../../shared/socket-line.ts'
 import { CLOSE } from '../../shared/store/transport.ts'
 
-/** Stands between a page and the store. Each side answers true for a message that it has taken out. */
+/**
+ * Handles some of the messages between a page and the store. Its functions return true for messages that must not be
+ * passed on.
+ */
 export interface GoBetween {
   fromStore(message: unknown): boolean
   fromPage(message: unknown): boolean
@@ -9,11 +12,11 @@ export interface GoBetween {
 
 export interface Sides {
   toStore(message: unknown): void
-  /** The arrays' buffers go along without a copy. */
+  /** Sends a message to the page. The buffers of the arrays are transferred instead of copied. */
   toPage(message: unknown, arrays: ArrayBufferView[]): void
 }
 
-/** Makes the store's socket the other end of a page's port. */
+/** Connects a page's message port to the store process, through a WebSocket. */
 export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sides: Sides) => GoBetween) {
   const line = new SocketLine(new WebSocket(`ws://${location.host}/_store?token=${token}`))
   const sides: Sides = {
@@ -25,7 +28,7 @@ export function joinStore(token: string, port: MessagePort, makeGoBetween?: (sid
       ),
   }
   const between = makeGoBetween?.(sides)
-  // byte arrays arrived in buffers of their own
+  // each byte array has its own buffer, so it can be transferred without copying
   line.listen((message, arrays) => between?.fromStore(message) || sides.toPage(message, arrays))
   line.onClose(() => {
     port.postMessage(CLOSE)

@@ -6,8 +6,8 @@ import type { Line } from './line.ts'
 import { joinStore } from './store-socket.ts'
 
 /**
- * Holds the newest line to the store and gives it to the page when the page asks, then each later one. A page that
- * asks again has lost its line.
+ * Connects the page to the store process. The page receives a port to the store when it requests one, and a new port
+ * after each restart of the store. If it requests a port again, it has lost the connection.
  */
 export function forwardStorePort(start: BridgeStart, line: Line) {
   let held: { port: MessagePort; generation: number } | null = null
@@ -42,12 +42,12 @@ export function forwardStorePort(start: BridgeStart, line: Line) {
       if (way.generation === newest) hold(port!, way.generation)
     }
     worker.onerror = (event) => {
-      // its script didn't load, so its token is still good
+      // the worker's script didn't load, so its token hasn't been used and is still valid
       if (!(event instanceof ErrorEvent) && way.generation === newest) join(way)
     }
   }
 
-  // a page that couldn't be isolated is about to be replaced
+  // a page that isn't isolated as required is about to be reloaded, so it isn't connected
   if (start.store && (crossOriginIsolated || start.isolation === 'window')) {
     const query = new URLSearchParams(location.search)
     const fileKey = query.has('editor') && query.get('file')

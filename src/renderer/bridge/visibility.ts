@@ -2,8 +2,8 @@ import type { BridgeStart } from '../../shared/wire.ts'
 import type { Line } from './line.ts'
 
 /**
- * A page behind another tab counts as hidden, as in any browser. The browser itself sees only frames of a
- * visible window and keeps them all running.
+ * Makes the pages of background tabs count as hidden, as in any browser. To the browser they are frames in a visible
+ * window, so it would report all of them as visible.
  */
 export function tellVisibility(start: BridgeStart, line: Line) {
   let { shown } = start

@@ -1,28 +1,28 @@
 /**
- * What screens are made of. Import from here; `?gallery` shows every control in every state.
+ * The application's design system. Import all controls from this file; `npm run gallery` shows them in every state.
  *
  * Texts       `useT()` in components, `t` and `tp` elsewhere (`src/shared/i18n`)
  * Buttons     Button, IconButton, ToggleIconButton
  * Fields      TextInput, TextArea, SearchField, InlineEdit, Slider, FieldPrefix,
- *             NumericInput (expressions, steps, scrubbing, wheel)
+ *             NumericInput (accepts calculations, arrow keys, dragging and the mouse wheel)
  * Colour      ColorInput (a field), ColorPicker (any paint), Swatch
  * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Side panels PanelSection, PropertyGrid with PropertyRow, LayerRow, PageRow, ResizeHandle
- * Long lists  VirtualList (only what shows is drawn), ScrollArea
- * Files       CollectionView (keys, marquee) of FileCard, FolderCard, FileRow or ListRow; ListHeader, Breadcrumb
- * Places      Rail with RailItem, SidebarItem, SidebarHeader
- * Tools       EditorToolbar; Toolbar of ToolButton, ToolTextButton; HelpButton
- * Floating    Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
- * Window      TabBar, Tab, GroupLabel, TabBarUpdate: the strip of tabs across a desktop window
- * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
- *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
- * Still       Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
+ * Long lists  VirtualList (renders only visible rows), ScrollArea
+ * Files       CollectionView with FileCard, FolderCard, FileRow or ListRow; ListHeader, Breadcrumb
+ * Navigation  Rail with RailItem, SidebarItem, SidebarHeader
+ * Tools       EditorToolbar; Toolbar with ToolButton and ToolTextButton; HelpButton
+ * Floating    Dialog (modal), Popover (closes when the user clicks elsewhere), FloatingPanel (stays open)
+ * Tab strip   TabBar, Tab, GroupLabel, TabBarUpdate
+ * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page.
+ *             Use `tooltipProps` for tooltips and `showToast` for toasts
+ * Display     Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
  * Theme       `useThemeRoot()` once per page; `useTheme`, `setThemePreference`
  *
- * Controls keep no data: they show what they are given and report what the person did. Styles are plain CSS
- * with the tokens as custom properties (`--ds-…`, `--vuzir-color-…`), in cascade layers: a screen's own rules
- * belong in `@layer app` and win over a control's.
+ * Controls don't store data: they show the values of their props, and report what the user does. Styles are plain CSS
+ * in cascade layers, with the design tokens as custom properties (`--ds-…`, `--vuzir-color-…`). Rules in `@layer app`
+ * override those of the controls.
  */
 
 export { BLEND_LABEL, BLEND_MODES } from '../../shared/design/blend-modes.ts'

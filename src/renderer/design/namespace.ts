@@ -1,6 +1,6 @@
 /**
- * Every member of the design system by name, for pages that look them up while they run:
- * `import * as DS from '…/design/namespace.ts'`. Screens import what they use from `index.ts`.
+ * Exports the whole design system under one name, for pages that look up its members at run time: `import * as DS from
+ * '…/design/namespace.ts'`. All other pages import from `index.ts`.
  */
 
 export * from '../../shared/design/blend-modes.ts'

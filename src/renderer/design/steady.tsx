@@ -3,8 +3,8 @@ import { type ComponentType, memo, type ReactNode, useRef } from 'react'
 type Handler = (...args: unknown[]) => unknown
 
 /**
- * A control that is drawn again only when something it shows changed. Owners make their `on…` handlers anew with
- * each render; the control gets lasting ones that call the latest.
+ * Wraps a control so that it renders again only when a value that it shows has changed. Parent components usually
+ * create new `on…` handlers with every render; the control receives permanent ones that call the latest.
  */
 export function steady<Props extends object>(Control: ComponentType<Props>): (props: Props) => ReactNode {
   const Kept = memo(Control) as unknown as ComponentType<object>

@@ -14,7 +14,10 @@ function measuring(): CanvasRenderingContext2D | null {
   return context
 }
 
-/** A text's width in px in one of the design's text styles; measured once until the fonts change. */
+/**
+ * Returns the width of a text in pixels, in one of the design system's text styles. Widths are cached until the fonts
+ * change.
+ */
 export function textWidth(text: string, style: TextStyleName = 'body-medium-regular'): number {
   let known = widths.get(style)
   if (!known) {
@@ -42,7 +45,10 @@ function measure(text: string, { size, weight, tracking, mono }: TextStyle): num
 
 export const clearTextWidths = (): void => widths.clear()
 
-/** Calls back whenever fonts have finished loading, when widths are different. */
+/**
+ * Calls back when fonts have finished loading, because texts may have other widths then. Returns a function that stops
+ * this.
+ */
 export function onFontsLoaded(callback: () => void): () => void {
   const fonts = typeof document === 'undefined' ? undefined : document.fonts
   if (!fonts?.addEventListener) return () => {}

@@ -6,12 +6,12 @@ import { keep, kept } from '../kept.ts'
 const THEME_STORAGE_KEY = 'quorix-theme'
 const CONTRAST_STORAGE_KEY = 'quorix-contrast'
 const UNDERLINE_LINKS_STORAGE_KEY = 'quorix-underline-links'
-/** Dispatched on the window after each change that this page makes. */
+/** Name of the event that this page dispatches on its window when it changes the theme. */
 const THEME_EVENT = 'mirelo-theme'
 
 const KEYS = [THEME_STORAGE_KEY, CONTRAST_STORAGE_KEY, UNDERLINE_LINKS_STORAGE_KEY]
 
-/** What the main process answered or pushed last; it wins over everything the page knows. */
+/** The theme that the main process sent last. It takes precedence over the values that the page has stored. */
 let desktopState: ThemeState | null = null
 
 const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
@@ -49,7 +49,7 @@ export function currentTheme(): ThemeState {
 
 const announce = () => window.dispatchEvent(new Event(THEME_EVENT))
 
-/** Takes the main process's answer when it comes; a refusal leaves the state as it is. */
+/** Uses the theme in the main process's response. If the request fails, the theme stays as it is. */
 function adopt(answer: Promise<ThemeState> | undefined): void {
   answer?.then(
     (state) => {
@@ -82,7 +82,10 @@ export function setUnderlineLinks(on: boolean): void {
   announce()
 }
 
-/** Calls back after every change, wherever it was made; returns the remover. */
+/**
+ * Calls back after every change of the theme, also if another page or the operating system has changed it. Returns a
+ * function that stops this.
+ */
 function onThemeChange(callback: (state: ThemeState) => void): () => void {
   const changed = () => callback(currentTheme())
   const stored = (event: StorageEvent) => {
@@ -107,7 +110,10 @@ function onThemeChange(callback: (state: ThemeState) => void): () => void {
   }
 }
 
-/** Puts a theme on an element. Transitions rest for two frames, so that a switch is one cut. */
+/**
+ * Applies a theme to an element. Transitions are turned off for two frames, so that all colours change at the same
+ * moment.
+ */
 function applyTheme(resolved: Theme, element: HTMLElement = document.documentElement): void {
   if (element.dataset.theme === resolved) return
   element.dataset.themeSwitching = ''
@@ -126,13 +132,13 @@ function applyUnderlineLinks(on: boolean): void {
   document.documentElement.toggleAttribute('data-underline-links', on)
 }
 
-/** The theme around an element. */
+/** Returns the theme in which an element is shown. */
 export function themeOf(element: Element | null): Theme | undefined {
   const value = element?.closest('[data-theme]')?.getAttribute('data-theme')
   return value === 'light' || value === 'dark' ? value : undefined
 }
 
-// one object for one state, as React compares by identity
+// the last result: React needs the same object as long as nothing has changed
 let shown: ThemeState | undefined
 function snapshot(): ThemeState {
   const next = currentTheme()
@@ -144,7 +150,9 @@ function snapshot(): ThemeState {
 
 export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, snapshot)
 
-/** As `useTheme`, and keeps the root element in step. Every page calls it once, near its top. */
+/**
+ * Like `useTheme`, but also applies the theme to the page. Every page calls this once, near the top of its component.
+ */
 export function useThemeRoot(): ThemeState {
   const state = useTheme()
   useLayoutEffect(() => applyTheme(state.resolved), [state.resolved])
@@ -154,5 +162,5 @@ export function useThemeRoot(): ThemeState {
 }
 
 export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
-/** The length of a movement in ms: none for people who asked for less motion. */
+/** Returns the duration of an animation in ms, which is 0 if the user prefers reduced motion. */
 export const glideMs = (ms: number): number => (prefersReducedMotion() ? 0 : ms)

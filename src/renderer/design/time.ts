@@ -5,14 +5,17 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-/** A text that can change within a minute is looked at every few seconds, an old one once an hour. */
+/** Returns how often to update a relative time such as "5 minutes ago", in ms. Recent times are updated more often. */
 const refreshDelay = (age: number): number => (age < HOUR ? 15 * SECOND : age < DAY ? 5 * MINUTE : HOUR)
 
-/** The current time, taken again when a relative time on show may have changed; `newest` is the latest of them. */
+/**
+ * Returns the current time, and renders the component again when its relative times may have changed. `newest` is the
+ * most recent time that the component shows.
+ */
 export function useNow(newest?: number | null): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    // in a page behind another nobody reads it
+    // a hidden page is updated when it becomes visible
     const look = () => document.visibilityState === 'visible' && setNow(Date.now())
     const timer = setTimeout(look, refreshDelay(newest == null ? 0 : now - newest))
     document.addEventListener('visibilitychange', look)

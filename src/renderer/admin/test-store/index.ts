@@ -1,4 +1,6 @@
-/** A made-up organisation that answers in the page: the console runs on it without a server. */
+/**
+ * A generated organisation for the admin console. It responds in the page itself, so the console runs without a server.
+ */
 import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
 import { DAY, type Desk, type OrgState, recount } from '../../../shared/cloud/orgs/desk.ts'
 import { markTested } from '../../../shared/cloud/orgs/idp.ts'
@@ -9,9 +11,9 @@ import { seedGovernance, seedIdentity } from './rules.ts'
 import { seedFaces, seedLibraries, seedPlugins } from './shelf.ts'
 
 export interface TestStoreOptions {
-  /** ms before each answer. */
+  /** Delay before each response, in ms. */
   latency?: number
-  /** A new domain has its TXT record at once. */
+  /** Whether an added domain immediately has the DNS record that verifies it. */
   autoDns?: boolean
   governancePlus?: boolean
   seed?: number
@@ -42,7 +44,7 @@ function seedOrganisation(now: number, people: number, governancePlus: boolean):
   }
 }
 
-/** The organisation lived before the page opened. */
+/** Makes some changes on past days, so that the activity log isn't empty. */
 function seedActivity(desk: Desk): void {
   const { admin, orgs } = organisationRules(desk)
   const now = desk.now
@@ -58,7 +60,10 @@ function seedActivity(desk: Desk): void {
   desk.now = now
 }
 
-/** Operations that answer later, with copies: what a page holds doesn't change under it. */
+/**
+ * Makes operations behave like requests to a server. They respond after a delay and return copies, so that later
+ * changes don't affect data that a page already shows.
+ */
 function remote<Operations extends object>(operations: Operations, latency: number): Operations {
   const call =
     (run: (...given: unknown[]) => unknown) =>
@@ -153,7 +158,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
       await new Promise((done) => setTimeout(done, latency))
       markTested(desk.org, tenantId, desk.now())
     },
-    /** Whose address stands for the signed-in person. */
+    /** Id of the signed-in user, and the domain of their email address. */
     me: { id: desk.me, domain: emailDomain(state.people[0]?.email ?? '') },
   }
 }

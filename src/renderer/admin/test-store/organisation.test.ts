@@ -19,7 +19,7 @@ const refused = (write: Promise<unknown>, code: StoreErrorCode, message: string 
   expect(write).rejects.toMatchObject({ code, message: expect.stringMatching(message) })
 const person = (id: string) => made.state.people.find((one) => one.id === id)
 
-test('people come in by address, all of them or none', async () => {
+test('people are added by email address, either all of them or none', async () => {
   const { admin } = store()
   const add = (...emails: string[]) => admin.addPeople(ORG, { emails, role: 'guest' })
   const before = made.state.people.length
@@ -44,11 +44,11 @@ test('a seat is free again once its guest’s access has ended', async () => {
   expect(await seats()).toBe(before - 1)
 })
 
-test('an organisation keeps an admin who can log in', async () => {
+test('an organisation always keeps an admin who has accepted the invitation', async () => {
   const { admin } = store()
   await admin.updatePeople(ORG, { userIds: ['u4'], role: 'member' })
   await admin.addPeople(ORG, { emails: ['later@x.test'], role: 'admin' })
-  // the invited admin may never come
+  // an invited admin doesn't count, because they may never accept
   const last = admin.updatePeople(ORG, { userIds: ['u2', 'u1'], role: 'guest' })
   await refused(last, 'invalid', 'needs at least one admin')
   expect(person('u2')?.role).toBe('member')
@@ -56,7 +56,7 @@ test('an organisation keeps an admin who can log in', async () => {
   expect(person('u2')).toBeDefined()
 })
 
-test('a removed member leaves drafts behind, guests and invited people none', async () => {
+test('drafts of removed members stay in the organisation', async () => {
   const { admin } = store()
   await admin.removePeople(ORG, ['u2', 'u11', 'u17'])
   const left = await admin.unassignedDrafts(ORG)
@@ -70,7 +70,7 @@ test('a removed member leaves drafts behind, guests and invited people none', as
   })
 })
 
-test('requests are answered once', async () => {
+test('a request can be approved or denied only once', async () => {
   const { admin } = store()
   await admin.answerSeatRequest(ORG, 'sr1', true)
   expect(person('u6')?.seat).toBe('full')
@@ -82,7 +82,7 @@ test('requests are answered once', async () => {
   expect((await admin.guestRequests(ORG)).map(({ id }) => id)).toEqual(['gr1', 'gr2'])
 })
 
-test('a refused change of a workspace changes nothing of it', async () => {
+test('if one part of a change is rejected, the workspace stays as it was', async () => {
   const { admin } = store()
   const patch = { name: 'Other', hidden: true }
   await refused(
@@ -101,7 +101,7 @@ test('a refused change of a workspace changes nothing of it', async () => {
   expect(events()).toEqual(['workspace_file_export_controls_setting_change'])
 })
 
-test('names that begin like formulas stay names in a spreadsheet', async () => {
+test('spreadsheets don’t run exported names that look like formulas', async () => {
   const { admin } = store()
   Object.assign(person('u2') ?? {}, { name: '=HYPERLINK("http://x.test","Maya")' })
   const text = await admin.exportCsv(ORG, 'people', { text: 'hyperlink' })
@@ -109,7 +109,7 @@ test('names that begin like formulas stay names in a spreadsheet', async () => {
   await refused(admin.exportCsv(ORG, 'secrets' as 'people'), 'invalid', "can't export secrets")
 })
 
-test('settings that belong together make one event', async () => {
+test('related settings that are changed together are logged as one event', async () => {
   const { admin } = store()
   await admin.updateSettings(ORG, {
     pluginApproval: 'all',
@@ -138,7 +138,7 @@ const XML = (binding: string) =>
   `<EntityDescriptor entityID="https://idp.test/a"><X509Certificate/>
    <SingleSignOnService Location="https://idp.test/sso" Binding="urn:oasis:names:tc:SAML:2.0:bindings:${binding}"/>`
 
-test('members must use SAML only after somebody got in with it', async () => {
+test('SAML can be required only after a successful test log-in', async () => {
   const { identity, admin } = store()
   const save = (metadataXml: string) => identity.saveIdp(ORG, { provider: 'okta', metadataXml })
   await refused(save(XML('HTTP-POST')), 'invalid', 'HTTP-Redirect')
@@ -149,11 +149,11 @@ test('members must use SAML only after somebody got in with it', async () => {
   await made.testSso(idp.tenantId)
   await admin.updateSettings(ORG, { authMethod: 'saml' })
   await refused(identity.deleteIdp(ORG), 'conflict', 'Change the authentication method first')
-  // a new connection is a new risk
+  // a changed connection has to be tested again
   expect((await save(XML('HTTP-Redirect'))).testedAt).toBeNull()
 })
 
-test('domains are proven, and capture brings their accounts in', async () => {
+test('domain capture needs verified domains, and adds their accounts as members', async () => {
   const { identity, admin } = store()
   await refused(identity.addDomain(ORG, 'HTTPS://STUDIO.TEST/'), 'conflict', 'already added')
   await identity.addDomain(ORG, 'new.test')
@@ -168,7 +168,7 @@ test('domains are proven, and capture brings their accounts in', async () => {
   await refused(identity.removeDomain(ORG, 'studio.test'), 'conflict', 'your own email')
 })
 
-test('the second identity provider takes the place of a removed first, with its token', async () => {
+test('when the first identity provider is removed, the second replaces it and keeps its token', async () => {
   const { governance, identity } = store()
   const add = (host: string) =>
     governance.saveIdp(ORG, null, { provider: 'okta', metadataUrl: `https://${host}/metadata` })
@@ -183,7 +183,7 @@ test('the second identity provider takes the place of a removed first, with its 
   expect(made.state.governance.domainIdp).toEqual({})
 })
 
-test('a network is tested for a day before it shuts anybody out', async () => {
+test('a network range can be enforced only after a day of testing', async () => {
   const { governance } = store()
   await refused(governance.addNetworkRange(ORG, '10.0.0.0/8'), 'invalid', '/16')
   const { id } = await governance.addNetworkRange(ORG, '10.1.2.3/16')
@@ -197,7 +197,7 @@ test('a network is tested for a day before it shuts anybody out', async () => {
   expect(events().filter((type) => type === 'ip_restriction_change')).toHaveLength(2)
 })
 
-test('without the larger plan its short timeouts end, unless keys hold it', async () => {
+test('turning off the larger plan rounds the timeout, and fails if key management is on', async () => {
   const { governance, admin } = store()
   await admin.updateSettings(ORG, { idleSessionTimeoutHours: 30.5 })
   await governance.setGovernancePlus(ORG, false)
@@ -208,7 +208,7 @@ test('without the larger plan its short timeouts end, unless keys hold it', asyn
   await refused(governance.setGovernancePlus(ORG, false), 'conflict', "can't be turned off")
 })
 
-test('the developer log is found by its filters, a page at a time', async () => {
+test('the developer log can be filtered and read page by page', async () => {
   const { governance } = store()
   const count = async (query: object) =>
     (await governance.developerLogs(ORG, { limit: 100, ...query })).items.length
@@ -221,7 +221,7 @@ test('the developer log is found by its filters, a page at a time', async () => 
   expect([page.has_more, rest.has_more, rest.items.length]).toEqual([true, false, 30])
 })
 
-test('a library that everybody has by default is everybody’s to open', async () => {
+test('everybody can open a library that is on by default for everybody', async () => {
   const { orgLibraries } = store()
   const update = (scope: { type: 'org' | 'workspace'; id: string }, change: object, key = 'lib_mobile') =>
     orgLibraries.updateSettings(ORG, key, { scope, ...change })
@@ -237,7 +237,7 @@ test('a library that everybody has by default is everybody’s to open', async (
   expect(info.settings.find(({ scope }) => scope.type === 'workspace')?.defaultModes).toEqual([])
 })
 
-test('an answer is a copy: what a screen holds stays as it was', async () => {
+test('responses are copies, so later changes don’t affect them', async () => {
   const { admin } = store()
   const before = await admin.settings(ORG)
   await admin.updateSettings(ORG, { cursorChat: false })

@@ -1,4 +1,4 @@
-/** The made-up organisation's people, teams and requests. */
+/** Generates the people, teams, workspaces and requests of the test organisation. */
 import { DAY } from '../../../shared/cloud/orgs/desk.ts'
 import type {
   GuestRequest,
@@ -24,7 +24,9 @@ const LAST =
   )
 const SEATS: readonly Seat[] = ['full', 'full', 'dev', 'collab', 'full', 'view', 'dev']
 
-/** Always the same numbers from 0 to below 1. */
+/**
+ * Creates a random number generator with values from 0 to just below 1. The same seed always gives the same numbers.
+ */
 export function generator(seed: number): () => number {
   let state = seed >>> 0
   return () => {

@@ -1,4 +1,4 @@
-/** How people get into the made-up organisation, and what its outside programs did. */
+/** Generates the test organisation's domains, access rules and developer log. */
 import { DOMAIN_TXT_PREFIX } from '../../../shared/cloud/governance.ts'
 import { DAY, type GovernanceState, type IdentityState } from '../../../shared/cloud/orgs/desk.ts'
 import type { DeveloperLogEntry } from '../../../shared/cloud/orgs/identity-records.ts'

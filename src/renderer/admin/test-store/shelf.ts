@@ -1,4 +1,4 @@
-/** The made-up organisation's libraries, fonts, plugins and tokens. */
+/** Generates the test organisation's libraries, fonts, plugins and access tokens. */
 import { DAY } from '../../../shared/cloud/orgs/desk.ts'
 import { newSetting } from '../../../shared/cloud/orgs/libraries.ts'
 import type { OrgPerson, PlanTokenInfo } from '../../../shared/cloud/orgs/records.ts'

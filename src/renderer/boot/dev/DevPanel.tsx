@@ -1,4 +1,7 @@
-/** The developer panel: design tokens tuned on the running page, and a report on what looks wrong. */
+/**
+ * A panel for developers, in which they try other values of design tokens on the running page and collect a report
+ * about elements that look wrong.
+ */
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react'
 import type { Theme } from '../../../shared/design/tokens.ts'
 import { themeOf } from '../../design/theme.ts'
@@ -17,7 +20,7 @@ import {
 } from './state.ts'
 import { baseTokens, brandTokens, readColor, tokenNames } from './tokens.ts'
 
-/** What the report notes of an element's look. */
+/** The CSS properties of an element that are listed in the report. */
 const NOTED = ['color', 'background-color', 'font', 'padding', 'margin', 'border-radius', 'gap'] as const
 
 function useRootTheme(): Theme {
@@ -31,7 +34,7 @@ function useRootTheme(): Theme {
   return theme
 }
 
-/** `first` is the key that loaded the panel: D opens it, C also starts picking. */
+/** `first` is the key that loaded the panel: "KeyD" opens it, "KeyC" also starts picking an element. */
 export function DevPanel({ first }: { first?: string }) {
   const [open, setOpen] = useState(
     () => first !== undefined || new URLSearchParams(location.search).has('tokens'),
@@ -113,7 +116,7 @@ export function DevPanel({ first }: { first?: string }) {
   )
 }
 
-/** Adds an element to the report, or finds it there; answers the item's id. */
+/** Adds an element to the report if it isn't there yet. Returns the id of its entry. */
 function noted(element: Element): string {
   const selector = selectorFor(element)
   const box = element.getBoundingClientRect()
@@ -184,7 +187,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
               <span title={name}>{name.replace(/^--(ds|vuzir-color)-/, '')}</span>
               <ValueField
                 value={value}
-                // an emptied value gives the token its own back
+                // an empty text removes the change, so that the token has its original value again
                 onCommit={(text) =>
                   setOverrides(theme, ({ [name]: _, ...now }) => (text ? { ...now, [name]: text } : now))
                 }
@@ -237,7 +240,7 @@ interface ValueFieldProps {
   placeholder?: string
 }
 
-/** A text field that commits on Enter or when it is left. */
+/** A text field that commits its text when the user presses Enter or leaves the field. */
 function ValueField({ value, onCommit, placeholder }: ValueFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const commit = () => {

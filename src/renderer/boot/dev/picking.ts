@@ -1,13 +1,16 @@
-/** Picks an element of the page by pointing at it, without the page noticing. */
+/** Lets a developer pick an element of the page with the pointer. The page itself doesn't receive the events. */
 
 const SWALLOWED = ['mousedown', 'mouseup', 'pointerdown', 'pointerup', 'dblclick', 'contextmenu'] as const
 const ON_TOP = '2147482999'
 
-/** How an element is called in the highlight and in the report. */
+/** Returns the name by which the highlight and the report call an element. */
 export const labelOf = (element: Element): string =>
   element.getAttribute('data-ds') ?? element.getAttribute('aria-label') ?? element.tagName.toLowerCase()
 
-/** What tells an element apart by itself. */
+/**
+ * Returns a selector for an element from its data attributes, its id or its first class, or null if it has none of
+ * these.
+ */
 function partOf(element: Element): string | null {
   for (const name of ['data-testid', 'data-ds', 'data-id'])
     if (element.hasAttribute(name)) return `[${name}="${CSS.escape(element.getAttribute(name) ?? '')}"]`
@@ -16,7 +19,7 @@ function partOf(element: Element): string | null {
   return first ? `.${CSS.escape(first)}` : null
 }
 
-/** A short selector that finds the element among a few. */
+/** Returns a short selector that matches the element and as few others as possible. */
 export function selectorFor(element: Element): string {
   const found = (selector: string) => document.querySelectorAll(selector).length
   let selector = partOf(element) ?? element.tagName.toLowerCase()
@@ -59,13 +62,13 @@ function cover(box: HTMLElement, element: Element): DOMRect {
   return at
 }
 
-/** Outlines what a selector finds; returns the remover. */
+/** Outlines all elements that a selector matches. Returns a function that removes the outlines. */
 export function flash(selector: string): () => void {
   let elements: Element[] = []
   try {
     elements = [...document.querySelectorAll(selector)]
   } catch {
-    // a selector typed by hand may not parse
+    // an invalid selector matches nothing
   }
   const boxes = elements
     .filter((element) => element.getClientRects().length > 0)

@@ -1,4 +1,7 @@
-/** What the developer panel keeps: token overrides for each theme, and a report on elements of the page. */
+/**
+ * The state of the developer panel, which is stored on this device: changed design tokens for each theme, and a report
+ * about elements of the page.
+ */
 import { useSyncExternalStore } from 'react'
 import type { Theme } from '../../../shared/design/tokens.ts'
 import { keep, keepRecord, kept, keptRecord } from '../../kept.ts'
@@ -7,16 +10,16 @@ export type Overrides = Readonly<Record<string, string>>
 
 export interface ReportItem {
   id: string
-  /** The page view it was picked in. */
+  /** The page on which the element was picked, such as "editor". */
   view: string
   url: string
   label: string
   text: string
   selector: string
   size: readonly [width: number, height: number]
-  /** The element's look when it was picked. */
+  /** CSS values of the element when it was picked. */
   before: Readonly<Record<string, string>>
-  /** Values tried in its place. */
+  /** CSS values that the developer tries instead. */
   edits: Readonly<Record<string, string>>
   note: string
   at: number
@@ -24,12 +27,12 @@ export interface ReportItem {
 
 export interface DevState {
   tokens: Readonly<Record<Theme, Overrides>>
-  /** Newest first. */
+  /** Entries of the report, newest first. */
   report: readonly ReportItem[]
 }
 
 const DEV_STORAGE_KEY = 'mirelo-dev-panel'
-/** The older form: one table of overrides for both themes. */
+/** Storage key of an older format, which had one table of changed tokens for both themes. */
 const OLD_KEY = 'mirelo-dev-tokens'
 const THEMES = ['light', 'dark'] as const
 
@@ -55,14 +58,14 @@ const rule = (selector: string, declarations: Overrides, suffix = '') => {
   return lines.length > 0 ? `${selector} {\n${lines.join('')}}\n` : ''
 }
 
-/** The overrides and edits as a style sheet. */
+/** Returns all changes to tokens and elements as a style sheet. */
 export const css = (state: DevState = current): string =>
   [
     ...THEMES.map((theme) => rule(`[data-theme="${theme}"]`, state.tokens[theme])),
     ...state.report.map(({ selector, edits }) => rule(selector, edits, ' !important')),
   ].join('')
 
-/** Puts the overrides onto the page. Unlayered, they win over every token. */
+/** Applies the changes to the page. Their style sheet isn't in a cascade layer, so it overrides all design tokens. */
 export function applyState(): void {
   let sheet = document.querySelector<HTMLStyleElement>('style[data-dev-panel]')
   if (!sheet) {
@@ -94,7 +97,7 @@ export const setOverrides = (theme: Theme, next: (overrides: Overrides) => Overr
 export const editItem = (id: string, edit: (item: ReportItem) => ReportItem): void =>
   change((state) => ({ ...state, report: state.report.map((item) => (item.id === id ? edit(item) : item)) }))
 
-/** The report as Markdown, oldest first. */
+/** Formats the report as Markdown, oldest entry first. */
 export function markdown(items: readonly ReportItem[], now = new Date()): string {
   const lines = ['# Mirelo UI report', '', `${items.length} item(s), ${now.toLocaleString()}`, '']
   for (const item of [...items].reverse()) {

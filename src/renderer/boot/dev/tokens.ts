@@ -1,14 +1,14 @@
-/** Reads the tokens that the page's style sheets declare, and moves all brand colours to a new one. */
+/** Reads the design tokens from the page's style sheets, and adapts them to another brand colour. */
 import type { Theme } from '../../../shared/design/tokens.ts'
 
 export type Tokens = Record<Theme, Record<string, string>>
 type Color = [r: number, g: number, b: number, a: number]
 
 const BRAND = '--vuzir-color-bg-brand'
-/** Colours with a role of their own keep their hue, whatever the brand is. */
+/** Names of colours with a meaning of their own, such as errors. They don't change with the brand colour. */
 const OTHER_ROLE =
   /danger|success|warning|component|slot|folder|tabgroup|file-|ig-|ai-|devmode|code-|expression/
-/** How far around the hue circle a colour still counts as the brand's, in degrees. */
+/** How far a colour's hue may be from the brand colour's to change with it, in degrees. */
 const BRAND_HUES = 28
 
 function* styleRules(rules: CSSRuleList): Generator<CSSStyleRule> {
@@ -24,14 +24,16 @@ function* pageRules(): Generator<CSSStyleRule> {
     try {
       yield* styleRules(sheet.cssRules)
     } catch {
-      // a sheet of another origin keeps its rules to itself
+      // the browser doesn't let a page read style sheets from another origin
     }
   }
 }
 
 const customProperties = (rule: CSSStyleRule) => [...rule.style].filter((name) => name.startsWith('--'))
 
-/** The custom properties of each theme; the first declaration of a name counts. */
+/**
+ * Returns the custom properties of each theme. If a property is declared more than once, the first declaration counts.
+ */
 export function baseTokens(): Tokens {
   const tokens: Tokens = { light: {}, dark: {} }
   for (const rule of pageRules()) {
@@ -51,7 +53,7 @@ export function baseTokens(): Tokens {
   return tokens
 }
 
-/** The names of the design tokens, sorted as people count. */
+/** Returns the names of all design tokens in alphabetical order, in which "size-2" comes before "size-10". */
 export function tokenNames(): string[] {
   const names = new Set<string>()
   for (const rule of pageRules())
@@ -60,7 +62,10 @@ export function tokenNames(): string[] {
   return [...names].sort((a, b) => a.localeCompare(b, 'en', { numeric: true }))
 }
 
-/** "#" with 3, 4, 6 or 8 digits, or rgb() in any spelling; red, green and blue from 0 to 255. */
+/**
+ * Parses a hex colour or `rgb()`. Returns red, green and blue from 0 to 255 and alpha from 0 to 1, or null for any
+ * other text.
+ */
 export function readColor(text: string): Color | null {
   const [, digits] = /^#([0-9a-f]{3,8})$/i.exec(text.trim()) ?? []
   if (digits && [3, 4, 6, 8].includes(digits.length)) {
@@ -115,7 +120,7 @@ function fromHsl(h: number, s: number, l: number, a = 1): string {
 
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
-/** Overrides that move every colour of the brand's hue to the new brand colour. */
+/** Returns new values for the tokens that change with the brand colour. */
 export function brandTokens(
   brand: string,
   theme: Theme,
@@ -134,7 +139,7 @@ export function brandTokens(
     const [h, s, l] = toHsl(color)
     const apart = Math.abs(((h - h0 + 540) % 360) - 180)
     if (s < 0.25 || apart > BRAND_HUES) continue
-    // tints and shades stay as light or dark as the texts on them need
+    // very light and very dark colours keep their lightness, so that texts on them stay readable
     const lightness = l > 0.85 || l < 0.15 ? l : clamp01(l1 + (l - l0))
     moved[name] = fromHsl(h1 + (h - h0), clamp01(s1 + (s - s0)), lightness, color[3])
   }

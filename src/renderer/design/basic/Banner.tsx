@@ -9,13 +9,13 @@ import './Small.css'
 
 export interface BannerProps extends ComponentProps<'div'> {
   tone?: 'default' | 'brand' | 'success' | 'warning' | 'danger'
-  /** Null for none; left out for the tone's own. */
+  /** Null shows no icon. If undefined, the icon depends on `tone`. */
   icon?: IconName | null
   action?: { label: string; onClick: () => void }
   onDismiss?: () => void
 }
 
-/** A message that belongs to the place it stands in. */
+/** A message within a page or dialog. It stays visible, unlike a toast. */
 export function Banner({
   tone = 'default',
   icon,

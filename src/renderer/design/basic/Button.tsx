@@ -15,7 +15,7 @@ export interface ButtonProps extends NativeButton {
   size?: 'default' | 'large'
   icon?: IconName
   children?: ReactNode
-  /** Keeps the button's width, shows a spinner and takes no clicks. */
+  /** Shows a spinner and ignores clicks. The button keeps its width. */
   loading?: boolean
   fullWidth?: boolean
   tooltip?: string
@@ -60,8 +60,8 @@ export function Button({
 }
 
 /**
- * For what is paid for each time, for a "Stop" in the place of what it stops, and for a list from which a line goes: the
- * next one comes under the pointer. A double click is one click.
+ * Creates a click handler that runs only once for a double click. Use it where a second click would do harm: it might
+ * pay for something again, hit the button that has just replaced "Stop", or delete the next row of a list.
  */
 export const unlessDouble =
   (run: () => void) =>
@@ -71,7 +71,7 @@ export const unlessDouble =
 
 export interface IconButtonProps extends NativeButton {
   icon: IconName
-  /** The accessible name, and the tooltip unless `tooltip` says otherwise. */
+  /** Accessible name of the button. It is also the tooltip, unless `tooltip` is set. */
   label: string
   shortcut?: string
   size?: 'default' | 'large'

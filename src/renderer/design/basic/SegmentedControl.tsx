@@ -70,7 +70,8 @@ export function SegmentedControl<Value extends string>({
             disabled={!enabled(index)}
             tabIndex={index === stop ? 0 : -1}
             className="ds-segment"
-            // what is chosen stays as it is, with whatever was set since
+            // clicking the current option does nothing, because choosing it again might reset settings that the user
+            // has made since
             onClick={() => index !== chosen && onChange(option.value)}
             {...tooltipProps(tooltip, tooltip && option.shortcut, tone === 'toolbar' ? 'top' : undefined)}
           >

@@ -1,4 +1,4 @@
-/** The small, still pieces: avatars, rules, tags, keys, placeholders and messages in place. */
+/** Small components that only show something: avatars, dividers, badges, keys, placeholders and empty states. */
 import type { ComponentProps, CSSProperties, ReactNode } from 'react'
 import type { radius as radii } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
@@ -7,7 +7,7 @@ import type { IconName } from '../icons/icons.ts'
 import { Button } from './Button.tsx'
 import './Small.css'
 
-/** The first letters of a name's first and last word. */
+/** Returns the initials of a name: the first letters of its first and last word. */
 export function initials(name: string, count = 2): string {
   const words = name.trim().split(/\s+/).filter(Boolean)
   const letters = words.length > 1 && count > 1 ? [words[0], words.at(-1)] : [words[0]]
@@ -21,7 +21,7 @@ interface AvatarProps {
   name: string
   src?: string | null
   size?: number
-  /** Behind the letters, where everybody has a colour of their own. */
+  /** Background colour behind the initials, where each user has a different one. */
   color?: string
 }
 
@@ -50,7 +50,7 @@ interface EmptyStateProps {
   body?: string
   action?: { label: string; onClick: () => void }
   size?: 'panel' | 'page'
-  /** In place of the action, where it has more to say than a button can. */
+  /** More content below the text, where a single button isn't enough. */
   children?: ReactNode
 }
 
@@ -68,7 +68,7 @@ export function EmptyState({ icon, title, body, action, size = 'panel', children
 
 interface DividerProps {
   orientation?: 'horizontal' | 'vertical'
-  /** In px, at both ends. */
+  /** Space in pixels at both ends of the line. */
   inset?: number
   className?: string
 }
@@ -91,7 +91,7 @@ interface KeyCapProps extends ComponentProps<'kbd'> {
   size?: 'default' | 'small'
 }
 
-/** One key as it stands on a keyboard. */
+/** A single key, drawn as on a keyboard. */
 export function KeyCap({
   icon,
   lit,
@@ -116,7 +116,7 @@ export function KeyCap({
   )
 }
 
-/** A shortcut within a text. */
+/** A keyboard shortcut within a text. */
 export const Kbd = ({ children }: { children: ReactNode }) => (
   <kbd data-ds="Kbd" className="ds-kbd">
     {children}
@@ -130,7 +130,7 @@ interface SkeletonProps extends ComponentProps<'span'> {
   style?: CSSProperties
 }
 
-/** Holds the place of something that is loading. */
+/** A grey placeholder for content that is still loading. */
 export function Skeleton({
   width,
   height = 16,

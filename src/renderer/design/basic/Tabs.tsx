@@ -6,11 +6,11 @@ import './Tabs.css'
 export interface TabOption<Value extends string = string> {
   value: Value
   label: string
-  /** A count, shown above 0. */
+  /** A number next to the label. It is hidden if it is 0. */
   badge?: number
-  /** Draws attention to the tab. */
+  /** Whether the tab is highlighted, to draw the user's attention to it. */
   lit?: boolean
-  /** In px. */
+  /** Width of the tab in pixels. */
   width?: number
 }
 
@@ -19,7 +19,7 @@ interface TabsProps<Value extends string> extends Omit<ComponentProps<'div'>, 'o
   value: Value
   tabs: readonly TabOption<Value>[]
   onChange: (value: Value) => void
-  /** Names the tabs and the panels they control: `{idBase}-tab-{value}`, `{idBase}-panel-{value}`. */
+  /** Prefix for the ids of the tabs and their panels: `{idBase}-tab-{value}` and `{idBase}-panel-{value}`. */
   idBase?: string
   variant?: 'default' | 'card'
 }

@@ -31,7 +31,7 @@ export type ColorModel = (typeof MODELS)[number]['value'] | (string & {})
 export interface ColorVariable {
   id: string
   name: string
-  /** A CSS colour. */
+  /** The variable's value as a CSS colour. */
   color: string
 }
 
@@ -45,12 +45,12 @@ interface ColorFieldsProps {
   onPickVariable?: (id: string) => void
 }
 
-/** The colour in numbers, in the model of one's choice. */
+/** Text fields for the edited colour, in the format that the user has chosen, such as hex or RGB. */
 export function ColorFields({ edit, model, onModel, variables = [], onPickVariable }: ColorFieldsProps) {
   const t = useT()
   const { color, hsv } = edit
   const hsl = useHsl(edit)
-  // beside three numbers there is no room for more
+  // next to three number fields there is no space for the hex field
   const isHex = !['rgb', 'hsl', 'hsb'].includes(model)
   return (
     <div className="ds-picker-row">
@@ -141,7 +141,10 @@ interface HeldHsl {
   hold: (next: Hsl) => void
 }
 
-/** The colour's hue, saturation and lightness; what was typed for a black or white counts once it gets lighter or darker. */
+/**
+ * Returns the hue, saturation and lightness of the edited colour. Black and white have no saturation. If the user types
+ * one for them, it is remembered, and applies as soon as the lightness changes.
+ */
 function useHsl({ color, hsv }: PaintEdit): HeldHsl {
   const [held, hold] = useState<Hsl | null>(null)
   const own = rgbToHsl(color)
@@ -180,7 +183,7 @@ function numbersOf(model: ColorModel, edit: PaintEdit, held: HeldHsl): NumberFie
       const next = { ...hsl, [part]: part === 'h' ? value : value / 100 }
       const rgb = hslToRgb(next)
       held.hold(next)
-      // a grey has no hue of its own
+      // a grey has no hue, so keep the hue that the user has chosen
       set(rgb, info, { ...rgbToHsv(rgb), h: next.h })
     },
   }))

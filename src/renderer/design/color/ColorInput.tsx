@@ -15,22 +15,22 @@ import { Swatch } from './Swatch.tsx'
 
 export interface ColorInputProps {
   label: string
-  /** "#rrggbb", or with `valueLabel` any CSS background. */
+  /** A colour such as "#0d99ff" or, if `valueLabel` is set, any CSS background. */
   color: string | Mixed
-  /** In percent. */
+  /** Opacity in percent. */
   opacity?: number | Mixed
-  /** The opacity is given only when the typed text changed it. */
+  /** Called when the colour has changed. `opacity` is set only if the user has typed another opacity, too. */
   onColor?: (hex: string, info: ChangeInfo, opacity?: number) => void
-  /** Without it there is no opacity field. */
+  /** Called when the opacity has changed. Without it, there is no field for the opacity. */
   onOpacity?: (percent: number, info: ChangeInfo) => void
-  /** A drag of the opacity was given up. */
+  /** Called when the user cancels a drag that was changing the opacity. */
   onCancel?: () => void
-  /** The rectangle anchors a picker. */
+  /** Called when the user clicks the swatch. `anchor` is the rectangle next to which a colour picker can open. */
   onSwatchClick?: (anchor: DOMRect) => void
   swatchLabel?: string
-  /** In place of the swatch. */
+  /** Shown instead of the colour swatch. */
   swatch?: ReactNode
-  /** In place of the hex text: the name of a gradient, an image or a variable. */
+  /** Text that is shown instead of the hex code, such as the name of a gradient, an image or a variable. */
   valueLabel?: string
   disabled?: boolean
   className?: string

@@ -33,7 +33,7 @@ import { HueSlider, OpacitySlider, Square, usePickerWheel } from './Square.tsx'
 import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
 import { FromScreen } from './screen-color.ts'
 
-/** The kinds of fill as the picker offers them: one for all gradients. */
+/** The kinds of paint that the picker offers. All types of gradients share one entry. */
 export const PAINT_TABS = [
   { id: 'solid', label: 'Solid', icon: '24.paint.solid', types: ['SOLID'] },
   {
@@ -59,10 +59,13 @@ export interface ColorPickerProps
     > {
   value: PickerPaint
   paintTypes?: readonly PaintType[]
-  /** A bare colour, such as a shadow's: it has no kind of paint and no blend mode. */
+  /**
+   * Whether only a colour is edited, such as that of a shadow. The controls for paint type and blend mode are then
+   * hidden.
+   */
   plain?: boolean
   onChange: OnPaint
-  /** A gesture was given up; without it the starting paint is sent again. */
+  /** Called when the user cancels a drag. Without it, `onChange` receives the original paint again. */
   onCancel?: () => void
   documentColors?: readonly string[]
   swatchSets?: readonly SwatchSet[]
@@ -72,21 +75,27 @@ export interface ColorPickerProps
   onColorModelChange?: (model: ColorModel) => void
   colorVariables?: readonly ColorVariable[]
   onPickVariable?: (id: string) => void
-  /** What lies behind the edited layer; without it there is no contrast check. */
+  /** The colour behind the edited layer, to check the contrast. Without it, there is no contrast check. */
   contrastBackground?: Rgba
   contrastCategory?: ContrastCategory | 'mixed'
   libraries?: ReactNode
-  /** For a colour that comes from there. */
+  /** Whether the picker opens with its "Libraries" tab, because the current colour comes from a library. */
   startInLibraries?: boolean
   onShaders?: (popover: Element | null) => void
-  /** Shown in place of the paint's own controls. */
+  /** The controls of a shader, shown instead of those for the paint. */
   shader?: ReactNode
   pattern?: PatternInputs
-  /** Where a gradient lies isn't the picker's to know: whoever has its paint turns it by a quarter. */
+  /**
+   * Rotates the gradient by 90°. The picker can't do this itself, because it doesn't know the gradient's position in
+   * the layer.
+   */
   onRotateGradient?: () => void
 }
 
-/** The paint picker: one fill or stroke, live while a gesture runs, final once at its end. */
+/**
+ * The picker for a fill, stroke or other colour. It reports previews while the user drags, and the final paint once at
+ * the end.
+ */
 export function ColorPicker(props: ColorPickerProps) {
   const t = useT()
   const [tab, setTab] = useState(props.startInLibraries ? 'libraries' : 'custom')
@@ -155,7 +164,7 @@ function Custom(props: BodyProps) {
   }
   const setType = (type: PaintType) => edit.send(convertPaint(value, type), { final: true, source: 'pick' })
   const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
-  // the next stop that somebody selects wasn't asked for
+  // close the stop's colour picker when no stop is selected, so that it doesn't open by itself for the next one
   if (stopAnchor && !stop) setStopAnchor(null)
   return (
     <>
@@ -242,7 +251,7 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
           role="radiogroup"
           aria-label={t('Fill type')}
           className="ds-picker-types"
-          // only Space chooses: each kind of paint on the way would be a step of the document
+          // arrow keys only move the focus, because selecting each paint type on the way would add many undo steps
           onKeyDown={(event) => moveFocus(event, '[role="radio"]', () => true, 'horizontal')}
         >
           {offered.map((tab) =>
@@ -320,7 +329,7 @@ function SolidBody({ edit, ...props }: SolidBodyProps) {
         const color = parseCssColor(sRGBHex)
         if (color) edit.setColor({ ...fromScreen(color), a: edit.color.a }, { final: true, source: 'pick' })
       },
-      () => {}, // given up with Escape
+      () => {}, // the user pressed Escape
     )
   return (
     <>

@@ -9,7 +9,7 @@ interface CommitTextProps {
   upper?: boolean
 }
 
-/** A bare text box inside another control; it commits when it is left. */
+/** A text field without a frame, for use inside other controls. It commits the text when it loses the focus. */
 export function CommitText({ label, value, onCommit, upper = false }: CommitTextProps) {
   const shown = upper ? value.toUpperCase() : value
   const draft = useTextDraft({ value: shown, onCommit })

@@ -22,12 +22,12 @@ type Category = ContrastCategory | 'mixed'
 
 export interface ContrastCheck {
   background: Rgba
-  /** Null where nothing is asked for. */
+  /** The contrast ratio that the guideline requires, or null if it requires none. */
   required: number | null
   ratio: number
   met: boolean
   lines: ContrastLines | null
-  /** The nearest colour that suffices. */
+  /** The most similar colour that has enough contrast. */
   correction: Rgba | null
   category: Category
   detected: Category
@@ -37,7 +37,7 @@ export interface ContrastCheck {
   setLevel: (level: ContrastLevel) => void
 }
 
-/** Measures the edited colour against what lies behind it. */
+/** Measures the contrast between the edited colour and the background behind it. */
 export function useContrastCheck(
   edit: PaintEdit,
   background: Rgba | undefined,
@@ -54,7 +54,7 @@ export function useContrastCheck(
   const on = enabled && background !== undefined
   const [br, bg, bb] = background ? [background.r, background.g, background.b] : [0, 0, 0]
 
-  // the lines depend on the hue and the opacity only, so that a drag on the square computes none
+  // the lines in the colour square depend only on hue and opacity, so dragging in the square doesn't compute them again
   const lines = useMemo(
     () => (on && required ? contrastLines(required, hue, color.a, { r: br, g: bg, b: bb, a: 1 }) : null),
     [on, required, hue, color.a, br, bg, bb],
@@ -92,7 +92,7 @@ const CATEGORY_LABEL: Readonly<Record<Category, string>> = {
 interface ContrastRowProps {
   edit: PaintEdit
   check: ContrastCheck
-  /** Shows the correction on the square while the pointer rests on its offer. */
+  /** Shows the suggested colour in the colour square while the pointer is over the button that applies it. */
   onOffer: (color: Rgba | null) => void
 }
 
@@ -107,7 +107,7 @@ export function ContrastRow({ edit, check, onOffer }: ContrastRowProps) {
   const { background, ratio, required, met, correction, level } = check
 
   const toggle = () => {
-    // the press that closed the popover must not open it again
+    // this click may have just closed the popover, and must not open it again
     if (anchor || performance.now() - closedAt.current < 200) return setAnchor(null)
     const box = button.current?.getBoundingClientRect()
     const picker = button.current?.closest('[data-ds="Popover"]')?.getBoundingClientRect()

@@ -60,7 +60,7 @@ interface GradientBodyProps {
   onType: (type: PaintType) => void
   /** Opens the picker for the colour of the selected stop. */
   onStopColor: (anchor: DOMRect) => void
-  /** Turns it by a quarter; without it the button is missing. */
+  /** Rotates the gradient by 90°. Without it, there is no button for this. */
   onRotate?: () => void
 }
 
@@ -212,7 +212,7 @@ interface StopBarProps {
   onStopColor: (anchor: DOMRect) => void
 }
 
-/** The gradient from left to right, with its stops as handles. */
+/** Shows the gradient from left to right, with its stops as handles. */
 function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
   const t = useT()
   const bar = useRef<HTMLDivElement>(null)
@@ -223,7 +223,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
   const { value } = edit
   const stops = value.stops ?? []
 
-  // the next key is meant for the selected stop, wherever it went among the others
+  // keep the focus on the selected stop when its index changes, because the next key press is meant for it
   useLayoutEffect(() => {
     if (focused.current) bar.current?.querySelectorAll('button')[edit.stop]?.focus({ preventScroll: true })
   }, [edit.stop, stops.length])
@@ -238,7 +238,10 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     return own && fraction >= 0 && fraction <= 1 ? fraction : null
   }
 
-  /** Drags a stop from the stops as they were at the press, so that a cancelled drag leaves nothing behind. */
+  /**
+   * Lets the user drag a stop. Each move starts again from `base`, the stops when the drag began, so that nothing
+   * changes if the drag is cancelled.
+   */
   const dragStop = (event: PointerEvent<HTMLElement>, base: Stops, index: number, threshold: number) => {
     if (!bar.current) return
     const start = edit.begin()

@@ -16,15 +16,15 @@ export const SCALE_MODES = [
 export interface MediaInputs {
   imageUrl?: string | null
   onChooseImage?: () => void
-  /** Null where pictures can't be made, which leaves the button out. */
+  /** Opens the tool that generates images. Null hides the button, if images can't be generated. */
   onMakeImage?: (() => void) | null
-  /** For a picture that lies in layers of many sizes: no part of it fits them all. */
+  /** Whether the "Crop" mode is hidden, because the image is used in layers of different sizes. */
   uncropped?: boolean
-  /** In place of the preview: a video that plays, a picture that is being cropped. */
+  /** Shown instead of the preview image, such as a playing video or an image that is being cropped. */
   imagePreview?: ReactNode
-  /** Below the preview. */
+  /** Controls below the preview. */
   imageControls?: ReactNode
-  /** Beside the scale mode. */
+  /** A button next to the scale mode. */
   imageAction?: ReactNode
 }
 

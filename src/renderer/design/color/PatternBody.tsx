@@ -8,7 +8,7 @@ import type { PaintEdit } from './paint-edit.ts'
 
 export interface PatternInputs {
   previewUrl?: string | null
-  /** The source layer's name. */
+  /** Name of the layer that the pattern repeats. */
   source?: string | null
   selecting?: boolean
   onSelectSource?: () => void

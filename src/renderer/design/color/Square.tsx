@@ -8,9 +8,9 @@ import { useT } from '../../boot/locale.ts'
 import type { PaintEdit } from './paint-edit.ts'
 import { trackPointer } from './track-pointer.ts'
 
-/** Wheel travel in px for one degree of hue, or one percent of opacity. */
+/** How far the mouse wheel must scroll to change the hue by one degree or the opacity by one percent, in pixels. */
 const WHEEL_SCALE = 8
-/** A wheel run ends after this many ms without an event. */
+/** Time in ms without scrolling after which a change made with the mouse wheel is final. */
 const WHEEL_SETTLE = 200
 
 const wheelHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
@@ -18,7 +18,7 @@ const wheelAlpha = (alpha: number, delta: number): number => clamp01(alpha - del
 
 type Place = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv: Hsv; alpha: number }
 
-/** Lets a press on a control place the colour, previewing until it is released. */
+/** Changes the colour while the user drags on a control. The changes are previews until the pointer is released. */
 function drag(edit: PaintEdit, event: PointerEvent<HTMLElement>, place: Place, inset = 0): void {
   if (event.button !== 0) return
   event.preventDefault()
@@ -47,11 +47,11 @@ const handled = (event: KeyboardEvent) => {
 interface SquareProps {
   edit: PaintEdit
   lines?: ContrastLines | null
-  /** A colour offered in place of the current one. */
+  /** A suggested colour, shown as a second marker. */
   offered?: Rgba | null
 }
 
-/** Saturation across, brightness up. */
+/** The colour square: saturation increases to the right, brightness upwards. */
 export function Square({ edit, lines, offered }: SquareProps) {
   const t = useT()
   const { hsv, color } = edit
@@ -102,7 +102,10 @@ const Thumb = ({ hsv, color, offered }: { hsv: Hsv; color: string; offered?: boo
   />
 )
 
-/** Shades the band where the contrast falls short, between the two lines where it is just met. */
+/**
+ * Shades the colours that don't have enough contrast. They are between the two lines, on which the contrast is just
+ * sufficient.
+ */
 function Contrast({ lines: { lighter, darker } }: { lines: ContrastLines }) {
   const points = (line: readonly HsvPoint[]) => line.map(({ s, v }) => `${s * 100}% ${(1 - v) * 100}%`)
   const below = lighter && [
@@ -229,7 +232,7 @@ const TrackSlider = ({
   </div>
 )
 
-/** The wheel over the square and the sliders turns the hue, with Alt the opacity. */
+/** Lets the mouse wheel change the hue, or the opacity if Alt is held. */
 export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintEdit): void {
   const latest = useRef(edit)
   latest.current = edit

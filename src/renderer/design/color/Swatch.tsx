@@ -7,15 +7,15 @@ import './color.css'
 export interface SwatchProps extends Omit<ComponentProps<'span'>, 'color'> {
   /** A hex colour or any CSS background, such as a gradient. */
   color: string
-  /** In percent. */
+  /** Opacity in percent. */
   opacity?: number
   shape?: 'square' | 'round'
-  /** In px. */
+  /** Width and height in pixels. */
   size?: number
   mixed?: boolean
 }
 
-/** A colour chip; a see-through colour shows beside its opaque self. */
+/** A sample of a colour. Half of a transparent colour's sample shows it without transparency. */
 export function Swatch({
   color,
   opacity = 100,

@@ -10,7 +10,7 @@ import { Swatch } from './Swatch.tsx'
 export interface SwatchSet {
   id: string
   label: string
-  /** CSS colours. */
+  /** The colours in CSS notation. */
   colors: readonly string[]
   separated?: boolean
 }
@@ -18,7 +18,7 @@ export interface SwatchSet {
 interface SwatchSetsProps {
   edit: PaintEdit
   sets: readonly SwatchSet[]
-  /** The colours of the page. */
+  /** The colours that are used on the current page of the document. */
   documentColors: readonly string[]
   chosen: string
   onChoose: (id: string) => void

@@ -2,7 +2,10 @@ import type { Channel } from '../../../shared/design/color.ts'
 
 const CHANNELS: readonly Channel[] = ['r', 'g', 'b']
 
-/** The channels of six hex digits that a caret or selection touches; all of them for the whole text. */
+/**
+ * Returns the channels (red, green, blue) of a hex code that the caret or selection touches. The arrow keys change only
+ * these.
+ */
 export function hexTargets(text: string, start: number, end: number): ReadonlySet<Channel> {
   const shift = text.startsWith('#') ? 1 : 0
   const first = Math.min(2, Math.max(0, Math.floor((start - shift) / 2)))

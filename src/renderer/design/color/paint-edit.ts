@@ -9,34 +9,37 @@ const NONE: readonly ColorStop[] = []
 
 export type OnPaint = (paint: PickerPaint, info: ChangeInfo) => void
 
-/** One paint under the picker: single changes, and gestures that preview and end once. */
+/** Changes the paint that is open in the colour picker. A drag sends previews, and a single final change at its end. */
 export interface PaintEdit {
   value: PickerPaint
-  /** The selected stop of a gradient, -1 for none. */
+  /** Index of the selected gradient stop, or -1 if none is selected. */
   stop: number
-  /** `stops`: the list in which it has that place, where it isn't the one shown. */
+  /** Selects a gradient stop. `stops` is the list that `index` refers to, if it differs from the displayed one. */
   selectStop: (index: number, stops?: readonly ColorStop[]) => void
-  /** Of all stops. */
+  /** Ids of the gradient stops. Each stop keeps its id when the stops are reordered. */
   stopNames: readonly number[]
-  /** The colour being edited, and its place on the square. */
+  /** The colour that is being edited: the paint's own or that of the selected gradient stop. */
   color: Rgba
+  /** Hue, saturation and brightness of the edited colour, which determine its position in the colour square. */
   hsv: Hsv
   send: OnPaint
-  /** Takes back live values that were sent, where the owner can. */
+  /** Undoes the previews that a drag has sent. Missing if the caller can't do this. */
   revert?: () => void
-  /** Writes the edited colour; `hsv` keeps a hue that the colour itself can't hold. */
+  /** Changes the edited colour. `hsv` keeps the hue that the user has chosen, because greys don't contain one. */
   setColor: (color: Rgba, info: ChangeInfo, hsv?: Hsv) => void
-  /** Starts a gesture from the current paint, which it returns. */
+  /** Starts a drag, and returns the paint as it is at its beginning. */
   begin: () => PickerPaint
   preview: (paint: PickerPaint, hsv?: Hsv) => void
   end: (cancelled: boolean) => void
 }
 
-// owners may round to bytes on the way
+// allows small differences, because the caller may round colours to 8 bits
 const sameColor = (a: { r: number; g: number; b: number }, b: { r: number; g: number; b: number }) =>
   Math.max(Math.abs(a.r - b.r), Math.abs(a.g - b.g), Math.abs(a.b - b.b)) < 0.6 / 255
 
-/** Lets an owner share which stop is selected, as handles on a canvas do. */
+/**
+ * Lets the caller control which gradient stop is selected, for example to show the stops as handles on the canvas, too.
+ */
 export interface StopChoice {
   stop?: number
   onStopChange?: (index: number) => void
@@ -74,7 +77,7 @@ export function usePaintEdit(
     if (onCancel) onCancel()
     else onChange(run.start, { final: true, source: 'drag' })
   }
-  // a picker that closes in the middle of a drag must not leave its owner's edit open
+  // if the picker is closed during a drag, cancel the drag, so that the caller doesn't wait for its end
   const endOnRemoval = useRef(end)
   endOnRemoval.current = end
   useEffect(() => () => endOnRemoval.current(true), [])

@@ -1,5 +1,5 @@
 import { createContext } from 'react'
 import type { Rgba } from '../../../shared/design/color.ts'
 
-/** What a colour of the screen is in the numbers that are edited around here: a document may have its own. */
+/** Converts a colour that was picked from the screen to the colour space of the edited document. */
 export const FromScreen = createContext((color: Rgba): Rgba => color)

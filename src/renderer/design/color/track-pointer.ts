@@ -3,12 +3,15 @@ import { capture, release } from '../../../shared/design/interaction.ts'
 
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
-/** `fx` and `fy` are the pointer's place in the area from 0 to 1, `dy` its distance in px from the middle. */
+/**
+ * `fx` and `fy` are the pointer's position in the area, from 0 to 1. `dy` is its distance from the vertical centre in
+ * pixels.
+ */
 type Move = (fx: number, fy: number, dy: number, event: PointerEvent) => void
 
 /**
- * Follows a press over an area until it is released or given up by Escape. `inset` px at both ends count as
- * the ends themselves. Returns what gives the drag up.
+ * Follows the pointer from a press in an area until its release. Escape cancels the drag. Positions within `inset`
+ * pixels of the left or right edge count as the edge itself. Returns a function that cancels the drag.
  */
 export function trackPointer(
   event: ReactPointerEvent<HTMLElement>,
@@ -41,7 +44,7 @@ export function trackPointer(
   pressed.addEventListener('pointerup', () => end(false), { signal })
   pressed.addEventListener('pointercancel', () => end(true), { signal })
   const win = pressed.ownerDocument.defaultView
-  // a control that went away meanwhile hears no more of its press
+  // a control that was removed during the drag doesn't receive the release itself
   win?.addEventListener('pointerup', () => !pressed.isConnected && end(true), { signal, capture: true })
   win?.addEventListener(
     'keydown',

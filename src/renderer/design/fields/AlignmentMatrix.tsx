@@ -7,14 +7,14 @@ const AXIS = ['MIN', 'CENTER', 'MAX'] as const
 type Position = (typeof AXIS)[number]
 
 export interface Alignment {
-  /** Along the layout's direction. */
+  /** Alignment of the children in the direction of the auto layout. */
   primary: Position | 'SPACE_BETWEEN'
-  /** Across it. */
+  /** Alignment of the children at a right angle to the direction of the auto layout. */
   counter: Position
 }
 type Direction = 'horizontal' | (string & {})
 
-/** The alignment that a cell of the matrix gives. */
+/** Returns the alignment that a cell of the 3 × 3 matrix stands for. */
 export function cellAlignment(
   direction: Direction,
   col: number,
@@ -143,7 +143,7 @@ export function AlignmentMatrix({
 const LENGTHS = [6, 10, 4]
 const ALONG = [3.5, 8, 12.5]
 
-/** Three children as bars, aligned as the cell aligns them. */
+/** The icon in a cell of the matrix: three bars, aligned as the cell would align the children of an auto layout. */
 function Glyph({
   horizontal,
   col,
@@ -161,7 +161,7 @@ function Glyph({
     const length = LENGTHS[bar] ?? 0
     const along = spaced ? 8 : (ALONG[bar] ?? 8)
     const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
-    // the round ends reach 1 beyond the line
+    // the round ends make the line 1 pixel longer on both sides
     return horizontal ? `M${along} ${across + 1}v${length - 2}` : `M${across + 1} ${along}h${length - 2}`
   })
   return (

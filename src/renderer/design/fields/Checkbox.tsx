@@ -55,7 +55,7 @@ export interface SwitchProps {
   onChange: (checked: boolean) => void
   disabled?: boolean
   showLabel?: boolean
-  /** The id of the element that tells more about it. */
+  /** Id of an element that describes what the switch does. */
   describedBy?: string
   size?: 'default' | 'large'
   className?: string

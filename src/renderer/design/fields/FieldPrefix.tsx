@@ -5,11 +5,11 @@ import { ICONS } from '../icons/icons.ts'
 import './field.css'
 
 interface FieldPrefixProps extends Omit<ComponentProps<'span'>, 'prefix'> {
-  /** An icon's name or a short text. */
+  /** The name of an icon, or a short text such as "W". */
   prefix: string
 }
 
-/** What stands before a field's text: an icon or a letter. */
+/** An icon or a short text at the beginning of a field. */
 export function FieldPrefix({ prefix, className, ...rest }: FieldPrefixProps) {
   return (
     <span className={cx('ds-field-prefix', className)} {...rest}>

@@ -10,7 +10,10 @@ import { type ExitReason, exitKey } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import './InlineEdit.css'
 
-/** The part of a name that a rename selects: with `name` all but the extension. */
+/**
+ * Returns which part of a name is selected when the user starts to rename it. With `name`, this is everything except
+ * the file extension.
+ */
 export function renameSelection(text: string, select: 'all' | 'name'): { start: number; end: number } {
   const dot = select === 'name' ? text.lastIndexOf('.') : -1
   return { start: 0, end: dot > 0 ? dot : text.length }
@@ -34,7 +37,7 @@ export interface InlineEditProps extends FieldProps, Omit<ComponentProps<'span'>
   editOnDoubleClick?: boolean
 }
 
-/** A text that turns into a field of its own width. The caller keeps whether it is edited. */
+/** A text that becomes a text field while the user edits it. The parent component controls this with `editing`. */
 export function InlineEdit({
   label,
   value,
@@ -113,7 +116,7 @@ function Field({
   }, [])
 
   const finish = (keep: boolean) => {
-    // Enter takes the field away, which also takes its focus
+    // Enter removes the field, which then loses the focus and would finish the edit a second time
     if (finished.current) return
     finished.current = true
     const trimmed = text.trim()

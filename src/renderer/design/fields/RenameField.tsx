@@ -6,14 +6,14 @@ import { TextInput } from './TextInput.tsx'
 
 interface RenameFieldProps {
   value: string
-  /** The new name, or null when the old one stays. */
+  /** Called when the user has finished. `name` is null if the old name stays. */
   onDone: (name: string | null, exit: ExitReason) => void
   label?: string
   allowEmpty?: boolean
   className?: string
 }
 
-/** The field that takes a name's place while it is renamed. */
+/** A text field that replaces a name while the user renames it. */
 export function RenameField({ value, onDone, label, allowEmpty = false, className }: RenameFieldProps) {
   const t = useT()
   const result = useRef<string | null>(null)

@@ -17,12 +17,14 @@ export interface SearchFieldProps
   size?: 'default' | 'large'
   autoFocus?: boolean
   onSubmit?: () => void
-  /** `tab` asks for the focus in the results. */
+  /**
+   * Called when the user leaves the field with a key. With the reason `tab`, the search results should get the focus.
+   */
   onExit?: (reason: 'escape' | 'tab') => void
   selectOnFocus?: boolean
-  /** A list of results is open. */
+  /** Whether a list of search results is open. */
   expanded?: boolean
-  /** The list's element, and the line in it that Enter takes, by their ids. */
+  /** Id of the list of search results, and of the result that Enter chooses. */
   list?: { id: string; active?: string }
 }
 
@@ -49,7 +51,7 @@ export function SearchField({
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const { isComposing } = event.nativeEvent
-    // with nothing to take back, the key closes the dialog around the field
+    // if there is nothing to clear, Escape closes the dialog that contains the field
     const isFree = event.key === 'Escape' && !isComposing && !value && !onExit
     if (isFree && isInDialog(event.currentTarget)) return
     event.stopPropagation()
@@ -60,7 +62,7 @@ export function SearchField({
       quitField(event.currentTarget)
       onExit?.('escape')
     } else if (event.key === 'Enter') {
-      // nor does it send a form around the field
+      // otherwise Enter would also submit a form that contains the field
       event.preventDefault()
       onSubmit?.()
     } else if (event.key === 'ArrowDown') {

@@ -12,7 +12,7 @@ export interface SliderProps {
   max: number
   step?: number
   onChange: (value: number, info: ChangeInfo) => void
-  /** Without it a drag that is given up reports the value it began with. */
+  /** Called when the user cancels a drag. Without it, `onChange` receives the original value again. */
   onCancel?: () => void
   disabled?: boolean
   className?: string
@@ -21,7 +21,7 @@ export interface SliderProps {
 
 const hold = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
-/** The nearest value on the grid that starts at `min`, without the residue of binary fractions. */
+/** Returns the nearest value that the slider can have: `min` plus a multiple of `step`, without rounding errors. */
 export function sliderValue(value: number, min: number, max: number, step = 1): number {
   const inside = hold(value, min, max)
   if (!(step > 0)) return inside
@@ -71,12 +71,12 @@ export function Slider({
     const value = cancelled ? gesture.first : gesture.last
     if (value !== null) onChange(value, { final: true, source: 'drag' })
   }
-  // a slider that goes away in the middle of a drag must not leave its owner's edit open
+  // if the slider is removed during a drag, cancel the drag, so that the caller doesn't wait for its end
   const endOnRemoval = useRef(end)
   endOnRemoval.current = end
   useEffect(() => {
     const win = slider.current?.ownerDocument.defaultView
-    // before a popover around it hears the key: only the drag is given up
+    // runs before a popover that contains the slider receives the key, so that Escape cancels only the drag
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape' || !drag.current) return
       event.preventDefault()
@@ -125,7 +125,7 @@ export function Slider({
       style={{
         ...style,
         ['--slider-fraction' as string]: number === null ? 0 : sliderFraction(number, min, max),
-        // what goes both ways is filled from its zero
+        // if the slider has negative values, its bar starts at 0 and not at the left end
         ['--slider-origin' as string]: number === null || min >= 0 ? 0 : sliderFraction(0, min, max),
       }}
       onPointerDown={(event) => {

@@ -14,7 +14,10 @@ export interface TextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChang
   onExit?: (reason: ExitReason) => void
 }
 
-/** A field of several lines that grows with its text. Enter adds a line; with Command or Control it commits. */
+/**
+ * A text field with several lines, which grows with its text. Enter adds a line; together with Command or Control it
+ * commits the text.
+ */
 export function TextArea({
   label,
   value,

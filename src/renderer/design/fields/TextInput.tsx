@@ -16,10 +16,10 @@ export interface TextInputProps extends RootProps {
   value: string | Mixed
   /** Called once with the typed text when the field is left. */
   onCommit?: (text: string) => void
-  /** Called for every edit. */
+  /** Called after every change of the text. */
   onChange?: (text: string) => void
   placeholder?: string
-  /** An icon's name or a short text before the text. */
+  /** The name of an icon, or a short text, at the beginning of the field. */
   prefix?: string
   suffix?: string
   variant?: 'filled' | 'outlined' | 'ghost'
@@ -27,7 +27,7 @@ export interface TextInputProps extends RootProps {
   autoFocus?: boolean
   selectAllOnFocus?: boolean
   maxLength?: number
-  /** A password or key: hidden while typed, never offered again. */
+  /** Whether the text is a password or key. It is hidden, and the browser doesn't suggest it later. */
   secret?: boolean
   disabled?: boolean
   invalid?: boolean
@@ -70,7 +70,8 @@ export function TextInput({
       const back = backInto(event.currentTarget)
       event.preventDefault()
       event.currentTarget.blur()
-      // as in any form, once it knows what the field said when it was left; the next line may follow
+      // submit the form as Enter usually does, but only after it has received the field's text. Then focus the field
+      // again for the next entry
       if (reason === 'enter' && submit)
         setTimeout(() => {
           submit.click()

@@ -1,6 +1,6 @@
 export type ListCommand = 'insertOrderedList' | 'insertUnorderedList'
 
-/** Letters between the caret and its line's start. */
+/** Returns the number of characters between the start of the line and the caret. */
 function lettersBefore(selection: Selection): number {
   const { anchorNode, anchorOffset } = selection
   selection.modify('extend', 'backward', 'paragraphboundary')
@@ -10,8 +10,8 @@ function lettersBefore(selection: Selection): number {
 }
 
 /**
- * Makes a list of the selected lines in a field of formatted text, or ends it. The browser alone would leave the caret
- * before a line that becomes an item, and what is typed next would stand there.
+ * Turns the selected lines of a rich text field into a list, or the list back into plain lines. The browser's own
+ * command can move the caret to the start of the line, so this moves it back.
  */
 export function toggleList(field: Element, command: ListCommand): void {
   const selection = getSelection()

@@ -3,8 +3,8 @@ import type { FocusEvent, PointerEvent } from 'react'
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * Handlers that select a field's whole text when it gets the focus. A click would otherwise put the caret
- * at the pointer right afterwards; a drag still selects what it covers.
+ * Event handlers that select the whole text of a field when it gets the focus. Without them, a click would then place
+ * the caret at the pointer. The user can still select a part of the text by dragging.
  */
 export const selectAllOnClick = {
   onFocus: (event: FocusEvent<Field>) => event.currentTarget.select(),

@@ -4,7 +4,7 @@ import { isInDialog } from '../overlay/focus.tsx'
 
 interface DraftOptions {
   value: string
-  /** A mixed field: any typed text is a change. */
+  /** Whether the field stands for several different values. Any typed text is then a change. */
   mixed?: boolean
   onCommit?: (text: string) => void
   onChange?: (text: string) => void
@@ -12,14 +12,14 @@ interface DraftOptions {
 }
 
 /**
- * What is typed stays in the field until it is left. Enter, Tab and a click elsewhere commit it once,
- * Escape drops it; where nothing was typed, that key is left to the dialog around the field.
+ * Keeps typed text in a field until the user leaves the field. Enter, Tab and a click elsewhere commit the text; Escape
+ * discards it. If nothing was typed, Escape closes the dialog that contains the field.
  */
 export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit }: DraftOptions) {
   const [draft, setDraft] = useState<string | null>(null)
   const exit = useRef<ExitReason>('blur')
   const cancelled = useRef(false)
-  /** What the field said before it was typed in. */
+  /** The field's text before the user started typing. */
   const before = useRef<string | null>(null)
   const shown = draft ?? value
   return {
@@ -33,7 +33,7 @@ export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit 
     cancel() {
       cancelled.current = true
     },
-    /** Notes how a key leaves the field; returns the reason, or null when it stays. */
+    /** Handles a key press. Returns the reason if the key leaves the field, and null if the field stays focused. */
     key(event: KeyboardEvent): ExitReason | null {
       const { isComposing } = event.nativeEvent
       const reason = exitKey(event)
@@ -41,7 +41,7 @@ export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit 
       if (reason === 'escape' && !isComposing && isUntouched && !onExit && isInDialog(event.currentTarget))
         return null
       event.stopPropagation()
-      // an input method's own Enter only ends the composition
+      // keys that are pressed while an input method composes a character belong to the input method
       if (isComposing) return null
       if (reason) exit.current = reason
       if (reason === 'escape') cancelled.current = true

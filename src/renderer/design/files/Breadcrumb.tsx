@@ -14,15 +14,15 @@ export interface CrumbItem {
 }
 
 export interface BreadcrumbProps extends ComponentProps<'nav'> {
-  /** The path, the current place last. */
+  /** The path from the top folder to the current one. */
   items: readonly CrumbItem[]
   onNavigate: (id: string) => void
-  /** Shown as the current place's name. */
+  /** Shown instead of the current folder's name, for example a field to rename it. */
   current?: React.ReactNode
-  /** The current place's own menu. */
+  /** Entries of a menu for the current folder. */
   menu?: readonly MenuEntry[]
   onMenuSelect?: (id: string) => void
-  /** A longer path folds its middle. */
+  /** How many folders are shown. The middle ones of a longer path are in a menu. */
   maxItems?: number
   size?: 'large' | 'default'
   label?: string

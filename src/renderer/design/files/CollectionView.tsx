@@ -13,14 +13,14 @@ import type { Rect } from '../overlay/place.ts'
 import { collectionTarget, idsInRect } from './collection.ts'
 import './files.css'
 
-/** A press that travels less than this many px is a click. */
+/** How far the pointer must move to draw a selection rectangle, in pixels. With less movement, the press is a click. */
 const MARQUEE_THRESHOLD = 3
 const OWN_PRESS = '[data-collection-item], [role="row"], [role="columnheader"], button, input'
 
 export interface CollectionViewProps extends ComponentProps<'div'> {
   layout?: 'grid' | 'list'
   label: string
-  /** Above the items of a list. */
+  /** The column headings above a list. */
   header?: ReactNode
   onNavigate?: (id: string, shift: boolean) => void
   onSelectAll?: () => void
@@ -29,7 +29,7 @@ export interface CollectionViewProps extends ComponentProps<'div'> {
   onMarquee?: (ids: string[], how: { additive: boolean; final: boolean }) => void
 }
 
-/** The items inside a view: elements marked `data-collection-item`, by their `data-id`. */
+/** Returns the items of a view: all elements with the attributes `data-collection-item` and `data-id`. */
 const itemsOf = (view: Element) =>
   [...view.querySelectorAll<HTMLElement>('[data-collection-item][data-id]')].map((element) => ({
     element,
@@ -37,7 +37,10 @@ const itemsOf = (view: Element) =>
     rect: element.getBoundingClientRect() as Rect,
   }))
 
-/** A grid or list of cards and rows, moved through by keys and caught by a marquee. The caller keeps the selection. */
+/**
+ * A grid or list of items. The user can move through it with the arrow keys and select several items with a rectangle.
+ * The parent component stores the selection.
+ */
 export function CollectionView({
   layout = 'grid',
   label,
@@ -88,7 +91,7 @@ export function CollectionView({
     if (event.defaultPrevented || event.button !== 0 || !element) return
     if ((event.target as Element).closest(OWN_PRESS)) return
 
-    // content coordinates: a scroll during the drag keeps the start where it was pressed
+    // relative to the scrolled content, so that the rectangle keeps its start when the user scrolls during the drag
     const inContent = (x: number, y: number) => {
       const at = element.getBoundingClientRect()
       return { x: x - at.left + element.scrollLeft, y: y - at.top + element.scrollTop }

@@ -9,7 +9,7 @@ export interface ListColumn {
   label: string
   sortable?: boolean
   align?: 'end'
-  /** In px, or any CSS track size; without it the column shares the free room. */
+  /** In pixels, or a CSS grid track size. Columns without a width share the remaining space. */
   width?: number | string
 }
 export interface SortState {
@@ -17,7 +17,10 @@ export interface SortState {
   direction: 'ascending' | 'descending'
 }
 
-/** The columns as a grid template; header and rows share it, so that they line up. */
+/**
+ * Returns a CSS grid template with the widths of the columns. The header and all rows use it, so that their cells line
+ * up.
+ */
 export const listTemplate = (columns: readonly ListColumn[]): string =>
   columns
     .map(({ width }, at) =>
@@ -25,7 +28,10 @@ export const listTemplate = (columns: readonly ListColumn[]): string =>
     )
     .join(' ')
 
-/** What a click on a header makes of the order: a new column starts ascending, the same one turns round. */
+/**
+ * Returns the sort order after a click on a column's heading. A new column is sorted in ascending order; another click
+ * reverses it.
+ */
 export const nextSort = (sort: SortState | null | undefined, column: string): SortState => ({
   column,
   direction: sort?.column === column && sort.direction === 'ascending' ? 'descending' : 'ascending',

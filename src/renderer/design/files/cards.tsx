@@ -11,7 +11,7 @@ import { Icon } from '../icons/Icon.tsx'
 import './files.css'
 import { FolderGlyph } from './folder-colors.tsx'
 
-/** "Edited 3 hours ago". */
+/** Returns a text such as "Edited 3 hours ago". */
 export const formatEdited = (at: number, now?: number): string =>
   t('Edited {time}', { time: timeAgo(at, now) })
 
@@ -27,7 +27,7 @@ interface ItemProps extends Omit<ComponentProps<'div'>, 'onSelect' | 'title' | '
   forceHover?: boolean
 }
 
-/** What every card and row of a collection answers to: click, double click, Enter and Space. */
+/** Event handlers for items of a collection. A click or Space selects an item; a double click or Enter opens it. */
 export function itemHandlers(
   { onSelect, onOpen }: Pick<ItemProps, 'onSelect' | 'onOpen'>,
   resting = false,
@@ -57,7 +57,8 @@ function StarButton({ starred, onStar }: { starred: boolean; onStar: (starred: b
         icon={starred ? '24.star' : '24.star.outline'}
         label={starred ? t('Unstar') : tx('file', 'Star')}
         tooltip={false}
-        // the menu has it too: of two hundred files each would be one more stop
+        // the Tab key skips this button, because a folder can contain hundreds of files. Their menus have the same
+        // command
         tabIndex={-1}
         onClick={(event) => {
           event.stopPropagation()
@@ -69,21 +70,21 @@ function StarButton({ starred, onStar }: { starred: boolean; onStar: (starred: b
 }
 
 export interface FileCardProps extends ItemProps {
-  /** A picture's address. */
+  /** URL of the preview image. */
   thumbnail?: string | null
   starred?: boolean
   onStar?: (starred: boolean) => void
   renaming?: boolean
-  /** The new name, or null when the old one stays. */
+  /** Called when the user has finished renaming. `name` is null if the old name stays. */
   onRename?: (name: string | null) => void
   branches?: { count: number; onMenu: (event: MouseEvent<HTMLElement>) => void }
-  /** The file is itself a branch. */
+  /** Whether the file is a branch of another file. */
   branch?: boolean
-  /** Over the picture. */
+  /** Shown on top of the preview image. */
   badge?: ReactNode
   place?: string
   kind?: string
-  /** Which icon stands for a picture that is missing. */
+  /** The kind of file. It determines the icon that is shown if there is no preview image. */
   fileKind?: string
 }
 
@@ -217,7 +218,7 @@ export function FileRow({
   )
 }
 
-/** A small badge for a file's kind; "buzz" is what a Social file is called in documents. */
+/** The icon of a file's kind. Documents call a Social file "buzz". */
 export const FileKindIcon = ({ size = 16, kind }: { size?: number; kind?: string | null }) => (
   <span
     data-ds="FileKindIcon"
@@ -231,16 +232,16 @@ export const FileKindIcon = ({ size = 16, kind }: { size?: number; kind?: string
 )
 
 export interface FolderCardProps extends ItemProps {
-  /** Pictures of what is inside; the first four show. */
+  /** URLs of preview images of the folder's files. Only the first four are shown. */
   thumbnails?: readonly string[]
   color?: string
-  /** In place of the folder. */
+  /** Icons that are shown instead of the folder's. */
   glyph?: { large: ReactNode; small: ReactNode }
   starred?: boolean
   onStar?: (starred: boolean) => void
   renaming?: boolean
   onRename?: (name: string | null) => void
-  /** A drag is over it. */
+  /** Whether the user is dragging something over the folder. */
   dropTarget?: boolean
 }
 

@@ -1,7 +1,13 @@
-/** Moving through a collection by its items' places, and catching them with a marquee. */
+/**
+ * Finds the items of a grid or list by their positions on the screen, for the arrow keys, selection rectangles and
+ * drags.
+ */
 import type { Rect } from '../overlay/place.ts'
 
-/** The item a key leads to, or null for a key that doesn't move; `from` is −1 without a focused item. */
+/**
+ * Returns the index of the item to which a key moves the focus, or null for all other keys. `from` is the index of the
+ * focused item, or -1.
+ */
 export function collectionTarget(
   key: string,
   items: readonly { rect: Rect }[],
@@ -46,7 +52,7 @@ export const idsInRect = (items: readonly { id: string; rect: Rect }[], box: Rec
     )
     .map(({ id }) => id)
 
-/** Where a dragged row would land among the others: the index it then has. */
+/** Returns the index that a dragged row gets when it is dropped at height `y`. */
 export function dropIndex(rects: readonly Rect[], dragged: number, y: number): number {
   let index = 0
   rects.forEach((rect, at) => {

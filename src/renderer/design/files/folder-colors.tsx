@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { useT } from '../../boot/locale.ts'
 import './files.css'
 
-/** The colours a folder can have, and their names in English. */
+/** The colours that a folder can have, with their English names. */
 export const FOLDER_COLOR_LABEL = {
   none: 'No color',
   gray: 'Gray',
@@ -21,7 +21,7 @@ export const FOLDER_COLOR_VARS = Object.fromEntries(
   FOLDER_COLOR_IDS.map((id) => [id, id === 'none' ? 'var(--ds-icon-quiet)' : `var(--ds-color-folder-${id})`]),
 ) as Record<FolderColorId, string>
 
-/** A folder colour as a style value; an unknown one counts as none. */
+/** Returns a folder colour as a CSS value. Unknown colours count as "none". */
 const folderColor = (id?: string): string =>
   id && Object.hasOwn(FOLDER_COLOR_VARS, id) ? FOLDER_COLOR_VARS[id as FolderColorId] : FOLDER_COLOR_VARS.none
 
@@ -31,7 +31,7 @@ interface FolderGlyphProps {
   style?: CSSProperties
 }
 
-/** A folder in its colour. */
+/** The folder icon in one of the folder colours. Screen readers ignore it. */
 export const FolderGlyph = ({ color, size = 16, style }: FolderGlyphProps) => (
   <svg
     data-ds="FolderGlyph"
@@ -54,7 +54,7 @@ export const FolderGlyph = ({ color, size = 16, style }: FolderGlyphProps) => (
   </svg>
 )
 
-/** A folder that says its colour. */
+/** The folder icon with a name for screen readers, which is its colour. */
 export function FolderIcon({ color = 'none', size }: { color?: FolderColorId; size?: number }) {
   const t = useT()
   return (

@@ -9,11 +9,11 @@ import './navigation.css'
 
 interface RailProps extends ComponentProps<'nav'> {
   label?: string
-  /** Shows the items' labels. */
+  /** Whether the items show their labels, not only their icons. */
   labels?: boolean
 }
 
-/** The narrow column of a window's places. The arrow keys move the focus only. */
+/** The narrow column of buttons for the main areas of a window. Arrow keys move the focus without opening an area. */
 export function Rail({ label, labels = true, className, ...rest }: RailProps) {
   const t = useT()
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -37,7 +37,7 @@ export function Rail({ label, labels = true, className, ...rest }: RailProps) {
 }
 
 export const RailSeparator = () => <hr data-ds="RailSeparator" className="ds-rail-separator" />
-/** Pushes what follows to the rail's end. */
+/** Moves all items after it to the end of the rail. */
 export const RailSpacer = () => <span data-ds="RailSpacer" className="ds-rail-spacer" />
 
 interface RailItemProps extends ComponentProps<'button'> {
@@ -86,12 +86,12 @@ export function RailItem({
 }
 
 interface SidebarItemProps {
-  /** An icon's name, or an element. */
+  /** The name of an icon, or an element. */
   icon?: string | ReactElement
   label: string
   selected?: boolean
   count?: number
-  /** Levels. */
+  /** Nesting level, starting at 0. */
   indent?: number
   trailing?: ReactNode
   onClick?: (event: MouseEvent<HTMLElement>) => void
