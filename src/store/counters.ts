@@ -3,18 +3,18 @@ import type { NodeTable } from '../shared/document/index.ts'
 import { type Message, RESERVED_SESSION_LIMIT, sessionIdFor, splitSessionId } from '../shared/schema/index.ts'
 import type { SessionBlock } from './files/state.ts'
 
-/** Drawn counters begin here: the service and this computer's own count stay below. */
-const FIRST_DRAWN = RESERVED_SESSION_LIMIT / 2
-const DRAWN = 200
+/** Random session numbers start here. Those that a device counts or gets from the service stay below. */
+const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
+const RANDOM_BLOCK_SIZE = 200
 
 /**
- * The highest session counter of a device among the ids of a document's nodes, 0 when there is none `below` the limit.
- * A copy of the document has to count on from it, else its new layers would take the ids of old ones.
+ * Returns the highest session number `below` a limit that a device used for a document's nodes, or 0. A copy of the document
+ * continues after it, since new layers would otherwise get the ids of existing ones.
  */
 export function highestCounter(
   document: NodeTable | Message,
   deviceOrdinal: number,
-  below = FIRST_DRAWN,
+  below = FIRST_RANDOM,
 ): number {
   const nodes = 'nodes' in document ? document.nodes.values() : (document.nodeChanges ?? [])
   let highest = 0
@@ -28,10 +28,10 @@ export function highestCounter(
 }
 
 /**
- * Continues a block of session numbers behind those that made layers of a document. After an older image of the disk was
- * restored, the room brings layers from numbers that the block still calls unused. Returns whether any were.
+ * Moves a block of session numbers past those that a document's nodes use. After an older disk image was restored, the room
+ * sends layers with numbers that the block still counts as unused. Returns whether the block changed.
  */
-export function skipUsed(block: SessionBlock | undefined, document: NodeTable | Message): boolean {
+export function skipUsedSessions(block: SessionBlock | undefined, document: NodeTable | Message): boolean {
   if (!block) return false
   const next = 1 + highestCounter(document, block.ordinal, block.end)
   if (next <= block.next) return false
@@ -40,20 +40,20 @@ export function skipUsed(block: SessionBlock | undefined, document: NodeTable | 
 }
 
 /**
- * Draws session numbers that nobody else has, as good as certainly: no device gets such an ordinal. They are few, so that
- * the service is soon asked for others.
+ * Returns a block of random session numbers. Their device number belongs to no device, so they collide with other sessions
+ * only by an unlikely chance. The block is small, so that the service is soon asked for a proper one.
  */
-export function drawNumbers(): SessionBlock {
+export function randomSessionBlock(): SessionBlock {
   const [a, b] = crypto.getRandomValues(new Uint32Array(2))
   const ordinal = ORDINALS.lastDevice + 1 + (a! % (ORDINALS.lastInFamily - ORDINALS.lastDevice))
-  const next = FIRST_DRAWN + (b! % (RESERVED_SESSION_LIMIT - FIRST_DRAWN - DRAWN))
-  return { ordinal, next, end: next + DRAWN }
+  const next = FIRST_RANDOM + (b! % (RESERVED_SESSION_LIMIT - FIRST_RANDOM - RANDOM_BLOCK_SIZE))
+  return { ordinal, next, end: next + RANDOM_BLOCK_SIZE }
 }
 
-export function drawSession(): number {
-  const { ordinal, next } = drawNumbers()
+export function randomSessionId(): number {
+  const { ordinal, next } = randomSessionBlock()
   return sessionIdFor(ordinal, next)
 }
 
-/** Whether a session's number was drawn: no file counts those. */
-export const isDrawn = (sessionID: number): boolean => splitSessionId(sessionID).n >= FIRST_DRAWN
+/** Whether a session's number was chosen at random. Files don't count these. */
+export const isRandomSession = (sessionID: number): boolean => splitSessionId(sessionID).n >= FIRST_RANDOM

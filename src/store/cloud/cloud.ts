@@ -64,8 +64,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       : task()
 
   const kept = new KeptLinks(place, () => links)
-  /** Files that were made since the start. */
-  const made = new Set<string>()
+  /** Files that were created since the program started. */
+  const created = new Set<string>()
   /** As lists showed files last. */
   const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
@@ -344,11 +344,11 @@ export function cloudFor(place: Workplace, outside: Outside) {
   if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
   journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
-  ws.events.on((event) => event.type === 'file.created' && made.add(event.file.fileKey))
-  journals.hasCurrentCount = (fileKey) => {
+  ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
+  journals.isSessionCountCurrent = (fileKey) => {
     const file = ws.files.get(fileKey)
     const mayHaveRoom = links.record(fileKey) !== null || (file !== undefined && ws.ownerOf(file) !== null)
-    return !mayHaveRoom || made.has(fileKey) || links.heardRoom(fileKey)
+    return !mayHaveRoom || created.has(fileKey) || links.wasInStep(fileKey)
   }
   journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
   // in the file's own line, so that no frame comes between a change and its link

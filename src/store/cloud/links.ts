@@ -97,8 +97,8 @@ export class CloudLinks {
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
-  /** Files that had all of their room at some time since the start. */
-  readonly #heardRooms = new Set<string>()
+  /** Files that have had all changes of their room at some time since the program started. */
+  readonly #inStepOnce = new Set<string>()
   /** Files that the service closed to this person, and why: null for a password. They don't knock for a while. */
   readonly #closed = new Map<string, Block | null>()
   /** Copies that leave their room with work it doesn't take, until another one has their place. */
@@ -405,14 +405,14 @@ export class CloudLinks {
     if (replaces !== undefined) this.tell(replaces)
     // whoever uploads its content joins it afterwards
     if (record.pendingUpload) return
-    // its document has just come from there
-    this.#heardRooms.add(fileKey)
+    // the file's document has just come from its room
+    this.#inStepOnce.add(fileKey)
     this.join(fileKey)
   }
 
-  /** Whether a file had all that its room has at some time since the program started. */
-  heardRoom(fileKey: string): boolean {
-    return this.#heardRooms.has(fileKey)
+  /** Whether a file has had all changes of its room at some time since the program started. */
+  wasInStep(fileKey: string): boolean {
+    return this.#inStepOnce.has(fileKey)
   }
 
   /** The file stays as a local one. */
@@ -577,7 +577,7 @@ export class CloudLinks {
       reader: (sha1) => this.#schemas.reader(sha1),
       changed: (isPresence) => {
         if (this.#live.get(fileKey) !== link) return
-        if (link.connection === 'live') this.#heardRooms.add(fileKey)
+        if (link.connection === 'live') this.#inStepOnce.add(fileKey)
         this.tell(fileKey, isPresence)
       },
       hear: (message) => this.#hear(fileKey, message),

@@ -50,11 +50,11 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
-      get hasCurrentCount() {
-        return files.hasCurrentCount
+      get isSessionCountCurrent() {
+        return files.isSessionCountCurrent
       },
-      set hasCurrentCount(hasCurrentCount) {
-        files.hasCurrentCount = hasCurrentCount
+      set isSessionCountCurrent(isSessionCountCurrent) {
+        files.isSessionCountCurrent = isSessionCountCurrent
       },
       set whenShort(whenShort: (fileKey: string, lastSeq: number) => void) {
         files.whenShort = whenShort

@@ -41,8 +41,8 @@ export interface Journals {
   readonly changes: Emitter<Journaled>
   /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
   sentUpTo: (fileKey: string) => number | null
-  /** Set by the cloud: whether no room can have layers from a file's next session numbers. */
-  hasCurrentCount: (fileKey: string) => boolean
+  /** Set by the cloud: whether a file's room certainly has no layers with the session numbers that come next. */
+  isSessionCountCurrent: (fileKey: string) => boolean
   /** Set by the cloud: hears of a shared file whose journal ends before what its room has; only where there is a disk. */
   whenShort?: (fileKey: string, lastSeq: number) => void
   /**
@@ -87,7 +87,7 @@ export interface Workplace {
   place?: string
   loadState(): Promise<unknown>
   saveState(state: object): Promise<void>
-  /** Each copy's link once more, stored with its document; only where a backup can bring back one without the other. */
+  /** Stores each file's link also next to its document. Only on disk, where a restored backup may have an older list of links. */
   fileLinks?: {
     /** Null when there is none. */
     read(fileKey: string): Promise<unknown>

@@ -9,7 +9,7 @@ import {
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
 import { checkBatch, checkBatchSize, readChange, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
-import { skipUsed } from '../counters.ts'
+import { skipUsedSessions } from '../counters.ts'
 import { fsyncDir, isMissing } from '../disk/atomic.ts'
 import { encodeFrame, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
@@ -103,7 +103,7 @@ export class Appender {
     const entries = made.map((each): Entry => {
       const change = readChange(each.message, [], each.decoded)
       for (const id of change.refs) refs.add(id)
-      if (each.kind === 'remote' && skipUsed(head.state.sessions.block, change.message))
+      if (each.kind === 'remote' && skipUsedSessions(head.state.sessions.block, change.message))
         head.stateDirty = true
       return { ...BY_STORE, ...each, wallClock, decoded: change.message }
     })

@@ -6,7 +6,7 @@ import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import { mergeUi } from '../../shared/store/ui.ts'
 import { CHATS_FOLDER } from '../chats/disk.ts'
-import { skipUsed } from '../counters.ts'
+import { skipUsedSessions } from '../counters.ts'
 import type { DiskUsage } from '../details.ts'
 import {
   atomicWrite,
@@ -169,7 +169,7 @@ export class FileExtras {
       const state = newState(made, [...messageImageHashes(document)].sort())
       const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
       sessions.nextLocal = Math.max(sessions.nextLocal, nextLocal)
-      skipUsed(sessions.block, document)
+      skipUsedSessions(sessions.block, document)
       await writeJsonInPlace(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
       for (const other of await readdir(actor.dir)) {
         const isOld = snapshotSeqOf(other) !== null || segmentSeqOf(other) !== null

@@ -19,7 +19,7 @@ import {
 } from '../../shared/store/index.ts'
 import type { Journaled } from '../batches.ts'
 import type { Clock, HlcClock } from '../clock.ts'
-import { drawNumbers, drawSession, highestCounter, isDrawn } from '../counters.ts'
+import { highestCounter, isRandomSession, randomSessionBlock, randomSessionId } from '../counters.ts'
 import { isMissing, isMoved, readJsonOrNull, writeJsonInPlace } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
@@ -84,10 +84,11 @@ export class FileStore {
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
-   * Whether no room can have layers from the next session numbers. An older image of the disk leaves no trace of having been
-   * restored: only files that were made or heard their room since the program started are known to be current.
+   * Whether a file's room certainly has no layers with the session numbers that come next. An older disk image can be restored
+   * without a trace, so a shared file must first have been created or in step with its room since the program started. Until
+   * then its sessions get random numbers.
    */
-  hasCurrentCount: (fileKey: string) => boolean = () => true
+  isSessionCountCurrent: (fileKey: string) => boolean = () => true
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
   whenShort: (fileKey: string, lastSeq: number) => void = () => {}
   /** A version of a document that another one takes the place of while the file is loaded. */
@@ -160,9 +161,9 @@ export class FileStore {
     })
     if (head.lastHlc) hlc.observe(head.lastHlc)
     if (moved) {
-      // what was done since the backup, or is done where the original is, has the next ones
+      // changes since the backup, or on the device with the original, already use the next numbers
       const { id } = this.parts.place
-      head.state.sessions.block = { ...drawNumbers(), ...(id && { place: id }) }
+      head.state.sessions.block = { ...randomSessionBlock(), ...(id && { place: id }) }
     }
     if (head.lastSeq < (this.sentUpTo(fileKey) ?? 0)) this.whenShort(fileKey, head.lastSeq)
     if (head.unsaved) return head
@@ -234,8 +235,8 @@ export class FileStore {
     if (deflated) onDeflated(deflated)
     const snapshot = deflated ? new Uint8Array() : await packed.message()
     if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
-    const isCurrent = this.hasCurrentCount(actor.key)
-    const sessionID = isCurrent ? await this.#nextSession(actor, head) : drawSession()
+    const isCounted = this.isSessionCountCurrent(actor.key)
+    const sessionID = isCounted ? await this.#nextSession(actor, head) : randomSessionId()
     actor.sessions.add(sessionID, owner, tabId)
     head.tree.begin(sessionID)
     try {
@@ -273,7 +274,7 @@ export class FileStore {
     if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
-    // the counter is on disk before anybody makes a layer with it
+    // save the counter before a layer uses it
     await this.saveState(actor, head)
     return sessionIdFor(ordinal, n)
   }
@@ -401,8 +402,8 @@ export class FileStore {
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
-      // where the folder was replaced by a copy meanwhile, others were drawn since
-      const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isDrawn(sessionID)
+      // random numbers aren't counted
+      const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isRandomSession(sessionID)
       if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }

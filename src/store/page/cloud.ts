@@ -98,11 +98,11 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       set sentUpTo(sentUpTo) {
         files.sentUpTo = sentUpTo
       },
-      get hasCurrentCount() {
-        return files.hasCurrentCount
+      get isSessionCountCurrent() {
+        return files.isSessionCountCurrent
       },
-      set hasCurrentCount(hasCurrentCount) {
-        files.hasCurrentCount = hasCurrentCount
+      set isSessionCountCurrent(isSessionCountCurrent) {
+        files.isSessionCountCurrent = isSessionCountCurrent
       },
       set late(late: Journals['late']) {
         files.late = (change, data, file) =>

@@ -9,7 +9,7 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { checkSnapshotSave } from '../batches.ts'
-import { skipUsed } from '../counters.ts'
+import { skipUsedSessions } from '../counters.ts'
 import type { Owner } from '../server.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 import {
@@ -101,7 +101,7 @@ export class PageDocuments {
     return this.files.run(fileKey, async (file, data) => {
       if (file.sessions.size > 0) throw new StoreError('invalid', 'The file is open')
       data.record.nextLocal = Math.max(data.record.nextLocal, nextLocal)
-      skipUsed(data.record.block, table)
+      skipUsedSessions(data.record.block, table)
       const next = headOf(data) + 1
       await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
     })

@@ -26,7 +26,7 @@ import {
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
-import { drawSession, isDrawn, skipUsed } from '../counters.ts'
+import { isRandomSession, randomSessionId, skipUsedSessions } from '../counters.ts'
 import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
@@ -101,8 +101,11 @@ export class PageFiles {
    * comes later is never folded away.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
-  /** Whether no room can have layers from the next session numbers: the browser's storage may be an older image of itself. */
-  hasCurrentCount: (fileKey: string) => boolean = () => true
+  /**
+   * Whether a file's room certainly has no layers with the session numbers that come next. The browser's storage may come from
+   * an older disk image, so sessions get random numbers until that is known.
+   */
+  isSessionCountCurrent: (fileKey: string) => boolean = () => true
   /** What has to follow such a change, in one go with it. */
   late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
   /** This page sees to a file for those who look at it from now on, or another one does. */
@@ -184,8 +187,8 @@ export class PageFiles {
     await this.#hold(file)
     try {
       const data = this.#load(file)
-      const isCurrent = this.hasCurrentCount(file.key)
-      const sessionID = isCurrent ? await this.#nextSession(file, data) : drawSession()
+      const isCounted = this.isSessionCountCurrent(file.key)
+      const sessionID = isCounted ? await this.#nextSession(file, data) : randomSessionId()
       file.sessions.add(sessionID, owner, options.tabId)
       data.tree.begin(sessionID)
       return sessionID
@@ -208,7 +211,7 @@ export class PageFiles {
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
-    // the counter is on disk before anybody makes a layer with it
+    // save the counter before a layer uses it
     await this.save(file, data)
     return sessionIdFor(ordinal, n)
   }
@@ -342,7 +345,7 @@ export class PageFiles {
   ): Promise<{ headSeq: number }> {
     return this.run(fileKey, async (file, { record }) => {
       const { deviceOrdinal, n } = splitSessionId(sessionID)
-      const isKnown = n < Math.max(record.nextLocal, record.block?.next ?? 0) || isDrawn(sessionID)
+      const isKnown = n < Math.max(record.nextLocal, record.block?.next ?? 0) || isRandomSession(sessionID)
       if (deviceOrdinal < 1 || n < 1 || !isKnown) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
@@ -398,9 +401,9 @@ export class PageFiles {
   }
 
   /**
-   * What a room and this copy's own changes come to, in one go: between the call of `make` and its entries nothing else
-   * gets into the journal. Returns the journal's last number without waiting for the disk: the storage writes all that
-   * came meanwhile at once, and the link's record is saved only after its journal.
+   * Adds the entries that `make` returns to the journal, with no other change in between. Returns the journal's last number
+   * without waiting for the disk: a link is saved only after its file's journal, so after a crash the room sends again what
+   * the journal lacks.
    */
   merge(fileKey: string, make: (file: PageFile, data: FileData) => Promise<FromRoom[]>): Promise<number> {
     return this.run(fileKey, async (file, data) => {
@@ -415,7 +418,7 @@ export class PageFiles {
     const wallClock = this.parts.workspace.clock.now()
     for (const each of made) {
       const { message: decoded, refs } = readChange(each.message, [], each.decoded)
-      if (each.kind === 'remote' && skipUsed(data.record.block, decoded))
+      if (each.kind === 'remote' && skipUsedSessions(data.record.block, decoded))
         writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
       this.#write(file, data, { ...BY_STORE, ...each, wallClock, decoded }, refs)
     }
