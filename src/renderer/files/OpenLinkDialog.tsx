@@ -14,7 +14,7 @@ import { openSharedFile } from './shared.ts'
 interface OpenLinkDialogProps {
   onClose: () => void
   onOpen: (fileKey: string, intent: OpenIntent) => void
-  /** A folder of this workspace. */
+  /** Called when the link leads to a folder on this device. */
   onFolder: (folderId: string) => void
   onError: (message: string) => void
 }

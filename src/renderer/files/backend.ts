@@ -1,15 +1,21 @@
-/** All that the file browser and the new-tab page use of the store, the main process and the cloud. */
+/**
+ * Collects in one object what the file browser and the new-tab page use of the store, the main process and the cloud
+ * service.
+ */
 import { loadExportAllowed } from '../../shared/store/export-access.ts'
 import type { OrgPlace, StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
 import { openSharedFile } from './shared.ts'
 
-/** The whole document with every journaled change, and the number of the last one. */
+/**
+ * Returns a file's current document as an encoded message, with all changes from the journal applied, and the number of
+ * the last change.
+ */
 async function localSnapshot(store: StoreClient, fileKey: string) {
   const opened = await store.files.open(fileKey, { mode: 'view' })
   try {
-    // large, and only needed here
+    // these modules are large, so they are loaded only when needed
     const [{ NodeTable }, { decodeMessage, encodeMessage }] = await Promise.all([
       import('../../shared/document/index.ts'),
       import('../../shared/schema/index.ts'),
@@ -45,14 +51,17 @@ function assemble(store: StoreClient) {
   const { workspace, files, multiplayer, orgs, teams, projects, admin, plugins } = store
   return {
     workspace,
-    /** The store restarted: what happened meanwhile came without events. */
+    /**
+     * Calls the listener when the connection to the store is restored. Events that happened in the meantime were
+     * missed, so data must be read again.
+     */
     onReconnect: (listener: () => void) => store.connected.on(listener),
     source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
     thumbnailUrl,
     async importFigBytes(file: File, folderId: string | null, org: OrgPlace | null = null) {
       const bytes = new Uint8Array(await file.arrayBuffer())
       const meta = await files.importFigBytes(bytes, file.name, folderId, org)
-      // people look for it where they were, which is Recents
+      // list the new file in Recents, because the user may have started the import there
       if (org === null) await workspace.recordViewed(meta.fileKey).catch(() => {})
       return { name: meta.name, missing: await files.missingImages(meta.fileKey).catch(() => 0) }
     },
@@ -71,10 +80,10 @@ function assemble(store: StoreClient) {
       plugins,
     },
     branches: store.branches,
-    /** The editor that opens the file next starts its dialog for Social files. */
+    /** Sets or removes a mark on a file. The editor that opens a marked file offers to convert it to a Social file. */
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession,
-    // somebody else's file stays closed until its rules are known
+    // if the file's permissions can't be read, don't allow copying or exporting it
     exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey).catch(() => false),
     notifications: store.notifications,
     uploads: multiplayer,
@@ -98,7 +107,7 @@ export type FilesBackend = ReturnType<typeof assemble>
 
 let made: FilesBackend | null = null
 
-/** One for the page's life. */
+/** Returns the backend. It is created once and shared by the whole page. */
 export async function filesBackend(): Promise<FilesBackend> {
   made ??= assemble(getStoreClient())
   return made

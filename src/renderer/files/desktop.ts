@@ -1,9 +1,9 @@
 import type { Bridge, EditorBridge, HomeBridge, TabbarBridge, WelcomeBridge } from '../../shared/bridge.ts'
 
-/** The page's bridge of any role; none in a plain browser. */
+/** Returns the page's connection to the main process, or undefined in a plain browser. */
 export const bridge = (): Bridge | undefined => window.quorix
 
-/** Opens a page where the person's passwords are at hand. */
+/** Opens a URL in the user's own browser, where their saved passwords are available. */
 export function openOutside(address: string): void {
   const desktop = bridge()
   if (desktop && 'openExternal' in desktop) desktop.openExternal(address)
@@ -15,7 +15,10 @@ const as =
   (): B | undefined =>
     window.quorix?.role === role ? (window.quorix as B) : undefined
 
-/** The bridge for the code of one role only. */
+/**
+ * Functions that return the connection to the main process, typed for one kind of page. They return undefined on all
+ * other pages.
+ */
 export const desktopAs = {
   tabbar: as<TabbarBridge>('tabbar'),
   home: as<HomeBridge>('home'),

@@ -6,21 +6,27 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { downloadBytes, figFileName } from '../boot/download.ts'
 import { showToast } from '../design/index.ts'
 
-/** Saves a file as a `.fig` download: for pages that have no dialog of the application to choose a place. */
+/**
+ * Saves a file as a `.fig` file through the browser's download. Used where the desktop application's save dialog isn't
+ * available.
+ */
 export async function downloadFig(fileKey: string, turned = NOTHING_TURNED): Promise<void> {
   const { files, workspace } = getStoreClient()
   const [{ bytes, seenAt }, { name }] = await Promise.all([
     files.exportFigBytes(fileKey),
     workspace.getFile(fileKey),
   ])
-  // those still on their way were waited for
+  // `exportFigBytes` has already waited for images that were still being downloaded
   const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
   if (missing > 0 || turned !== NOTHING_TURNED || seenAt !== undefined)
     showToast({ message: savedCopyText({ missing, turned, seenAt }) })
 }
 
-/** What the user reads once a copy is written; one that lacks images must not pass for a whole one. */
+/**
+ * Returns the message to show after a local copy was saved. It says what the copy lacks, such as images or the latest
+ * changes, so that the user doesn't take it for complete.
+ */
 export function savedCopyText({ missing, turned, unsaved, seenAt }: Omit<SavedCopy, 'path'>): string {
   const { brushes, paths, grids } = turned
   const sentences = [

@@ -5,7 +5,7 @@ import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 
 interface Demand {
   passwordRequired?: boolean
-  /** One was given, and isn't the link's. */
+  /** Whether a password was given, but was incorrect. */
   wrong?: boolean
 }
 
@@ -14,12 +14,15 @@ const demandOf = (error: unknown): Demand | null => {
   return detail?.passwordRequired === true ? detail : null
 }
 
-/** How often somebody who is asked for a password may have come in without it, in ms: it was taken off, or given elsewhere. */
+/**
+ * While the password dialog is open: how often to check whether the file can be opened without it, in ms. The password
+ * may have been removed, or entered in another tab.
+ */
 const AGAIN_MS = 3000
 
 /**
- * Tries something that a link's password may guard, and asks for that as often as it takes, or until it works without.
- * Null when the person gives up. `ask`: without a first try.
+ * Runs `attempt`, and asks the user for the link's password whenever the service requires one. Returns null if the user
+ * cancels. With `ask`, the dialog appears before the first attempt.
  */
 export async function withLinkPassword<T>(
   attempt: (password?: string) => Promise<T>,
@@ -43,7 +46,11 @@ export async function withLinkPassword<T>(
   }
 }
 
-/** In a root of its own: whoever asks may show nothing yet. Answers what was done meanwhile, where it needs no password. */
+/**
+ * Shows the password dialog in its own React root, because the page may not have rendered anything yet. Returns the
+ * entered password, or null if the user cancels. If `attempt` succeeds without a password in the meantime, returns its
+ * result as `done`.
+ */
 async function askPassword<T>(
   wrong: boolean,
   attempt: () => Promise<T>,

@@ -3,7 +3,10 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
 import { withLinkPassword } from './link-password.tsx'
 
-/** Asks for the password of the link by which somebody has a file open. `isNew`: they knew the one before. */
+/**
+ * Asks for the password of the link through which the user has a shared file. `isNew` means that the password was
+ * changed: a user who cancels is then told that their copy no longer receives changes.
+ */
 export async function askNewPassword(fileKey: string, isNew = true): Promise<void> {
   const { multiplayer } = getStoreClient()
   try {
@@ -22,7 +25,7 @@ export async function askNewPassword(fileKey: string, isNew = true): Promise<voi
   }
 }
 
-/** Fails as long as the file waits for a password. */
+/** Opens the file if it needs no password by now, and otherwise throws an error. */
 async function openWithout(fileKey: string): Promise<unknown> {
   const { multiplayer } = getStoreClient()
   const { locked } = await multiplayer.fileState(fileKey)

@@ -3,7 +3,7 @@ import { newDesignFile, openFile } from './open.ts'
 
 vi.stubGlobal('window', globalThis)
 
-test('a double click makes one file, and another wish right after it one of its own', async () => {
+test('a double click creates only one file, but another folder or file type gets its own', async () => {
   let made = 0
   const createFile = async () => ({ fileKey: `file${++made}`, name: 'Untitled' }) as never
   const workspace = { createFile, recordViewed: async () => {} } as never
@@ -13,7 +13,7 @@ test('a double click makes one file, and another wish right after it one of its 
   expect(keys).toEqual(['file1', 'file1', 'file2', 'file3'])
 })
 
-test('a browser stays on its page while the next one can’t come', async () => {
+test('a browser stays on its page while the server can’t be reached', async () => {
   const assign = vi.fn()
   vi.stubGlobal('location', { pathname: '/', assign })
   vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')))

@@ -24,10 +24,16 @@ function browserNavigate(address: string, newTab: boolean) {
   else location.assign(address)
 }
 
-/** ms that somebody waits to hear whether the next page can come. What takes longer is the browser's to wait for. */
+/**
+ * How long to wait for the service's response before leaving the page anyway, in ms. A slow connection is then the
+ * browser's to handle.
+ */
 const PATIENCE = 500
 
-/** Without the service the browser would leave a page that works for one that says so. */
+/**
+ * Throws an error if the service can't be reached. Call it before leaving a page: otherwise the browser would replace a
+ * working page with its own error page.
+ */
 export async function requireReachable(): Promise<void> {
   const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {
     throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
@@ -35,10 +41,13 @@ export async function requireReachable(): Promise<void> {
   await Promise.race([asked, new Promise((late) => setTimeout(late, PATIENCE))])
 }
 
-/** ms until a service that was away is asked again. */
+/** How long to wait before contacting an unreachable service again, in ms. */
 const ASK_AGAIN = 2000
 
-/** Resolves once the service answers, for a page that loads itself anew while nobody looks. */
+/**
+ * Resolves once the service can be reached. Used before a page reloads itself unattended, which would otherwise end on
+ * the browser's error page.
+ */
 export async function whenReachable(signal: AbortSignal): Promise<void> {
   const answers = () =>
     fetch(location.pathname, { method: 'HEAD', cache: 'no-store', signal }).then(
@@ -51,7 +60,10 @@ export async function whenReachable(signal: AbortSignal): Promise<void> {
   }
 }
 
-/** Opens a file in a tab of the window, or takes a plain browser's page to the editor. */
+/**
+ * Opens a file in a tab of the desktop window, or goes to the editor in a plain browser. `existing` in the result says
+ * whether the file already had a tab.
+ */
 export async function openFileTab(
   fileKey: string,
   { newTab = false, title, intent }: OpenOptions = {},
@@ -59,7 +71,7 @@ export async function openFileTab(
 ): Promise<{ existing: boolean } | undefined> {
   const desktop = bridge()
   if (desktop && 'nav' in desktop) {
-    // the rest of a shared file's intent already waits in the store
+    // the store keeps the other fields of a shared file's intent until the editor reads them
     const { nodeId, commentId, versionId } = intent ?? {}
     const { existing } = await desktop.nav.openFile({
       fileKey,
@@ -83,11 +95,14 @@ export async function openFile(fileKey: string, options?: OpenOptions, deps?: Op
   await openFileTab(fileKey, options, deps)
 }
 
-/** The second click of a double click, or a key held down, doesn't ask for another file. */
+/**
+ * Requests for the same kind of new file within this time count as one, in ms. Otherwise a double click or a held key
+ * would create several files.
+ */
 const ONE_WISH_MS = 500
 let lastWish: { at: number; what: string; file: Promise<string> } | undefined
 
-/** Creates a design file, or a Social file for "buzz", and opens it. Answers its key. */
+/** Creates a design file, or a Social file if the editor type is "buzz", and opens it. Returns the file's key. */
 export function newDesignFile(...wish: Parameters<typeof makeDesignFile>): Promise<string> {
   const [folderId, , , editorType] = wish
   const what = `${folderId} ${editorType}`

@@ -5,7 +5,10 @@ import { withGate } from '../account/with-gate.ts'
 import { bridge, desktopAs } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
-/** Follows links to shared files: the one in this page's own address, and those the system hands over. */
+/**
+ * Calls `callback` for every link to a shared file that the user opens: the link in this page's own URL, and those that
+ * the operating system passes to the application. Returns a function that stops this.
+ */
 export function onOpenShared(
   callback: (key: string, intent: OpenIntent, server: string | null) => void,
 ): () => void {
@@ -13,7 +16,7 @@ export function onOpenShared(
   const key = address.searchParams.get('shared')
   if (key) {
     const intent = intentFromLink(address.href)
-    // handled once: a reload must not open it again
+    // remove the link from the URL, so that a reload doesn't open the file again
     for (const name of ['shared', 'node-id', 'm']) address.searchParams.delete(name)
     history.replaceState(history.state, '', address)
     queueMicrotask(() => callback(key, intent, null))
@@ -30,7 +33,10 @@ export interface OpenedShared {
   fileKey: string
 }
 
-/** Has the person log in, meet the organisation's rules, and give the link's password where it needs one; null: they gave up. */
+/**
+ * Opens a shared file and creates its local copy. If necessary, the user first logs in, meets the organisation's access
+ * rules and enters the link's password. Returns null if the user cancels.
+ */
 export async function openSharedFile(
   key: string,
   intent?: OpenIntent,
@@ -44,8 +50,9 @@ export async function openSharedFile(
 }
 
 /**
- * The key by which another tab opens a shared file. The application makes a copy here and tells its tab how that comes; a
- * browser's page fetches the file itself, since this one may be gone by then.
+ * Returns the key with which another tab can open a shared file. The desktop application starts a local copy, and the
+ * new tab shows its progress. In a plain browser the new tab downloads the file itself, because this page may be closed
+ * by then.
  */
 export async function keyForTab(key: string): Promise<string> {
   if (!bridge()) return key

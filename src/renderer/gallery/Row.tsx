@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** One line of a component's samples: what they have in common, and the samples. */
+/** A row of component samples, below a heading that says what they have in common. */
 export const Row = ({ title, children }: { title: string; children: ReactNode }) => (
   <div data-gallery-id={title} className="gallery-row">
     <h3>{title}</h3>

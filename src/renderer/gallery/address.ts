@@ -16,7 +16,7 @@ export interface GalleryAddress {
   isStatic: boolean
 }
 
-/** What the page's address asks for. */
+/** Reads from the URL which section, component and themes the gallery should show. */
 export function readAddress(search: string): GalleryAddress {
   const query = new URLSearchParams(search)
   const theme = query.get('theme')

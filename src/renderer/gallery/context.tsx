@@ -2,11 +2,11 @@ import { createContext, type ReactNode, useContext } from 'react'
 import type { Theme } from '../../shared/design/tokens.ts'
 
 export interface GalleryContext {
-  /** What the filter holds. */
+  /** The text in the filter field. Only components whose name contains it are shown. */
   query: string
-  /** The theme of the column being drawn. */
+  /** The theme of the column in which the component is rendered. */
   theme: Theme
-  /** The page stands still, for pictures. */
+  /** Whether the URL contains `static=1`, which asks for a page without motion, for screenshots. */
   isStatic: boolean
 }
 
@@ -14,7 +14,7 @@ const Context = createContext<GalleryContext>({ query: '', theme: 'light', isSta
 export const GalleryProvider = Context.Provider
 export const useGallery = (): GalleryContext => useContext(Context)
 
-/** A component with its samples; the filter hides it by name. */
+/** Shows a component's name and its samples, unless the filter excludes the name. */
 export function Comp({ name, note, children }: { name: string; note?: string; children: ReactNode }) {
   const { query } = useGallery()
   if (query && !name.toLowerCase().includes(query.toLowerCase())) return null
@@ -27,7 +27,10 @@ export function Comp({ name, note, children }: { name: string; note?: string; ch
   )
 }
 
-/** A sample under its caption: what stands behind the component's name in its id. */
+/**
+ * A sample with a caption. By default the caption is the part of `id` after the component's name: "hover" for
+ * "Button/hover".
+ */
 export function Cell({
   id,
   label,

@@ -21,8 +21,9 @@ import { TokensSection } from './sections/Tokens.tsx'
 import { UsagesSection } from './usages/index.tsx'
 
 /**
- * The developer page: how the sources use the design system, its tokens, icons and components, and whole
- * screens. The page speaks English; the samples follow the language, as they do in the application.
+ * The developer page. It shows where the source code uses the design system, its tokens, icons and components, and
+ * examples of whole screens. The page itself is in English; the samples follow the chosen language, as in the
+ * application.
  */
 export default function Gallery() {
   const theme = useThemeRoot()

@@ -1,4 +1,7 @@
-/** A computed colour as "#rrggbb", with the alpha when there is one; any other text comes back as it is. */
+/**
+ * Converts a computed CSS colour such as "rgb(13, 153, 255)" to "#0d99ff". Transparent colours get two more digits for
+ * alpha. Any other text is returned unchanged.
+ */
 export function toHex(color: string): string {
   const number = String.raw`(\d+(?:\.\d+)?)`
   const form = new RegExp(`^rgba?\\(${number}, ${number}, ${number}(?:, ${number})?\\)$`)

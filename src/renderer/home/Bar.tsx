@@ -1,4 +1,4 @@
-/** The line above a place's items: its name, how they are shown, and what can be made there. */
+/** The bar above a list of files: the title, the sort and layout controls, and buttons to create or import files. */
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import {
   Button,
@@ -11,17 +11,17 @@ import {
 } from '../design/index.ts'
 import { useBrowser } from './browser.ts'
 
-/** With less room than this, in px, the buttons beside the name lose their words. */
+/** If the bar is narrower than this, its buttons show icons instead of text. In px. */
 const NARROW = 740
-/** The same for a place whose name has the way to it before. */
+/** The same limit for a title that is a path of folders, which needs more space. */
 const NARROW_PATH = 860
-/** With less than this the blue one does, too. */
+/** If the bar is narrower than this, the blue "New design file" button also shows only its icon. In px. */
 const TIGHT = 480
 
 export function Bar({ title, children }: { title: ReactNode; children?: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
   const narrow = typeof title === 'string' ? NARROW : NARROW_PATH
-  // a container query would do, but it forgets the interface's scale when the page opens
+  // a container query would be simpler, but it ignores the interface's scale when the page has just opened
   useLayoutEffect(() => {
     const element = bar.current
     if (!element) return
@@ -43,7 +43,7 @@ export function Bar({ title, children }: { title: ReactNode; children?: ReactNod
 }
 
 interface SortAndLayoutProps {
-  /** What the list follows now. */
+  /** Text of the menu button: the current filter and sort order. */
   shown: string
   entries: readonly MenuEntry[]
   onSelect: (id: string) => void
@@ -87,7 +87,7 @@ interface BarButtonProps {
   onClick: () => void
 }
 
-/** A button that leaves its words out where the place's name needs the room. */
+/** A button that shows only its icon when the bar is narrow, which leaves more space for the title. */
 export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonProps) => (
   <Button size="large" aria-label={label} tooltip={tooltip} onClick={onClick}>
     <Icon name={icon} className="home-if-narrow" />
@@ -95,7 +95,7 @@ export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonPr
   </Button>
 )
 
-/** Buttons of places that files can be made in. */
+/** Buttons to import files and to create design and Social files, for locations that can contain new files. */
 export function FileButtons({
   onImport,
   onNew,

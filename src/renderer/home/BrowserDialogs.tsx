@@ -10,14 +10,17 @@ import { guarded, showError } from './messages.ts'
 import { MoveDialog } from './organizations/MoveDialog.tsx'
 import { slots } from './slots.ts'
 
-/** The name of one item, or how many there are. */
+/** Returns the name of the item if there is only one, otherwise the number of items. */
 function targetsName(browser: Browser, { files, folders }: HomeTargets): string {
   const count = files.length + folders.length
   const name = files[0] ? browser.known(files[0])?.name : browser.shown.index.get(folders[0])?.name
   return count === 1 && name ? `“${name}”` : tp(count, '1 item', '{n} items')
 }
 
-/** The place that all of them are in; undefined when they come from several. */
+/**
+ * Returns the id of the folder that contains all given items, or null for the top level. Returns undefined if they are
+ * in different folders.
+ */
 function commonParent(browser: Browser, { files, folders }: HomeTargets): string | null | undefined {
   const parents = new Set([
     ...files.map((fileKey) => browser.known(fileKey)?.folderId),
@@ -26,7 +29,7 @@ function commonParent(browser: Browser, { files, folders }: HomeTargets): string
   return parents.size === 1 ? [...parents][0] : undefined
 }
 
-/** The one dialog that is open. */
+/** Renders the dialog that is currently open, if any. */
 export function BrowserDialogs() {
   const t = useT()
   const browser = useBrowser()

@@ -30,16 +30,19 @@ interface CollectionProps {
   data: WorkspaceData
 }
 
-/** Room above the first row for its focus ring, in px. */
+/** Space above the first row, where its focus ring is visible. In px. */
 const TOP = 4
 
-/** The list's width in px, which the next list will have too: so it is laid out only once. */
+/**
+ * Width of the last rendered list, in px. The next list starts with this width, so that it has to be laid out only
+ * once.
+ */
 let lastWidth = 0
 
-/** Where each place was scrolled to, so that going back leads to the same sight. */
+/** The scroll position of each location's list, by location key. It is restored when the user goes back. */
 const scrolled = new Map<string, number>()
 
-/** The items of a place as cards or as rows; only those in view are drawn. */
+/** Shows a location's files and folders as a grid of cards or a list of rows. Only visible items are rendered. */
 export function Collection({ location, items, layout, sort, index, data }: CollectionProps) {
   const t = useT()
   const locale = useLocale()
@@ -74,18 +77,18 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     else if (top + rowHeight > view.scrollTop + view.clientHeight)
       view.scrollTop = top + rowHeight - view.clientHeight
     const element = frame.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"]`)
-    // a row that comes into view is drawn a frame later
+    // the item appears one animation frame after scrolling, so try again then
     if (!element) return void requestAnimationFrame(reach)
     browser.wanted = null
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 
-  // the keys and the commands speak of what is on the screen
+  // the arrow keys need the number of columns, and commands scroll to items with `reach`
   useLayoutEffect(() => {
     browser.shown.columns = columns
     browser.shown.reach = reach
   }, [browser, columns, reach])
-  // an item that was just made comes with the next load
+  // a newly created item is in the list only after the next load, so try again whenever the items change
   useEffect(() => {
     if (browser.wanted !== null) reach()
   }, [browser, items, reach])
@@ -98,9 +101,9 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     if (view) view.scrollTop = location.kind === 'search' ? 0 : (scrolled.get(key) ?? 0)
   }, [key])
 
-  // `t` is the same function in every language
+  // `t` is the same function in every language, so the columns also depend on `locale`
   const fields = useMemo(() => listColumns(t, location, sort), [t, locale, location, sort])
-  // somebody who is logged in has all files in Drafts, those in folders too
+  // these lists contain files from different folders, so their cards say which folder a file is in
   const showsPlace = ['recents', 'drafts', 'starred', 'search'].includes(location.kind)
   const inTrash = location.kind === 'trash'
   const placeOf = useCallback(
@@ -140,7 +143,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   )
 
   const view = viewOf(location)
-  /** A box was drawn: the click that ends it must not clear what it caught. */
+  /** Whether the last drag drew a selection box. The click event that follows must not clear the selection then. */
   const drawn = useRef(false)
   const press = (event: PointerEvent<HTMLElement>) => {
     drawn.current = false
@@ -167,7 +170,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     <div
       ref={frame}
       className="home-collection"
-      // the heads of the columns belong to the table too
+      // the grid role belongs to this element, because it also contains the column headers
       role={layout === 'list' ? 'grid' : undefined}
       aria-label={layout === 'list' ? t('Files and folders') : undefined}
       aria-multiselectable={layout === 'list' || undefined}
@@ -209,13 +212,13 @@ function listColumns(t: ReturnType<typeof useT>, location: HomeLocation, sort: B
     { id: 'place', label: place, width: 'minmax(0, 0.8fr)' },
     { id: 'date', label: t(dateColumn(sort.key).label), sortable: true, width: 'minmax(120px, 0.6fr)' },
   ]
-  // inside a folder everything has the same place
+  // these lists have no column for the folder
   return location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'folders'
     ? columns.filter(({ id }) => id !== 'place')
     : columns
 }
 
-/** Dates come newest first, names from A to Z: that is what "default" means. */
+/** Converts a sort order for the column headers. "default" means newest first for dates, but A to Z for names. */
 const sortState = ({ key, order }: BrowseSort) => {
   const byName = key === 'alphabetical'
   return {

@@ -6,12 +6,12 @@ import type { HomeLocation } from './places.ts'
 
 interface FailedProps {
   title?: string
-  /** What is known of the reason. */
+  /** The reason for the failure, as far as it is known. */
   body: string
   onRetry: () => void
 }
 
-/** In place of a list that didn't come. */
+/** Shown instead of a list that couldn't be loaded. */
 export function Failed({ title, body, onRetry }: FailedProps) {
   const t = useT()
   return (
@@ -25,7 +25,7 @@ export function Failed({ title, body, onRetry }: FailedProps) {
   )
 }
 
-/** Where a filter leaves none of a place's items. */
+/** Shown when the filter hides all items of a location. */
 export function FilteredOut({ onShowAll }: { onShowAll: () => void }) {
   const t = useT()
   return (
@@ -40,15 +40,15 @@ export function FilteredOut({ onShowAll }: { onShowAll: () => void }) {
 
 interface EmptyProps {
   location: HomeLocation
-  /** The folder is in Trash or was deleted: its files can't be read then either. */
+  /** Whether the folder is in Trash or was deleted. Its files can't be loaded then. */
   isGone: boolean
   error: string | null
-  /** There are items, but not of the kind that is asked for. */
+  /** Whether the location does contain items, but the filter hides them all. */
   filtered: boolean
   onRetry: () => void
 }
 
-/** What a place without items says, and the step that helps. */
+/** Explains why a location shows no items, and offers a button that helps, such as "New design file". */
 export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps) {
   const t = useT()
   const browser = useBrowser()

@@ -30,15 +30,15 @@ import { followTabHistory } from './tab-history.ts'
 
 interface FileBrowserProps {
   backend: FilesBackend
-  /** The first place, where it has been loaded already. */
+  /** The contents of the first location, if they were loaded before the page was rendered. */
   first?: WorkspaceData
   onReady: () => void
 }
 
-/** The home window's screen: places on the left, the current one on the right. */
+/** The home page: a sidebar with all locations, and the contents of the current location next to it. */
 export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new Browser(backend))
-  // before the first place is asked for
+  // must run before the first location is loaded, because it may restore another one from the browser tab's history
   useLayoutEffect(() => followTabHistory(browser), [browser])
   useOutsideRequests(browser)
   useSessionNotices(backend, tell)
@@ -61,7 +61,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
 
-  // the last place stays until the new one is there, unless it doesn't come
+  // keep showing the previous location until the new one has been loaded or has failed to load
   const arrived = data.location !== null && locationKey(data.location) === locationKey(location)
   const waits = !arrived && !data.error
   const place = waits ? (data.location ?? location) : location
@@ -82,7 +82,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
     }),
     [place, index, files, data.counts, data.prefs, sort],
   )
-  // an organisation's pages show items of their own, and keys must reach none that can't be seen
+  // while an organisation is shown, the list of local files is empty, so that shortcuts can't act on hidden files
   const everything = useMemo(() => (space === 'local' ? listItems(listing) : []), [space, listing])
   const items = useMemo(
     () => (filter === 'all' || space !== 'local' ? everything : listItems({ ...listing, filter })),
@@ -99,7 +99,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   useLayoutEffect(() => {
     Object.assign(browser.shown, { location: place, live, index, items, ids, sort, layout })
   })
-  // what left the list leaves the selection; what was just made may still be on its way
+  // items that left the list are no longer selected, except for a new item that the list doesn't contain yet
   useEffect(() => {
     const { selection } = browser.state
     const kept = inOrder(ids, selection.ids)
@@ -107,14 +107,14 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
       browser.set({ selection: { ids: kept, anchor: kept[0] ?? null } })
   }, [browser, ids, arrived, data.loadedAt])
 
-  // the window opens with the space that was shown last
+  // start with the space that was shown last: the user's own files or an organisation
   const lastSpace = data.prefs?.browse.space
   useEffect(() => {
     const isUntouched = browser.state.space === 'local' && browser.state.history.length === 1
     if (lastSpace && lastSpace !== 'local' && isUntouched) browser.enterSpace(lastSpace)
   }, [browser, lastSpace === undefined])
 
-  // what was asked for before comes now: a file to reveal, a link to open
+  // the main process now sends requests that it has kept until the page is ready, such as a link to open
   useEffect(() => {
     if (data.ready) onReady()
   }, [data.ready, onReady])
@@ -195,7 +195,7 @@ const Brands = lazy(() =>
   import('../brands/BrandsView.tsx').then(({ BrandsView }) => ({ default: BrandsView })),
 )
 const NO_FILES: never[] = []
-/** How long a new item may take to appear in its list. */
+/** How long a new item may take to appear in the list, in ms. It stays selected during this time. */
 const ON_ITS_WAY_MS = 1000
 
 const kindOf = (item: ReturnType<typeof listItems>[number]): HomeFilter =>
@@ -223,14 +223,17 @@ function ShownMenu({ menu }: { menu: HomeMenu }) {
       onClose={() => {
         if (!browser.state.menu) return
         browser.set({ menu: null })
-        // before the chosen command opens a dialog, which gives the focus back to where it found it
+        // restore the focus before the command runs: a dialog that it opens returns the focus to the element that has
+        // it now
         if (opener?.isConnected) opener.focus({ preventScroll: true })
       }}
     />
   )
 }
 
-/** Keys, the application's menu bar, and what other windows and links ask for. */
+/**
+ * Listens for keyboard shortcuts, commands of the application's menu bar, and requests from links and other windows.
+ */
 function useOutsideRequests(browser: Browser): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
@@ -243,9 +246,9 @@ function useOutsideRequests(browser: Browser): void {
       desktop?.home.onReveal((what) =>
         'fileKey' in what ? void browser.reveal(what.fileKey) : void browser.goToFolder(what.folderId),
       ),
-      // what was opened meanwhile changes Recents without an event
+      // opening a file changes Recents without an event, so reload the list when the page becomes visible again
       desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
-      // the store answers in turn, so it has the new name, too
+      // the store handles requests in order, so after its response a name that was just entered is saved, too
       desktop?.home.onFlush(async () => void (await getStoreClient().workspace.getPrefs())),
       desktop?.menu.onCommand(({ id }) => onMenuCommand(browser, id)),
     ]

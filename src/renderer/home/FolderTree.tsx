@@ -9,13 +9,13 @@ import { folderItemId } from './items.ts'
 
 interface FolderTreeProps {
   index: FolderIndex
-  /** Null for the top level. */
+  /** Id of the folder whose subfolders are shown, or null for the top level. */
   parent: string | null
-  /** 1 at the top. */
+  /** Level of the folders in the tree, starting at 1. */
   depth: number
 }
 
-/** The folders under a folder; each takes what is dropped on it. */
+/** The subfolders of a folder in the sidebar. Files and folders can be dropped onto each of them. */
 export const FolderTree = memo(function FolderTree({ index, parent, depth }: FolderTreeProps) {
   return index
     .children(parent)
@@ -31,7 +31,7 @@ function Branch({ index, folder, depth }: { index: FolderIndex; folder: FolderRe
   const open = useBrowserState(({ state }) => state.expanded.has(folder.id))
   const hasFolders = index.children(folder.id).length > 0
   const row = useRef<HTMLLIElement>(null)
-  // a folder that was just made may come below the edge
+  // scroll to a newly created folder, which may be outside the visible part of the sidebar
   useEffect(() => {
     if (browser.isSelected(folderItemId(folder.id))) row.current?.scrollIntoView({ block: 'nearest' })
   }, [browser, folder.id])

@@ -1,4 +1,4 @@
-/** One file or folder of a list: a card in the grid, a row in the table. */
+/** Renders a file or folder of a list: as a card in the grid, or as a row in the table. */
 import { type DragEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useState } from 'react'
 import { isToggleModifier } from '../../shared/design/interaction.ts'
 import { tp } from '../../shared/i18n/index.ts'
@@ -23,7 +23,7 @@ import { clickSelect } from './selection.ts'
 import { slots } from './slots.ts'
 import { ItemTime, itemTime } from './times.tsx'
 
-/** What every card and row answers to, and what it reads of the selection. */
+/** Returns the selection state and the event handlers that cards and rows share. */
 function useItem(item: HomeItem) {
   const browser = useBrowser()
   const selected = useBrowserState((now) => now.isSelected(item.id))
@@ -45,7 +45,7 @@ function useItem(item: HomeItem) {
       onOpen: () => browser.open(item),
       onContextMenu: (event: MouseEvent) => itemsMenu(browser, event, item),
       onDragStart: (event: DragEvent) => startDrag(browser, event, item),
-      // Enter opens the whole selection, so that key belongs to the window's own
+      // handles only the space bar; `handleKey` handles Enter for the whole window, because it opens all selected items
       onKeyDown: (event: KeyboardEvent) => {
         if (event.key !== ' ' || event.target !== event.currentTarget) return
         event.preventDefault()
@@ -56,7 +56,10 @@ function useItem(item: HomeItem) {
   }
 }
 
-/** A file's picture; the cloud has it of a file that was never opened on this computer. */
+/**
+ * Returns the URL of a file's thumbnail. If the file was never opened on this device, its thumbnail is loaded from the
+ * cloud service. Returns null as long as there is none.
+ */
 function usePicture(item: HomeItem): string | null {
   const { backend } = useBrowser()
   const file = item.kind === 'file' ? item.file : null
@@ -82,13 +85,13 @@ interface CardProps {
   sort: BrowseSort
   place: string | undefined
   inTrash: boolean
-  /** Folders directly inside. */
+  /** Number of folders directly inside this folder. */
   folders: number
   previews: WorkspaceData['previews'] extends ReadonlyMap<string, infer Files> ? Files | undefined : never
 }
 
 export const Card = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
-  // its texts follow the language
+  // renders the card again when the language changes
   useLocale()
   const { browser, renaming, common, onRename } = useItem(item)
   const picture = usePicture(item)

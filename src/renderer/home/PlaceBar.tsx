@@ -7,7 +7,7 @@ import type { FolderIndex } from './folders.ts'
 import type { HomeFilter } from './items.ts'
 import { type HomeLocation, locationTitle, offeredSorts, type SortKey, viewOf } from './places.ts'
 
-/** What lists are sorted by. */
+/** The sort orders and their names in the menu. */
 export const SORTS: Record<SortKey, string> = {
   alphabetical: 'Name',
   'last-modified': 'Last modified',
@@ -27,12 +27,12 @@ interface PlaceBarProps {
   index: FolderIndex
   sort: BrowseSort
   layout: 'grid' | 'list'
-  /** Kinds of items there are to choose from. */
+  /** The kinds of items that the location contains. The menu offers them as filters. */
   filters: readonly HomeFilter[]
   isEmpty: boolean
 }
 
-/** The place's name, how it is shown, and what can be made here. */
+/** The bar above the file list: the location's name or path, the sort menu, and buttons to create files and folders. */
 export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: PlaceBarProps) {
   const t = useT()
   const browser = useBrowser()

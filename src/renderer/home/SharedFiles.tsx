@@ -19,7 +19,7 @@ import { Failed } from './Empty.tsx'
 import { errorText } from './messages.ts'
 import { useOrgData } from './organizations/live.ts'
 
-/** What others share with the person, wherever it was opened before. */
+/** Lists the files that other people have shared with the signed-in user. */
 export function SharedFiles() {
   const t = useT()
   const locale = useLocale()
@@ -31,7 +31,7 @@ export function SharedFiles() {
     () => shared.list() as Promise<SharedFile[]>,
   )
   useEffect(() => {
-    // nobody is told each time that somebody draws in one of them
+    // there are no events for edits by others, so reload the list when the page becomes visible again
     const look = () => document.visibilityState === 'visible' && reload()
     document.addEventListener('visibilitychange', look)
     const off = notifications.watch(({ item }) => item?.kind === 'invite' && reload())
@@ -48,7 +48,7 @@ export function SharedFiles() {
       { id: 'access', label: t('Access'), width: 'minmax(0, 0.8fr)' },
       { id: 'date', label: t('Last modified'), width: 'minmax(120px, 0.8fr)' },
     ],
-    // `t` is the same function in every language
+    // `t` is the same function in every language, so the columns also depend on `locale`
     [t, locale],
   )
 

@@ -28,7 +28,7 @@ interface SidebarProps {
   teamName: string
 }
 
-/** The places, the starred files and the folders. The arrow keys walk through all of them. */
+/** The sidebar with all locations, starred files and folders. The arrow keys move through all its entries. */
 export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: SidebarProps) {
   const t = useT()
   const browser = useBrowser()
@@ -52,7 +52,8 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       className="home-sidebar"
       aria-label={t('Places')}
       onKeyDown={(event) => walk(event, () => enterList(browser))}
-      // after a click of the mouse the arrow keys belong to the list; dialogs that buttons here opened keep theirs
+      // After a mouse click the arrow keys should move through the file list, so the sidebar gives up the focus.
+      // Dialogs that its buttons have opened keep theirs.
       onClick={({ detail, currentTarget, target }) => {
         if (detail > 0 && currentTarget.contains(target as Node))
           (document.activeElement as HTMLElement | null)?.blur()

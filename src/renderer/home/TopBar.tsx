@@ -14,14 +14,17 @@ import { enterList } from './keys.ts'
 import { tell } from './messages.ts'
 import { slots } from './slots.ts'
 
-/** The bell names files as their server does. */
+/**
+ * Opens the organisation or file that a notification is about. `fileKey` is the file's key at the cloud service, not
+ * that of its local copy.
+ */
 async function openNews(browser: Browser, item: NotificationItem) {
   const { fileKey } = item
   const inside = organizationOf(item)
   if (inside) {
     const { orgId, place } = inside
     await attempt(async () => {
-      // they may have left it since
+      // the user may have left the organisation since the notification was sent
       const isIn = (await browser.backend.org.orgs.list()).some(({ id }) => id === orgId)
       if (isIn) await browser.switchSpace(orgId, place)
       else tell({ message: t('You’re no longer in this organization') })
@@ -39,7 +42,7 @@ async function openNews(browser: Browser, item: NotificationItem) {
   )
 }
 
-/** Back, forward and the search. */
+/** The bar at the top of the home page, with Back, Forward, search, notifications and account. */
 export function TopBar() {
   const t = useT()
   const browser = useBrowser()

@@ -16,14 +16,14 @@ type Branches = StoreClient['branches']
 export interface MainFile {
   fileKey: string
   name: string
-  /** Whoever may only view it neither makes branches nor names or archives them. */
+  /** Whether the user may create, rename and archive branches of this file. Users with view access may not. */
   canManage: boolean
 }
 
-/** Files asked for at the same time. */
+/** How many files have their branches requested at the same time. */
 const BATCH = 6
 
-/** How many active branches the files on show have. */
+/** Counts the active branches of each file that is currently shown. */
 class BranchCounts {
   #counts: ReadonlyMap<string, number> = new Map()
   readonly #shown = new Map<string, number>()
@@ -42,7 +42,7 @@ class BranchCounts {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** For as long as a card shows the file. */
+  /** Registers a card that shows the file's number of branches. Returns a function to call when the card disappears. */
   show(fileKey: string): () => void {
     const cards = this.#shown.get(fileKey) ?? 0
     this.#shown.set(fileKey, cards + 1)
@@ -54,7 +54,7 @@ class BranchCounts {
     }
   }
 
-  /** A page of cards comes and goes at once. */
+  /** Schedules one update for all cards that appear at the same time. */
   #soon() {
     clearTimeout(this.#due)
     this.#due = setTimeout(() => void this.#read())
@@ -82,7 +82,7 @@ interface Asked {
   show: { at: { x: number; y: number }; entries: MenuEntry[]; rows: BranchRecord[] } | 'create' | 'all'
 }
 
-/** Names of main files, by their keys: cards of branches tell where they belong. */
+/** The names of main files, by file key. The card of a branch shows to which file it belongs. */
 class MainNames {
   readonly #names = new Map<string, string>()
   readonly #listeners = new Set<() => void>()
@@ -116,7 +116,10 @@ class MainNames {
   }
 }
 
-/** What leads from a file's card to its branches: a hook for the cards, and the menu and dialogs that it opens. */
+/**
+ * Connects the cards of files with their branches. Returns hooks for the cards, and a component that shows the branch
+ * menu and its dialogs.
+ */
 export function branchSwitcher({ branches, workspace, fileSettings }: FilesBackend) {
   const counts = new BranchCounts(branches)
   const names = new MainNames(workspace)
@@ -128,7 +131,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
     event.preventDefault()
     event.stopPropagation()
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
-    // without a service all files are one's own
+    // without a cloud service all files belong to the user
     const canManage = await fileSettings.shareState(fileKey).then(
       (state) => !onlyViews(state),
       () => true,
@@ -222,7 +225,7 @@ export function branchSwitcher({ branches, workspace, fileSettings }: FilesBacke
       const key = id.slice('branch:'.length)
       goTo(show.rows.find((row) => key === (row.branchFileKey || row.branchKey)) ?? null)
     }
-    // what was chosen may have put a dialog in the menu's place by now
+    // the chosen command may have replaced the menu with a dialog, which must stay open
     const closeMenu = () => setAsked((now) => (now === asked ? null : now))
     return <ContextMenu at={show.at} entries={show.entries} onSelect={choose} onClose={closeMenu} />
   }

@@ -4,14 +4,15 @@ import type { MenuEntry } from '../design/index.ts'
 export interface BranchRow {
   name: string
   status: string
-  /** In ms. */
+  /** When the branch was created, in ms since 1970. */
   createdAt: number
-  /** The branch's local file; empty when this computer has none. */
+  /** Key of the branch's file on this device, or an empty string if there is none. */
   branchFileKey: string
+  /** Key of the branch's file at the cloud service. */
   branchKey: string
 }
 
-/** The menu that leads from a file to its branches, the newest first. */
+/** Returns the menu that opens a file's active branches, newest first. */
 export function branchSwitchMenu(
   rows: readonly BranchRow[],
   { canManage }: { canManage: boolean },

@@ -43,7 +43,7 @@ beforeEach(() => {
   browser = new Browser({ workspace } as unknown as FilesBackend)
 })
 
-test('the letters of a search are one step, and clearing it leads back', () => {
+test('typing a search adds one entry to the history, and clearing it goes back', () => {
   browser.go({ kind: 'drafts' })
   browser.go({ kind: 'trash' })
   browser.step(-1)
@@ -55,7 +55,7 @@ test('the letters of a search are one step, and clearing it leads back', () => {
   expect(browser.location).toEqual({ kind: 'drafts' })
 })
 
-test('a file is revealed where people can see it: a branch with its main file', async () => {
+test('revealing a file selects it in its folder or in Trash, and selects the main file of a branch', async () => {
   for (const [key, place, id] of [
     ['branch', { kind: 'folder', folderId: 'work' }, 'file:main'],
     ['old', { kind: 'trash' }, 'file:old'],
@@ -68,7 +68,7 @@ test('a file is revealed where people can see it: a branch with its main file', 
   expect(browser.location).toEqual({ kind: 'trash' })
 })
 
-test('Delete in Trash asks before anything goes for ever, and the sidebar’s menus reach what is live', async () => {
+test('the Delete key in Trash asks for confirmation, and the sidebar’s menus still work while Trash is open', async () => {
   browser.shown.location = { kind: 'trash' }
   browser.shown.ids = ['file:old']
   browser.select(['file:old', 'file:elsewhere'])
@@ -82,7 +82,7 @@ test('Delete in Trash asks before anything goes for ever, and the sidebar’s me
   expect(browser.location).toEqual({ kind: 'folder', folderId: 'work' })
 })
 
-test('a move leaves out what is there already, and goes back to where each came from', async () => {
+test('moving skips items that are already in the folder, and Undo returns each item to its former folder', async () => {
   browser.shown.index = new FolderIndex([folder('work'), folder('inner', 'work'), folder('top')])
   const files = [
     { fileKey: 'a', folderId: 'work' },
@@ -110,7 +110,7 @@ test('a move leaves out what is there already, and goes back to where each came 
   expect(calls).toEqual([])
 })
 
-test('the menu bar renames one item and never two', async () => {
+test('the Rename command of the menu bar works only if a single item is selected', async () => {
   browser.shown.ids = ['file:a', 'file:b']
   browser.select(['file:a', 'file:b'])
   await runMenuCommand(browser, 'file.rename')
@@ -120,7 +120,7 @@ test('the menu bar renames one item and never two', async () => {
   expect(browser.state.renaming).toBe('file:a')
 })
 
-test('from the sidebar no key reaches what is selected in the list', async () => {
+test('keys pressed in the sidebar don’t rename or delete the files selected in the list', async () => {
   const Target = class {
     constructor(readonly place: string) {}
     closest = (selector: string) => (selector.includes(this.place) ? this : null)

@@ -1,6 +1,6 @@
 /**
- * The file browser's state and what people do with it. The state lies outside of the components, so that
- * a key or a menu acts on what is shown at that moment, and a new selection draws only the cards it touches.
+ * The file browser's state and actions. The state is kept outside of React's components, so that shortcuts and menus
+ * always see the current state, and a new selection renders only the affected cards.
  */
 import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
@@ -45,25 +45,28 @@ export interface HomeMenu {
 
 export interface BrowserState {
   history: readonly HomeLocation[]
-  /** The current place's index. */
+  /** Index of the current location in `history`. */
   at: number
-  /** What stands in the search field. */
+  /** The text in the search field. */
   text: string
   selection: HomeSelection
-  /** The item whose name is being edited. */
+  /** Id of the item whose name is being edited. */
   renaming: string | null
   dialog: HomeDialog | null
   menu: HomeMenu | null
-  /** Folders that show what is inside, in the sidebar's tree. */
+  /** Ids of the folders that are expanded in the sidebar. */
   expanded: ReadonlySet<string>
   filter: HomeFilter
-  /** "local", or the organisation whose places are shown. */
+  /** "local" while the user's own files are shown, otherwise the id of the organisation that is shown. */
   space: string
-  /** How often somebody went to the place where they were: one with pages of its own shows its first. */
+  /**
+   * Increases when the user chooses the location that is already open. Brands, which has several pages, then returns to
+   * its first page.
+   */
   returns: number
 }
 
-/** What the screen shows at this moment; the screen keeps it up to date. */
+/** What the page currently shows. `FileBrowser` updates these values after each render. */
 export interface Shown {
   location: HomeLocation
   live: LiveWorkspace
@@ -72,23 +75,23 @@ export interface Shown {
   ids: readonly string[]
   sort: BrowseSort
   layout: 'grid' | 'list'
-  /** Cards in a row; 1 in a list. */
+  /** Number of cards per row, or 1 for a list. */
   columns: number
-  /** Scrolls to the wanted item and gives it the keyboard, once it is in the list. */
+  /** Scrolls to the item whose id is in `Browser.wanted` and focuses it, if the list contains it. */
   reach: () => void
 }
 
 export type Places = Pick<BrowserState, 'space' | 'history' | 'at'>
 
 export interface TabHistory {
-  /** Notes the current place; a new one is a step of its own. */
+  /** Saves the current location in the browser tab's history: as a new entry, or in place of the current one. */
   note(isNew: boolean): void
   go(by: 1 | -1): void
 }
 
 export const START: HomeLocation = { kind: 'recents' }
 const startOf = (space: string): HomeLocation => (space === 'local' ? START : { kind: 'all-projects' })
-/** More tabs at once are a slip, not a wish. */
+/** Maximum number of files to open at once. Opening more is more likely a mistake than intended. */
 const MOST_OPENED = 20
 
 export class Browser {
@@ -154,12 +157,17 @@ export class Browser {
     return this.#selected.ids.has(id)
   }
 
-  /** What the keys and the menu bar act on: never on something that was just made in another place. */
+  /**
+   * The selected items, for shortcuts and the menu bar. Selected items that the current list doesn't show are left out.
+   */
   get targets(): HomeTargets {
     return selectedTargets(this.shown.ids.filter((id) => this.isSelected(id)))
   }
 
-  /** For what takes its time: answers what selects its outcome, unless somebody chose something else meanwhile. */
+  /**
+   * Prepares to select the result of a slow action. Returns a function that selects items, but does nothing if the user
+   * has changed the selection in the meantime.
+   */
   selectLater(): (ids: readonly string[]) => void {
     const { selection } = this.#state
     return (ids) => {
@@ -169,20 +177,20 @@ export class Browser {
     }
   }
 
-  /** The one item that the Tab key stops at. */
+  /** Id of the only item in the list that the Tab key can focus. */
   get tabStop(): string | undefined {
     const { anchor, ids } = this.#state.selection
     const { ids: shown } = this.shown
     return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
   }
 
-  /** What an organisation's page does for a new file. */
+  /** Creates a file in the organisation that is shown. Null while the user's own files are shown. */
   newFileInSpace: (() => void) | null = null
 
-  /** The history of a browser's tab, where the places stand, too. */
+  /** The history of the browser tab, which also contains the visited locations. Null in the desktop application. */
   tab: TabHistory | null = null
 
-  /** When something was last selected by more than a click, in ms. */
+  /** When `select` was last called, in ms since 1970. Clicks on items don't change it. */
   selectedAt = 0
 
   select(ids: readonly string[], anchor: string | null = ids[0] ?? null): void {
@@ -190,7 +198,7 @@ export class Browser {
     this.set({ selection: { ids, anchor } })
   }
 
-  /** The item that gets the focus as soon as it is there; a new place's list finds it here. */
+  /** Id of an item to focus as soon as the list contains it, for example after opening the item's folder. */
   wanted: string | null = null
 
   focusItem(id: string): void {
@@ -199,18 +207,18 @@ export class Browser {
       this.shown.reach()
     }
     reach()
-    // a field that goes with this change takes its focus with it
+    // if a text field disappears with this change, it takes the focus with it, so set the focus again
     requestAnimationFrame(() => document.activeElement === document.body && reach())
   }
 
-  /** The file's record as far as it is on the screen. */
+  /** Returns a file's record, if the file is in the current list or starred. */
   known(fileKey: string): ListedFile | undefined {
     const { files, starredFiles } = this.shown.live.data
     const is = (file: ListedFile) => file.fileKey === fileKey
     return files.find(is) ?? starredFiles.find(is)
   }
 
-  // places
+  // going to another location
 
   go(location: HomeLocation): void {
     const { history, at } = this.#state
@@ -226,7 +234,7 @@ export class Browser {
     this.tab?.note(true)
   }
 
-  /** The tree shows where a folder lies. */
+  /** Returns the folders to expand in the sidebar, so that the folder of a location is visible there. */
   #expandedTo(location: HomeLocation): ReadonlySet<string> {
     const { expanded } = this.#state
     if (location.kind !== 'folder') return expanded
@@ -236,7 +244,7 @@ export class Browser {
       : new Set([...expanded, ...above.map(({ id }) => id)])
   }
 
-  /** One place back or forward. */
+  /** Goes one location back or forward in the history. */
   step(by: 1 | -1): void {
     const { space, history } = this.#state
     const at = this.#state.at + by
@@ -245,13 +253,16 @@ export class Browser {
     else this.show({ space, history, at })
   }
 
-  /** As it was before. */
+  /** Shows a location from a saved history. Nothing is selected, and no filter is active. */
   show(places: Places): void {
     const place = places.history[places.at]
     this.set({ ...places, ...this.#fresh(place?.kind === 'search' ? place.text : '') })
   }
 
-  /** Shows another space in place of this one: the person's own files, or an organisation's. */
+  /**
+   * Replaces the current space with another one: the user's own files, or an organisation. The user can't go back to
+   * the previous space.
+   */
   enterSpace(space: string, place: HomeLocation = startOf(space)): void {
     this.show({ space, history: [place], at: 0 })
     this.tab?.note(false)
@@ -268,7 +279,7 @@ export class Browser {
     await this.keepSpace()
   }
 
-  /** The window opens with it next time. */
+  /** Saves which space is shown, so that the home page opens with it next time. */
   keepSpace(): Promise<void> {
     return this.#browse({ space: this.#state.space })
   }
@@ -284,14 +295,14 @@ export class Browser {
       return this.leaveSearch()
     }
     const { history, at } = this.#state
-    // the letters of one search are one step back
+    // while the user types a search, only its latest text stays in the history
     const kept = this.location.kind === 'search' ? at : at + 1
     const { filter } = this.#state
     this.set({
       history: [...history.slice(0, kept), { kind: 'search', text }],
       at: kept,
       ...this.#fresh(text),
-      // a search that is typed on goes on among the same kind
+      // continuing to type keeps the filter; a new search starts without one
       filter: kept === at ? filter : 'all',
     })
     this.tab?.note(kept !== at)
@@ -305,7 +316,7 @@ export class Browser {
     this.tab?.note(false)
   }
 
-  // opening
+  // opening files and folders
 
   open(item: HomeItem): void {
     if (this.shown.location.kind === 'trash') {
@@ -316,20 +327,20 @@ export class Browser {
     else void this.openFiles([item.file.fileKey])
   }
 
-  /** One folder is entered; of a mixed selection the files open. */
+  /** Opens the selected files. If only folders are selected, goes to the first one. */
   openSelection({ files, folders }: HomeTargets): void {
     const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
     const first = this.shown.items.find((item) => item.id === id)
     if (first && this.shown.location.kind === 'trash') this.open(first)
     else if (files.length > 0) void this.openFiles(files)
-    // the sidebar's folders needn't be in the list
+    // this folder may come from the sidebar, so it needn't be in the current list
     else if (folders[0]) this.go({ kind: 'folder', folderId: folders[0] })
   }
 
   async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {
     if (fileKeys.length > MOST_OPENED)
       return showError(t('Up to {n} files can be opened at once.', { n: MOST_OPENED }))
-    // a plain browser leaves this page with the first file, so the others go first
+    // in a plain browser the first file replaces this page, so the others are opened before it
     const order = desktopAs.home() ? [...fileKeys] : [...fileKeys].reverse()
     for (const fileKey of order) {
       const options = { title: this.known(fileKey)?.name, newTab: newTab || fileKey !== fileKeys[0] }
@@ -343,7 +354,10 @@ export class Browser {
     await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }, editorType))
   }
 
-  /** The folder for new things here; one in Trash takes none. */
+  /**
+   * Returns the id of the folder in which new files and folders are created, or null for the top level. A folder in
+   * Trash is never used.
+   */
   #liveFolder(): string | null {
     const folderId = newFileFolder(this.location)
     return folderId !== null && this.shown.index.hidden(folderId) ? null : folderId
@@ -356,7 +370,7 @@ export class Browser {
   async reveal(fileKey: string): Promise<void> {
     try {
       let file = await this.workspace.getFile(fileKey)
-      // a branch is listed nowhere; people look for it with its main file
+      // lists don't contain branches, so show the main file instead
       if (file.branch) file = await this.workspace.getFile(file.branch.mainFileKey)
       if (file.space) {
         const { orgId, projectId } = file.space
@@ -378,7 +392,7 @@ export class Browser {
     }
   }
 
-  /** One that a link names, which may be gone. */
+  /** Shows the folder that a link leads to, or a message if the folder no longer exists. */
   async goToFolder(folderId: string): Promise<void> {
     try {
       const folders = await this.workspace.listFolders()
@@ -390,7 +404,10 @@ export class Browser {
     }
   }
 
-  /** One of this workspace that a link names. Trash shows what lies in it, and what is gone is told. */
+  /**
+   * Opens the file on this device that a link leads to. If the file is in Trash, shows it there; if it no longer
+   * exists, shows a message.
+   */
   async openLinked(fileKey: string, intent: OpenIntent): Promise<void> {
     const file = await this.workspace.getFile(fileKey).catch(() => null)
     if (!file || file.trashedAt) return this.reveal(fileKey)
@@ -406,7 +423,7 @@ export class Browser {
     }
   }
 
-  // settings that are kept
+  // display settings, which are saved
 
   async setSort(sort: BrowseSort): Promise<void> {
     const view = viewOf(this.shown.location)
@@ -421,7 +438,10 @@ export class Browser {
     return this.shown.live.data.prefs
   }
 
-  /** Shown at once; the store's answer follows, and a refusal is told. */
+  /**
+   * Changes display settings, such as the sort order. They apply immediately, before the store has saved them. If
+   * saving fails, the user sees a message.
+   */
   async #browse(patch: Parameters<FilesBackend['workspace']['setBrowsePrefs']>[0]): Promise<void> {
     const prefs = this.#prefs
     const { live } = this.shown
@@ -439,7 +459,7 @@ export function useBrowser(): Browser {
   return browser
 }
 
-/** A part of the browser's state; the component is drawn again only when that part changes. */
+/** Returns a value from the browser's state. The component renders again only when this value changes. */
 export function useBrowserState<T>(pick: (browser: Browser) => T): T {
   const browser = useBrowser()
   const latest = useRef(pick)

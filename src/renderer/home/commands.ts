@@ -1,4 +1,4 @@
-/** The one way to act on items, whoever asks: a menu, a key, or the application's menu bar. */
+/** Commands for files and folders. Context menus, shortcuts and the application's menu bar all use them. */
 import type { MouseEvent } from 'react'
 import { agedText } from '../../shared/export/lacking.ts'
 import { t } from '../../shared/i18n/index.ts'
@@ -32,7 +32,7 @@ async function toTrash(browser: Browser, targets: HomeTargets): Promise<void> {
   if (await moveToTrash(actionContext(browser), targets)) select([])
 }
 
-/** The selection into Trash; what is there already needs the question whether it may go for ever. */
+/** Moves the selected items to Trash. If they are already there, asks the user whether to delete them forever. */
 export async function trashSelected(browser: Browser): Promise<void> {
   const targets = browser.targets
   if (targets.files.length + targets.folders.length === 0) return
@@ -54,7 +54,7 @@ async function copyLink(browser: Browser, { files, folders }: HomeTargets): Prom
 
 async function linkOf(browser: Browser, fileKey: string | undefined, folderId: string | undefined) {
   if (fileKey === undefined) return `quorixv2://folder/${folderId}`
-  // a key of this computer tells nobody else anything: a shared file has a link of its own
+  // a local file key is useless on other devices, so copy the file's shared link if it has one
   const info = await browser.backend.fileSettings.info(fileKey).catch(() => null)
   return info?.link || `quorixv2://file/${fileKey}`
 }
@@ -84,9 +84,9 @@ async function duplicate(browser: Browser, files: readonly string[]): Promise<vo
     if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & Aged)[] = []
     for (const fileKey of files) {
-      // it may wait for what others did last
+      // duplicating first gets recent changes by others, which can take a while
       const copy = await tellWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
-      // nobody has opened it yet, but whoever asks for it in Recents looks for it there
+      // add the copy to Recents, where the user expects to see it, although it hasn't been opened yet
       if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
       copies.push(copy)
     }
@@ -104,7 +104,7 @@ async function convertToSocial(browser: Browser, fileKey: string): Promise<void>
     await convertOnOpen(fileKey, true)
     const opened = await openFileTab(fileKey, { title: name }, { workspace: browser.workspace })
     if (!opened?.existing) return
-    // an editor that is there already doesn't look at the mark
+    // an editor that is already open doesn't read the mark, so remove it and tell the user where to find the command
     await convertOnOpen(fileKey, false)
     const message = t('“{name}” is open: choose File › Convert to Social file… in its tab', { name })
     tell({ message })
@@ -114,7 +114,7 @@ async function convertToSocial(browser: Browser, fileKey: string): Promise<void>
 function rename(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
   if (files.length + folders.length !== 1) return
   const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
-  // the sidebar's menus reach items that this place doesn't list
+  // the sidebar's menus can rename items that the current list doesn't contain, so go to the item's folder first
   if (!browser.shown.ids.includes(id)) {
     const inside = from ? from.parentId : browser.known(files[0] ?? '')?.folderId
     const top: HomeLocation = { kind: from ? 'folders' : 'drafts' }
@@ -131,7 +131,9 @@ async function fileSettings(browser: Browser, fileKey: string): Promise<void> {
   if (file) browser.set({ dialog: { kind: 'file-settings', file } })
 }
 
-/** Carries out a command; `from` is the folder on whose tree row the menu was opened. */
+/**
+ * Runs a command on files and folders. `from` is set if the command was chosen in the sidebar's menu of that folder.
+ */
 export async function run(
   browser: Browser,
   id: string,
@@ -169,7 +171,7 @@ export async function run(
       await guarded(() => workspace.removeFromRecents(files))
       return browser.shown.live.reload()
     case 'trash':
-      // also from the sidebar, whose items are live while the list shows Trash
+      // never deletes forever: while the list shows Trash, this command can only come from the sidebar
       return toTrash(browser, targets)
     case 'restore':
       if (await guarded(() => workspace.restore(targets))) select([])
@@ -205,11 +207,11 @@ export async function createFolder(browser: Browser, name: string, parentId: str
 
 export async function renameItem(browser: Browser, item: HomeItem, name: string | null): Promise<void> {
   browser.set({ renaming: null })
-  // a click that ended it may have been meant for another field
+  // return the focus to the item, unless the click that ended the editing has focused another field
   requestAnimationFrame(() => document.activeElement === document.body && browser.focusItem(item.id))
   if (name === null || !name.trim()) return
   const { live } = browser.shown
-  // the old name must not come back for a moment
+  // show the new name immediately, otherwise the old one would reappear until the store has saved the change
   if (item.kind === 'file') {
     const { fileKey } = item.file
     live.expect((data) => ({
@@ -227,7 +229,7 @@ export async function renameItem(browser: Browser, item: HomeItem, name: string 
   }
 }
 
-// menus
+// context menus
 
 interface Where {
   preventDefault(): void
@@ -247,7 +249,7 @@ function openItemMenu(
   const { index, live } = browser.shown
   const starredFolders = live.data.prefs?.starred.folders ?? []
   const records = files.map((fileKey) => browser.known(fileKey))
-  // only somebody else's files can forbid their copies: those stay closed until their rules are known
+  // only files that belong to others can forbid copying, so their menu offers it only after the permission was checked
   const foreign = inOrganisation(browser, targets)
   const viewOnly = records.some((file) => file?.viewOnly)
   const isUnknown = foreign || viewOnly
@@ -280,7 +282,7 @@ function openItemMenu(
   )
 }
 
-/** The menu of a listed item, and of all that are selected with it. */
+/** Opens the context menu of an item in the list. If the item is selected, the menu applies to the whole selection. */
 export function itemsMenu(browser: Browser, event: Where, item: HomeItem): void {
   const selection = contextSelect(browser.state.selection, browser.shown.ids, item.id)
   browser.set({ selection })
@@ -295,7 +297,7 @@ export function sidebarFolderMenu(browser: Browser, event: MouseEvent, folder: F
   openItemMenu(browser, event, { files: [], folders: [folder.id] }, { kind: 'folders' }, folder)
 }
 
-/** The menu of the room between the items. */
+/** Opens the context menu of the empty space between the items. */
 export function placeMenu(browser: Browser, event: Where): void {
   const { location, items } = browser.shown
   const entries = blankMenu(location, items.length === 0)
@@ -305,7 +307,7 @@ export function placeMenu(browser: Browser, event: Where): void {
   browser.set({ menu: { at: { x: event.clientX, y: event.clientY }, entries, onSelect } })
 }
 
-// the application's menu bar
+// commands of the application's menu bar
 
 async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
   const desktop = desktopAs.home()
@@ -315,12 +317,12 @@ async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
   } catch (error) {
     return showError(error)
   }
-  // the application tells a failure in a box of its own
+  // the desktop application shows errors in its own dialog
   const answer = await desktop.files.saveLocalCopy({ fileKey }).catch(() => null)
   if (answer && 'path' in answer) tell({ message: savedCopyText(answer) })
 }
 
-/** Which commands of the menu bar can do something with this selection. */
+/** Returns for each command of the menu bar whether it can be used with the current selection. */
 export function menuState(browser: Browser): Record<string, boolean> {
   const { ids } = browser.state.selection
   const live = browser.shown.location.kind !== 'trash'

@@ -1,4 +1,4 @@
-/** All that the file browser shows of the workspace, loaded as one bundle and kept up to date. */
+/** Loads everything that the file browser shows of the workspace, and reloads it after changes. */
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type {
   FolderContents,
@@ -15,7 +15,7 @@ import { fileQuery, type HomeLocation, locationKey } from './places.ts'
 export type WorkspaceService = FilesBackend['workspace']
 
 export interface WorkspaceData {
-  /** A load has finished, be it with a failure. */
+  /** Whether a load has finished, successfully or not. */
   ready: boolean
   error: string | null
   workspace: WorkspaceRecord | null
@@ -54,7 +54,7 @@ export async function loadWorkspaceData(
     try {
       return await repo.listFiles(query)
     } catch (reason) {
-      // a folder that is gone must not take the sidebar with it
+      // if the folder no longer exists, the data for the sidebar is still returned
       error = errorText(reason)
       return []
     }
@@ -87,7 +87,10 @@ export async function loadWorkspaceData(
 const SETTLE_MS = 16
 const LONGEST_WAIT_MS = 250
 
-/** Runs the task once a burst of calls is over, and now and then while the calls don't end. */
+/**
+ * Runs a task once `call` hasn't been called for `settle` ms. If the calls don't stop, the task runs every `longest`
+ * ms.
+ */
 export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONGEST_WAIT_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let since = 0
@@ -109,10 +112,16 @@ export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONG
   }
 }
 
-/** A store that doesn't answer this long is worth telling, in ms; its answer still counts when it comes. */
+/**
+ * After this time without a response from the store, the page shows an error, in ms. A response that arrives later is
+ * still used.
+ */
 const PATIENCE_MS = 5000
 
-/** The parts that most loads don't change keep their identity, so that what shows them isn't drawn again. */
+/**
+ * Returns the new data, but keeps the old objects where nothing has changed, so that components showing them don't
+ * render again.
+ */
 function reuse(old: WorkspaceData, next: WorkspaceData): WorkspaceData {
   const kept = { ...next }
   const keep = <K extends 'folders' | 'prefs' | 'workspace' | 'starredFiles'>(field: K) => {
@@ -137,7 +146,7 @@ export function useWorkspaceData(
   repo: WorkspaceService | undefined,
   location: HomeLocation,
   onReconnect?: (listener: () => void) => () => void,
-  /** Shown until the first load of its own, which misses no event. */
+  /** Data to show until the hook has loaded its own, for example data that was loaded before the page was rendered. */
   first = EMPTY,
 ): LiveWorkspace {
   const [data, setData] = useState(first)

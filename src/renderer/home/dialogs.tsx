@@ -11,7 +11,7 @@ interface NameDialogProps {
   onClose: () => void
 }
 
-/** Asks for a name; the action waits until there is one. */
+/** Asks for a name. The confirming button is disabled until the user has entered a new one. */
 export function NameDialog({
   title,
   label,

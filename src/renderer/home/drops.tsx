@@ -1,4 +1,4 @@
-/** Dragging items onto folders, and files of the system into them. */
+/** Drag and drop: moves items into folders, and imports files that are dropped from outside the application. */
 import { type DragEvent, type ReactNode, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { type Browser, useBrowser } from './browser.ts'
@@ -12,9 +12,9 @@ const DRAG_TYPE = 'application/x-mirelo-items'
 const carriesItems = (event: DragEvent) => event.dataTransfer.types.includes(DRAG_TYPE)
 const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
 
-/** A selected item takes the whole selection with it. */
+/** Starts dragging an item. If it is selected, the whole selection is dragged. */
 export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): void {
-  // a move would leave it in Trash, wherever it lies then
+  // items in Trash can't be dragged: moving them to another folder wouldn't restore them
   if (browser.shown.location.kind === 'trash') return event.preventDefault()
   const ids = browser.isSelected(item.id) ? browser.state.selection.ids : [item.id]
   event.dataTransfer.setData(DRAG_TYPE, JSON.stringify(ids))
@@ -29,7 +29,7 @@ export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): v
         : item.folder.name
   document.body.append(label)
   event.dataTransfer.setDragImage(label, -12, -8)
-  // the picture is taken when this task ends
+  // the browser takes its image of the label when this task ends, so the label can be removed after that
   setTimeout(() => label.remove())
 }
 
@@ -47,9 +47,12 @@ async function drop(browser: Browser, event: DragEvent, destination: string | nu
 }
 
 interface DropTargetProps {
-  /** A folder, or null for Drafts. */
+  /** Id of the folder that receives the dropped items, or null for Drafts. */
   dest: string | null
-  /** Only files of the system: items of this place are here already. */
+  /**
+   * Accepts only files from outside the application. The current list uses this, because it already contains the items
+   * that are dragged from it.
+   */
   filesOnly?: boolean
   className?: string
   children: (over: boolean) => ReactNode

@@ -1,12 +1,15 @@
 import { intlLocale } from '../../shared/i18n/index.ts'
 import { type FolderRecord, searchKey } from '../../shared/store/index.ts'
 
-/** A tree that loops back on itself, as two computers can make it, ends here. */
+/**
+ * Maximum depth of the folder tree. If two devices moved folders into each other at the same time, this limit ends the
+ * endless loop.
+ */
 const MOST_LEVELS = 32
 
 const collators = new Map<string, Intl.Collator>()
 
-/** "Page 2" before "Page 10", in the order of the interface's language. */
+/** Compares names by the rules of the interface's language. Numbers count by value: "Page 2" comes before "Page 10". */
 export function byName(a: { name: string }, b: { name: string }): number {
   const locale = intlLocale()
   let collator = collators.get(locale)
@@ -14,7 +17,7 @@ export function byName(a: { name: string }, b: { name: string }): number {
   return collator.compare(a.name, b.name)
 }
 
-/** The workspace's folders as a tree. */
+/** The workspace's folders, with their positions in the folder tree. */
 export class FolderIndex {
   readonly all: readonly FolderRecord[]
   readonly #byId: ReadonlyMap<string, FolderRecord>
@@ -34,7 +37,7 @@ export class FolderIndex {
     return id ? this.#byId.get(id) : undefined
   }
 
-  /** In Trash, by itself or with a folder around it, or gone. */
+  /** Whether a folder can't be shown: it or one of its parents is in Trash or no longer exists. */
   hidden(id: string): boolean {
     let at: string | null = id
     for (let level = 0; at !== null && level < MOST_LEVELS; level++) {
@@ -45,32 +48,35 @@ export class FolderIndex {
     return false
   }
 
-  /** The live folders directly inside; null stands for the top level. */
+  /**
+   * Returns the folders directly inside a folder, or at the top level if `parentId` is null. Folders in Trash are left
+   * out.
+   */
   children(parentId: string | null): FolderRecord[] {
     if (parentId !== null && this.hidden(parentId)) return []
     return (this.#inside.get(parentId) ?? []).filter((folder) => folder.trashedAt === null)
   }
 
-  /** From the top down to the folder itself. */
+  /** Returns the folders from the top level down to the given folder. */
   path(id: string | null | undefined): FolderRecord[] {
     const path: FolderRecord[] = []
     for (let at = this.get(id); at && path.length < MOST_LEVELS; at = this.get(at.parentId)) path.unshift(at)
     return path
   }
 
-  /** The folder and all beneath it, those in Trash included. */
+  /** Returns the ids of a folder and of all folders nested in it, including those in Trash. */
   subtree(id: string): Set<string> {
     const found = new Set([id])
     for (const parent of found) for (const folder of this.#inside.get(parent) ?? []) found.add(folder.id)
     return found
   }
 
-  /** 1 at the top. */
+  /** Returns the folder's level in the tree, starting at 1. */
   depth(id: string): number {
     return this.path(id).length
   }
 
-  /** What Trash lists: not what lies in a folder that is there itself. */
+  /** Returns the folders that Trash lists. A folder inside another folder that is in Trash isn't listed separately. */
   trashed(): FolderRecord[] {
     return this.all.filter(
       ({ trashedAt, parentId }) => trashedAt !== null && (parentId === null || !this.hidden(parentId)),
@@ -85,7 +91,10 @@ export class FolderIndex {
       .sort(byName)
   }
 
-  /** Every live folder in the tree's order, without the excluded ones and what is inside them. */
+  /**
+   * Returns all folders in the order of the tree, without those in Trash. Excluded folders are left out with everything
+   * nested in them.
+   */
   flatten(exclude: ReadonlySet<string> = new Set()): { folder: FolderRecord; depth: number }[] {
     const rows: { folder: FolderRecord; depth: number }[] = []
     const walk = (parentId: string | null, depth: number) => {

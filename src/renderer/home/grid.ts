@@ -4,10 +4,13 @@ const CARD = size['card-width']
 export const GAP = size['card-gap']
 const FOOTER = size['card-footer']
 export const LIST_ROW = size['list-row']
-/** Room at both sides of the cards, in px. */
+/** Space to the left and right of the cards, in px. */
 export const MARGIN = 32
 
-/** As many cards in a row as bring each nearest to its own width; whole pixels keep the texts sharp. */
+/**
+ * Computes the number and size of cards per row for a list of this width, in px. Cards are as close as possible to
+ * their standard width. Whole pixels keep their text sharp.
+ */
 export function cardGrid(width: number) {
   const room = Math.max(0, width - 2 * MARGIN)
   const widthOf = (columns: number) => Math.floor((room - GAP * (columns - 1)) / columns)
@@ -18,15 +21,16 @@ export function cardGrid(width: number) {
   return { columns, cardWidth, pictureHeight, rowHeight: 2 + pictureHeight + FOOTER + GAP }
 }
 
-/** How the items of a list lie: cards in rows, or full rows one below the other. All in px. */
+/** Positions and sizes of a list's items, in px: either cards in several columns, or rows as wide as the list. */
 export interface ItemGrid {
   columns: number
-  /** From one item's left edge to the next one's, and the item's own width. */
+  /** Distance from the left edge of one item to that of the next. */
   step: number
   width: number
+  /** Distance from the top of one row to that of the next. */
   rowHeight: number
   height: number
-  /** Room before the first item. */
+  /** Space to the left of the first item. */
   left: number
   top: number
 }
@@ -38,7 +42,10 @@ export interface Box {
   bottom: number
 }
 
-/** The indices of the items that a box touches, also of those that aren't drawn. */
+/**
+ * Returns the indices of all items that a selection box touches. This includes items that aren't rendered, because they
+ * are outside the visible part.
+ */
 export function itemsInBox(grid: ItemGrid, count: number, box: Box): number[] {
   const span = (from: number, to: number, step: number, length: number) => {
     const first = Math.max(0, Math.ceil((from - length) / step))

@@ -1,4 +1,4 @@
-/** Bringing `.fig` files in: from the system's dialog, or dropped. */
+/** Imports `.fig` files, which the user chooses in a dialog or drops onto the page. */
 import { lackingText } from '../../shared/export/lacking.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { pickFiles } from '../boot/pick-files.ts'
@@ -14,7 +14,7 @@ function tellImported(names: readonly string[]): void {
   tell({ kind: 'success', message })
 }
 
-/** Imports one after another; a file that fails is told and the next one still tried. */
+/** Imports files one after another. If a file fails, shows the error and continues with the next one. */
 export async function importFiles(
   importFigBytes: ImportBytes | undefined,
   files: readonly File[],
@@ -38,7 +38,7 @@ export async function importFiles(
   tellImported(imported)
 }
 
-/** Asks for files and imports them into the folder. */
+/** Lets the user choose files, and imports them into a folder, or into Drafts if `folderId` is null. */
 export async function doImport(
   importFigBytes: ImportBytes | undefined,
   folderId: string | null,
@@ -46,7 +46,7 @@ export async function doImport(
   try {
     const desktop = desktopAs.home()
     if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
-    // the application tells what failed in a box of its own
+    // the desktop application shows errors in its own dialog
     const { files } = await desktop.files.import(folderId ? { folderId } : {})
     tellImported(files.map(({ name }) => name))
   } catch (error) {

@@ -1,6 +1,6 @@
 /**
- * The home window. `FileBrowser` puts the screen together; `browser.ts` holds its state, `commands.ts` what
- * people do with items, `data.ts` what the store knows. Features with screens of their own register in `slots.ts`.
+ * The home page. `FileBrowser` renders it, `browser.ts` contains its state, `commands.ts` its commands for files and
+ * folders, and `data.ts` loads its data from the store. Features with their own screens register in `slots.ts`.
  */
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
@@ -48,7 +48,7 @@ export default function FilesApp() {
 
 let BranchSwitcher: ComponentType = () => null
 
-// the way to the files opens while the page still chooses its language
+// connects to the store while the page is still choosing its language
 const backendLoading = filesBackend().then((backend) => {
   const { Switcher, ...branches } = branchSwitcher(backend)
   Object.assign(slots, branches)
@@ -57,7 +57,10 @@ const backendLoading = filesBackend().then((backend) => {
   return backend
 })
 
-/** So long the page waits to come complete in its first picture, in ms; nobody sees a spinner by then. */
+/**
+ * How long to wait for the first data before rendering the page, in ms. The data usually arrives in this time, so the
+ * page appears complete and without a spinner.
+ */
 const FIRST_PICTURE_MS = 300
 
 const first = await Promise.race([
@@ -69,7 +72,7 @@ const first = await Promise.race([
       ])
       return { backend, data }
     })
-    // the screen meets the same failure, and shows it
+    // `Home` runs into the same error and shows it
     .catch(() => null),
   new Promise<null>((done) => setTimeout(done, FIRST_PICTURE_MS, null)),
 ])
@@ -88,7 +91,8 @@ function Home() {
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])
-  // a window that waits for a page which failed would stay hidden, and its message with it
+  // the desktop window stays hidden until the page is ready, so an error must count as ready, too: its message would
+  // stay hidden
   useEffect(() => {
     if (error !== null) tellReady()
   }, [error])

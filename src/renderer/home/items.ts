@@ -1,4 +1,4 @@
-/** What a place shows, and in which order. */
+/** Determines which files and folders a location lists, and in which order. */
 import type { BrowseSort, FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { byName, type FolderIndex } from './folders.ts'
 import type { HomeLocation, SortKey } from './places.ts'
@@ -20,7 +20,7 @@ export function selectedTargets(ids: readonly string[]): HomeTargets {
   return { files: of('file:'), folders: of('folder:') }
 }
 
-/** Which items of a place are shown. */
+/** The kind of items that the list is limited to. */
 export type HomeFilter = 'all' | 'folders' | 'design' | 'social'
 
 const filterFolders = (folders: readonly FolderRecord[], filter: HomeFilter) =>
@@ -35,7 +35,10 @@ function filterFiles(files: readonly ListedFile[], filter: HomeFilter): readonly
 type Order = BrowseSort['order']
 type DateField = 'lastViewedAt' | 'createdAt' | 'trashedAt' | 'updatedAt'
 
-/** The list's date column: its heading in English, and the file's field it shows. */
+/**
+ * Returns the heading of the list's date column in English, and the date that the column shows. Both depend on the sort
+ * order.
+ */
 export function dateColumn(sort: SortKey): { label: string; value: DateField } {
   if (sort === 'last-viewed') return { label: 'Last viewed', value: 'lastViewedAt' }
   if (sort === 'date-created') return { label: 'Created', value: 'createdAt' }
@@ -50,7 +53,7 @@ export function sortFiles(
 ): ListedFile[] {
   const sign = order === 'reversed' ? -1 : 1
   const field = dateColumn(sort).value
-  // what never happened to a file sorts as if it had been long ago
+  // a missing date counts as the oldest, for example if a file was never viewed
   const primary =
     sort === 'alphabetical'
       ? byName
@@ -64,7 +67,7 @@ export function sortFiles(
 function sortFolders(folders: readonly FolderRecord[], sort: SortKey, order: Order): readonly FolderRecord[] {
   const sign = order === 'reversed' ? -1 : 1
   const field = dateColumn(sort).value
-  // nobody keeps when a folder was last looked at
+  // there is no record of when a folder was last viewed, so folders are sorted by name instead
   const primary =
     sort === 'alphabetical' || field === 'lastViewedAt'
       ? byName
@@ -100,7 +103,7 @@ interface Listing {
   filter?: HomeFilter
 }
 
-/** Folders first, then files. */
+/** Returns the sorted and filtered items of a location: first folders, then files. */
 export function listItems({
   location,
   folders,

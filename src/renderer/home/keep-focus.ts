@@ -2,7 +2,10 @@ import { type FocusEvent, useEffect, useRef } from 'react'
 import type { Browser } from './browser.ts'
 import type { HomeItem } from './items.ts'
 
-/** Keeps the keyboard in the list when the item that has it goes: the next one takes it, unselected. */
+/**
+ * Keeps the keyboard focus in the list when the focused item is removed: the next item gets the focus, but isn't
+ * selected.
+ */
 export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
   const holder = useRef<string | null>(null)
   const before = useRef(items)
@@ -22,13 +25,13 @@ export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
     onFocus: (event: FocusEvent) => {
       holder.current = focusedItem(event.target)
     },
-    // an element that is taken away while it has the focus doesn't tell
+    // removing the focused element causes no blur event, so `holder` still contains the removed item then
     onBlur: () => {
       holder.current = null
     },
   }
 }
 
-/** The item that has the keyboard, or a button on it. */
+/** Returns the id of the list item that has the focus, or that contains the focused button. */
 const focusedItem = (target: EventTarget | null): string | null =>
   (target instanceof Element && target.closest<HTMLElement>('[data-collection-item]')?.dataset.id) || null

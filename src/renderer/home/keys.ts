@@ -1,11 +1,11 @@
-/** The file browser's keys, and the guards they share with the application's menu bar. */
+/** The file browser's keyboard shortcuts, and checks that also apply to the application's menu bar. */
 import { latinKey } from '../../shared/shortcuts/latin-key.ts'
 import { BESIDE_FILES, TYPED_IN } from '../design/overlay/keyboard.ts'
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
 
-/** Somebody types, or answers a question: items must not feel it. */
+/** Whether the user is typing or using a dialog or menu. Shortcuts for files must do nothing then. */
 export const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {
   const { dialog, menu } = browser.state
   if (dialog || menu) return true
@@ -14,7 +14,9 @@ export const isElsewhere = (browser: Browser, target: EventTarget | null): boole
 
 const FOR_ITEMS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
 
-/** Whether a key that is for what is selected comes from the sidebar, where people mean the entry that they are at. */
+/**
+ * Whether a key such as Delete was pressed in the sidebar. It must not act on the files that are selected in the list.
+ */
 export const isForSidebar = ({ key, target }: KeyboardEvent): boolean =>
   FOR_ITEMS.includes(key) && target instanceof Element && target.closest('.home-sidebar') !== null
 
@@ -59,7 +61,7 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
   }
 }
 
-/** From the search field or the sidebar into the list. */
+/** Moves the focus from the search field or the sidebar to the file list. */
 export function enterList(browser: Browser): void {
   const id = browser.tabStop
   if (id === undefined) return
@@ -67,11 +69,14 @@ export function enterList(browser: Browser): void {
   browser.focusItem(id)
 }
 
-/** A button with the focus answers to Enter itself. */
+/** Whether a button or link has the focus. It handles the Enter key itself. */
 const onButton = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a') !== null
 
-/** A command of the menu bar. In a text field the editing commands are the field's own. */
+/**
+ * Runs a command of the application's menu bar. While a text field has the focus, "Select all" and "Delete" apply to
+ * its text.
+ */
 export function onMenuCommand(browser: Browser, id: string): void {
   const focused = document.activeElement
   const edits = id === 'edit.select-all' || id === 'edit.delete'

@@ -4,18 +4,21 @@ import { Failed } from './Empty.tsx'
 import { showError } from './messages.ts'
 
 /**
- * A part of the page whose code comes when it is first shown, so that the first picture needn't wait for it. React's
- * own `lazy` shows such parts a third of a second late, and takes the page down where the code doesn't come.
+ * Returns a component whose code is loaded when it is first shown, so that the page appears sooner. React's `lazy`
+ * would show such a component a third of a second late, and crash the page if its code can't be loaded.
  */
 export function later<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  /** The part can't be shown: whoever asked for it must be able to ask again. */
+  /**
+   * Called if the code can't be loaded. It should reset the state that showed the component, so that the user can try
+   * again.
+   */
   giveUp: (props: Props) => void,
 ): ComponentType<Props> {
   let known: ComponentType<Props> | null = null
   return function Later(props: Props) {
     const [Part, setPart] = useState(() => known)
-    // fetched once, whatever the props become
+    // loads the code only once, even if the props change
     useEffect(() => {
       if (Part) return
       let isAway = false
@@ -44,7 +47,10 @@ interface ArrivingProps {
   children: ReactNode
 }
 
-/** A whole place whose code comes when it is first shown. After an update its address may be another one. */
+/**
+ * Shows a page whose code is loaded when it is needed, or an error message if that fails. The code can be missing after
+ * an update, which changes its URL.
+ */
 export class Arriving extends Component<ArrivingProps, { hasFailed: boolean }> {
   override state = { hasFailed: false }
 

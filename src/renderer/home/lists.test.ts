@@ -32,7 +32,7 @@ const file = (fileKey: string, more: Partial<ListedFile> = {}) =>
     ...more,
   }) as ListedFile
 
-test('a folder is hidden with any folder above it, and Trash lists only the topmost', () => {
+test('a folder inside a deleted folder is hidden, and Trash lists only the outermost one', () => {
   const index = new FolderIndex([
     folder('Page 10'),
     folder('Page 2'),
@@ -54,12 +54,12 @@ test('a folder is hidden with any folder above it, and Trash lists only the topm
   expect([...index.subtree('old')]).toEqual(['old', 'inside', 'older'])
 })
 
-test('folders that contain each other end every walk', () => {
+test('folders that contain each other don’t cause an endless loop', () => {
   const index = new FolderIndex([folder('a', 'b'), folder('b', 'a')])
   expect([index.hidden('a'), index.path('a').length, index.subtree('a').size]).toEqual([false, 32, 2])
 })
 
-test('equal dates and names keep one order in both directions', () => {
+test('files with equal dates and names have the same order in both sort directions', () => {
   const files = [file('b', { name: 'x' }), file('a', { name: 'x' }), file('c', { name: 'y', updatedAt: 9 })]
   const keys = (order: 'default' | 'reversed') =>
     sortFiles(files, 'last-modified', order).map(({ fileKey }) => fileKey)
@@ -69,7 +69,7 @@ test('equal dates and names keep one order in both directions', () => {
   ])
 })
 
-test('a place shows its folders before its files, and a filter chooses among them', () => {
+test('folders are listed before files, and a filter limits the list to one kind', () => {
   const listing = {
     folders: new FolderIndex([folder('a'), folder('b', 'a')]),
     location: { kind: 'folder', folderId: 'a' } as const,
@@ -85,14 +85,14 @@ test('a place shows its folders before its files, and a filter chooses among the
   expect(locationTitle({ kind: 'folder', folderId: 'gone' }, [])).toBe('Folder')
 })
 
-test('a click on the sorted column turns the order round, one on another chooses it', () => {
+test('clicking the sorted column reverses the order, and clicking another one sorts by it', () => {
   const sort = { key: 'alphabetical', order: 'default' } as const
   expect(columnSort('drafts', sort, 'name')).toEqual({ key: 'alphabetical', order: 'reversed' })
   expect(columnSort('drafts', sort, 'date')).toEqual({ key: 'last-modified', order: 'default' })
   expect(columnSort('trash', { key: 'date-trashed', order: 'default' }, 'date')?.order).toBe('reversed')
 })
 
-test('Shift stretches from the anchor, by pointer and by keys', () => {
+test('Shift extends the selection from its anchor, with mouse clicks and with arrow keys', () => {
   const ids = ['a', 'b', 'c', 'd', 'e']
   const c = clickSelect(EMPTY_SELECTION, ids, 'c')
   const step = (from: typeof c, key: 'ArrowDown' | 'ArrowUp') =>
@@ -105,12 +105,12 @@ test('Shift stretches from the anchor, by pointer and by keys', () => {
     ids: ['d'],
     anchor: 'd',
   })
-  // four columns: from above the last row's gap to the last item
+  // in a grid with four columns there is nothing below item 4, so the last item gets the focus
   expect(moveFocus(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
   expect([moveFocus(ids, null, 'ArrowLeft', 1), moveFocus(ids, null, 'ArrowRight', 1)]).toEqual(['e', 'a'])
 })
 
-test('the menu of several items offers only what all of them can do', () => {
+test('the menu of several items disables commands that don’t work for all of them', () => {
   const disabled = (files: number, folders: number, more = {}) =>
     itemMenu({ location: { kind: 'drafts' }, files, folders, allStarred: false, ...more }).flatMap((entry) =>
       typeof entry === 'object' && 'id' in entry && entry.disabled ? [entry.id] : [],
@@ -121,7 +121,7 @@ test('the menu of several items offers only what all of them can do', () => {
   expect(disabled(1, 0, { viewOnly: true })).toEqual(['rename'])
 })
 
-test('a place that can’t be read leaves folders and counts', async () => {
+test('if a folder’s files can’t be loaded, all folders and their file counts still are', async () => {
   const repo = {
     getWorkspace: async () => ({ teamName: 'We' }),
     getPrefs: async () => ({}),
@@ -137,7 +137,7 @@ test('a place that can’t be read leaves folders and counts', async () => {
   expect([...data.counts]).toEqual([['a', 2]])
 })
 
-test('a burst ends in one reload, and one without an end doesn’t hold it up', () => {
+test('a burst of events causes one reload, and endless events can’t delay it forever', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   let runs = 0
@@ -153,7 +153,7 @@ test('a burst ends in one reload, and one without an end doesn’t hold it up', 
   expect(runs).toBeGreaterThan(2)
 })
 
-test('cards stay near their own width in every window', () => {
+test('cards stay close to their standard width at every window size', () => {
   for (const width of [500, 613, 1040, 1440, 2320, 3000]) {
     const { columns, cardWidth } = cardGrid(width)
     expect(cardWidth).toBeGreaterThan(200)
@@ -162,7 +162,7 @@ test('cards stay near their own width in every window', () => {
   }
 })
 
-test('a page is read ahead when the pointer rests on its card, and once at a time', async () => {
+test('a page is loaded in advance when the pointer rests on its card, with one request at a time', async () => {
   let answer = () => {}
   const page = () => new Promise<void>((done) => (answer = done))
   const prefetcher = createPrefetcher({ teams: { page } }, 5)
@@ -185,7 +185,7 @@ test('a page is read ahead when the pointer rests on its card, and once at a tim
   expect(prefetcher.sent).toBe(2)
 })
 
-test('a drawn box catches what it touches, in gaps nothing, and never more than there is', () => {
+test('a selection box selects the items that it touches, and nothing in a gap between them', () => {
   const grid = { columns: 3, step: 30, width: 20, left: 10, top: 0, rowHeight: 50, height: 40 }
   const caught = (left: number, top: number, right: number, bottom: number) =>
     itemsInBox(grid, 7, { left, top, right, bottom })
@@ -195,7 +195,7 @@ test('a drawn box catches what it touches, in gaps nothing, and never more than 
   expect(caught(0, 0, 500, 500)).toEqual([0, 1, 2, 3, 4, 5, 6])
 })
 
-test('the branch menu lists active branches, the newest first', () => {
+test('the branch menu lists the active branches, newest first', () => {
   const row = (name: string, createdAt: number, more = {}) => ({
     name,
     createdAt,

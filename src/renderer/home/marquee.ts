@@ -4,16 +4,19 @@ import type { Browser } from './browser.ts'
 import { type ItemGrid, itemsInBox } from './grid.ts'
 import { inOrder } from './selection.ts'
 
-/** A press that travels less than this many px is a click. */
+/** If the pointer moves less than this while the button is pressed, it counts as a click. In px. */
 const THRESHOLD = 3
-/** So near to an edge, in px, the list scrolls along: a full screen has nothing beyond it. */
+/**
+ * The list scrolls while the pointer is this close to its top or bottom edge, in px. In a full-screen window the
+ * pointer can't go beyond the edge.
+ */
 const EDGE = 28
-/** The most px that it scrolls in a frame. */
+/** Maximum distance that the list scrolls in one animation frame, in px. */
 const FASTEST = 24
 
 /**
- * Draws a box from the press on and selects what it touches; near the edges the list scrolls along.
- * `onEnd` hears whether it was more than a click.
+ * Draws a selection box while the user drags, and selects the items it touches. Near the list's edges, the list
+ * scrolls. `onEnd` receives false if it was only a click.
  */
 export function startMarquee(
   browser: Browser,

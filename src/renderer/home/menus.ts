@@ -1,4 +1,4 @@
-/** The menus of items and of the room between them. */
+/** Context menus of files and folders, and of the empty space between them. */
 import { t } from '../../shared/i18n/index.ts'
 import {
   FOLDER_COLOR_IDS,
@@ -12,18 +12,21 @@ import type { HomeLocation } from './places.ts'
 
 export interface ItemMenuContext {
   location: HomeLocation
-  /** How many are targeted. */
+  /** Number of files that the menu applies to. */
   files: number
+  /** Number of folders that the menu applies to. */
   folders: number
   allStarred: boolean
-  /** Of the one folder that is targeted alone. */
+  /** Colour of the folder, if the menu applies to a single folder. */
   color?: string
-  /** False with an organisation's files among them: those move, and go to the trash, in their organisation. */
+  /**
+   * False if an organisation's files are among the items. They are moved and deleted on the organisation's own pages.
+   */
   canMove?: boolean
   fileSettings?: boolean
   convertToSocial?: boolean
   exportRestricted?: boolean
-  /** Somebody shared one of them to be looked at. */
+  /** Whether one of the files was shared with the user for viewing only. */
   viewOnly?: boolean
 }
 
@@ -84,7 +87,7 @@ export function itemMenu(context: ItemMenuContext): MenuEntry[] {
   return entries.filter((entry): entry is MenuEntry => Boolean(entry))
 }
 
-/** The menu of a place itself. */
+/** Returns the context menu of the empty space in a location's list. */
 export function blankMenu(location: HomeLocation, trashEmpty: boolean): MenuEntry[] {
   const newFile = item('new-file', 'New design file')
   const newSocial = item('new-social-file', 'New Social file')

@@ -3,39 +3,48 @@ import { failureText, isStoreError } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
 import { attempt } from '../reads.ts'
 
-/** Messages that come closer together, in ms, belong to one action. */
+/** Messages within this time count as results of the same action, in ms. */
 const ONE_ACTION_MS = 700
-/** Long enough to read a failure. */
+/** How long an error stays visible, at least, when another message follows. In ms. */
 const READ_MS = 4000
-/** For somebody who looks elsewhere meanwhile. */
+/**
+ * How long a message about a missing connection stays, in ms. It is long enough for users who are looking elsewhere.
+ */
 const LONG_MS = 10_000
 let toldAt = 0
 
-/** Shows what came of an action. It takes the place of what an earlier action said, and waits for its own. */
+/**
+ * Shows the result of an action as a toast. Messages of earlier actions are removed, while messages of the same action
+ * are shown one after another.
+ */
 export function tell(options: ToastOptions): void {
   const now = Date.now()
   const current = currentToast()
   const isError = current?.kind === 'error'
   if (current && now - toldAt > (isError ? READ_MS : ONE_ACTION_MS)) dismissToast(current.id)
-  // a failure stays until it is closed, but not when an "Undo" waits behind it
+  // an error normally stays until the user closes it, but now another message is waiting, which may offer "Undo"
   else if (current && isError) updateToast(current.id, { duration: READ_MS, timeoutType: 'exact' })
   toldAt = now
   showToast(options)
 }
 
-/** Says that something is still being done, once it takes longer than people wait without a sign, in ms. */
+/** A progress message appears only if a task takes longer than this, in ms. */
 const SILENT_MS = 500
+/** Shows a message with a spinner while a task is running. */
 export async function tellWhile<T>(message: string, task: Promise<T>): Promise<T> {
   const toast = showToast({ message, spinner: true, delay: SILENT_MS, duration: 0 })
   return task.finally(() => dismissToast(toast))
 }
 
-/** What the user reads of a failure. */
+/** Returns the text that the user sees for an error. */
 export function errorText(error: unknown): string {
   return failureText(error) ?? t('Your files aren’t answering right now.')
 }
 
-/** Tells a failure in these words. A missing connection may soon be there again, and nobody need close that it wasn't. */
+/**
+ * Shows an error message. If there is no connection, the message disappears by itself, because the connection may soon
+ * be back.
+ */
 export const tellFailure = (error: unknown, message: string): void =>
   tell({
     kind: 'error',
@@ -46,6 +55,6 @@ export const tellFailure = (error: unknown, message: string): void =>
 export const showError = (error: unknown): void =>
   tellFailure(error, typeof error === 'string' ? error : errorText(error))
 
-/** Runs a step that the store may refuse; a refusal is told and gives undefined. */
+/** Runs an action that may fail. If it fails, shows the error and returns undefined. */
 export const guarded = async <T>(step: () => Promise<T>): Promise<T | undefined> =>
   (await attempt(step, { tell: (_, reason) => showError(reason) }))?.value

@@ -1,4 +1,4 @@
-/** Into Trash, out of it, and from folder to folder. Every move can be undone from its message. */
+/** Moves files and folders to Trash and from folder to folder. The message after each move offers "Undo". */
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
 import type { WorkspaceService } from './data.ts'
@@ -28,7 +28,10 @@ export async function moveToTrash({ workspace }: ActionContext, targets: HomeTar
   return true
 }
 
-/** Moves files and folders; null is Drafts for files and the top level for folders. */
+/**
+ * Moves files and folders into a folder. If `destination` is null, files go to Drafts and folders to the top level.
+ * Returns whether anything was moved.
+ */
 export async function moveTo(
   context: ActionContext,
   targets: HomeTargets,
@@ -74,7 +77,10 @@ export async function moveTo(
   return true
 }
 
-/** What a drop onto a folder can take: no folder goes into itself, and none into Drafts. */
+/**
+ * Leaves out what can't be dropped on a folder: a folder can't be moved into itself or one of its subfolders, nor into
+ * Drafts.
+ */
 export function droppable(
   targets: HomeTargets,
   destination: string | null,

@@ -1,4 +1,4 @@
-/** The places of the file browser, and what each lists. */
+/** The locations that the file browser can show, such as Recents or a folder, and how each is sorted. */
 import { t } from '../../shared/i18n/index.ts'
 import {
   type BrowseSort,
@@ -37,7 +37,7 @@ const TITLES: Record<Exclude<HomeLocation['kind'], 'search'>, string> = {
   admin: 'Admin',
 }
 
-/** What the store is asked for; null where a place lists no files of its own. */
+/** Returns the query with which the store lists a location's files, or null if the location has no files of its own. */
 export function fileQuery(location: HomeLocation): FileQuery | null {
   switch (location.kind) {
     case 'recents':
@@ -60,17 +60,23 @@ export function locationTitle(location: HomeLocation, folders: readonly FolderRe
   return folder?.name ?? t(TITLES[location.kind])
 }
 
-/** Equal for the same place. */
+/** Returns a text that is the same for equal locations. */
 export const locationKey = (location: HomeLocation): string => JSON.stringify(location)
 
-/** Under which name a place remembers its order; organisations' places have none here. */
+/**
+ * Returns the name under which a location's sort order is saved. Pages of an organisation have none here and return
+ * null.
+ */
 export const viewOf = (location: HomeLocation): BrowseView | null =>
   Object.hasOwn(VIEW_SORTS, location.kind) ? (location.kind as BrowseView) : null
 
 export type SortKey = BrowseSort['key']
 export const offeredSorts = (view: BrowseView): readonly SortKey[] => VIEW_SORTS[view]
 
-/** The order a place is shown in: the chosen one while the place still offers it. */
+/**
+ * Returns the sort order of a location: the one that the user has chosen, or the default if there is none or it is no
+ * longer offered.
+ */
 export function sortOf(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
   const view = viewOf(location) ?? 'drafts'
   const chosen = prefs?.browse.sorts?.[view]
@@ -78,7 +84,9 @@ export function sortOf(location: HomeLocation, prefs: WorkspacePrefs | null): Br
   return { key: VIEW_SORTS[view][0], order: 'default' }
 }
 
-/** The order after a click on a column's heading, or null when it stays as it is. */
+/**
+ * Returns the sort order after a click on a column's heading, or null if the location can't be sorted by this column.
+ */
 export function columnSort(view: BrowseView, sort: BrowseSort, column: string): BrowseSort | null {
   const isName = column === 'name'
   if (isName === (sort.key === 'alphabetical'))
@@ -88,7 +96,8 @@ export function columnSort(view: BrowseView, sort: BrowseSort, column: string): 
   return key && offered.includes(key) ? { key, order: 'default' } : null
 }
 
-/** Where new files and folders of a place go: null for Drafts and for the top level. */
+/** Returns the id of the folder in which new files are created, or null for Drafts. */
 export const newFileFolder = (location: HomeLocation): string | null =>
   location.kind === 'folder' ? location.folderId : null
+/** Returns the id of the folder in which new folders are created, or null for the top level. */
 export const newFolderParent = newFileFolder

@@ -1,4 +1,4 @@
-/** Reads an organisation's page while the pointer rests on its card, so that the store has it when it opens. */
+/** Loads a team's or project's page in advance while the pointer rests on its card, so that it opens faster. */
 
 export type PrefetchTarget = { kind: 'team'; teamId: string } | { kind: 'project'; projectId: string }
 
@@ -7,7 +7,9 @@ interface OrgPages {
   projects?: { page?: (projectId: string) => Promise<unknown> }
 }
 
-/** A pointer that only passes by costs nothing, in ms. */
+/**
+ * How long the pointer must rest on a card before its page is loaded, in ms. Just moving across a card loads nothing.
+ */
 const PREFETCH_DELAY_MS = 120
 
 const keyOf = (target: PrefetchTarget) =>
@@ -43,7 +45,7 @@ export function createPrefetcher(org: OrgPages | undefined, delayMs = PREFETCH_D
   return {
     intent,
     leave,
-    /** For a card. */
+    /** Returns the event handlers for a card. */
     handlers: (target: PrefetchTarget) => ({
       onPointerEnter: () => intent(target),
       onPointerLeave: () => leave(target),
@@ -54,7 +56,7 @@ export function createPrefetcher(org: OrgPages | undefined, delayMs = PREFETCH_D
       for (const timer of waiting.values()) clearTimeout(timer)
       waiting.clear()
     },
-    /** How many pages were read. */
+    /** Number of pages that have been requested. */
     get sent() {
       return sent
     },

@@ -1,9 +1,12 @@
-/** Choosing items by pointer and keys. The rules only know the list's ids in their order. */
+/**
+ * Selecting items with the mouse and the keyboard. These functions only need the ids of all items, in the order of the
+ * list.
+ */
 
 export interface HomeSelection {
-  /** In the list's order. */
+  /** Ids of the selected items, in the order of the list. */
   ids: readonly string[]
-  /** Where a Shift range starts. */
+  /** The item from which a click with Shift extends the selection. */
   anchor: string | null
 }
 export const EMPTY_SELECTION: HomeSelection = { ids: [], anchor: null }
@@ -35,7 +38,10 @@ export function clickSelect(
   return { ids: [id], anchor: id }
 }
 
-/** A menu acts on the whole selection when it was opened on a part of it. */
+/**
+ * Returns the selection that a context menu applies to: the current one if it contains the clicked item, otherwise only
+ * that item.
+ */
 export const contextSelect = (
   selection: HomeSelection,
   order: readonly string[],
@@ -46,7 +52,9 @@ const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'E
 export type MoveKey = (typeof MOVE_KEYS)[number]
 export const isMoveKey = (key: string): key is MoveKey => (MOVE_KEYS as readonly string[]).includes(key)
 
-/** The item that gets the focus after a key; null in an empty list. */
+/**
+ * Returns the id of the item that gets the focus after an arrow key, Home or End. Returns null if the list is empty.
+ */
 export function moveFocus(
   order: readonly string[],
   current: string | null,
@@ -69,7 +77,7 @@ export function moveFocus(
   return order[Math.min(last, Math.max(0, at + step))] ?? null
 }
 
-/** Where a key starts from: with Shift the selection's moving end. */
+/** Returns the item from which an arrow key moves on. With Shift, this is the end of the selection that moves. */
 export function focusStart({ ids, anchor }: HomeSelection, shift: boolean): string | null {
   if (ids.length === 0) return null
   const last = ids.at(-1) ?? null

@@ -5,27 +5,30 @@ import type { MainFile } from './branch-switcher.tsx'
 
 export interface SpaceProps {
   orgId: string
-  /** What the person's own files stand under. */
+  /** The name for the user's own files in the menu that lists the organisations. */
   teamName: string
   prefs: WorkspacePrefs | null
 }
 
 /**
- * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
- * nor offered: no menu has its entry and no card its button.
+ * Features that add their own screens to the file browser. Menus and cards offer only features that are registered
+ * here.
  */
 interface HomeSlots {
-  /** A file's details, people and libraries. */
+  /** The dialog with a file's details, members and libraries. */
   FileSettings?: ComponentType<{ file: ListedFile; onClose: () => void }>
-  /** A hook: how many branches a file has, and what a click on the number does; null for a folder. */
+  /**
+   * A React hook that returns the number of a file's branches, and a function that opens their menu. Pass null for a
+   * folder.
+   */
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
-  /** The menu that leads from a file to its branches. */
+  /** Opens the menu of a file's branches at a position on the page. */
   openBranches?: (main: MainFile, at: { x: number; y: number }) => Promise<void>
-  /** A hook: of a branch, the name of the file that it came from. */
+  /** A React hook that returns the name of a branch's main file. For other files it returns undefined. */
   useMainName?: (file: ListedFile | null) => string | undefined
-  /** An organisation, in place of the person's own files. */
+  /** The pages of an organisation, which are shown instead of the user's own files. */
   OrganizationSpace?: ComponentType<SpaceProps>
-  /** The editor can turn a design file into a Social file. */
+  /** Whether the editor can convert design files to Social files. */
   convertToSocial?: true
   signOut?: () => Promise<void>
   openSettings?: (page: 'account' | 'notifications') => void

@@ -2,9 +2,9 @@ import { bridge } from '../files/desktop.ts'
 import type { Browser, Places } from './browser.ts'
 import { locationKey } from './places.ts'
 
-/** What an entry of the tab's history says of the file browser. */
+/** The file browser's state in one entry of the browser tab's history. */
 interface Entry extends Places {
-  /** Later entries have higher numbers. */
+  /** Later entries have higher numbers, which shows whether the user went back or forward. */
   number: number
 }
 
@@ -13,8 +13,8 @@ const entryOf = (state: unknown): Entry | undefined => (state as { home?: Entry 
 const placeKey = ({ space, history, at }: Places) => `${space} ${locationKey(history[at]!)}`
 
 /**
- * In a plain browser its own Back and Forward lead through the places, and from a file to the one where it was opened.
- * Answers what ends that.
+ * Makes the Back and Forward buttons of a plain browser lead through the file browser's locations, and from a file back
+ * to the location where it was opened. Returns a function that ends this.
  */
 export function followTabHistory(browser: Browser): () => void {
   if (bridge()) return () => {}
@@ -35,7 +35,7 @@ export function followTabHistory(browser: Browser): () => void {
     if (!entry) return
     const by = entry.number - number
     number = entry.number
-    // a search that was cleared left its entry behind: to go there is no step
+    // a cleared search leaves an entry with the same location behind, so skip that entry
     if (placeKey(entry) === placeKey(browser.state)) return history.go(Math.sign(by))
     const isOther = entry.space !== browser.state.space
     browser.show(entry)

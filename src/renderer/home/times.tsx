@@ -4,7 +4,10 @@ import type { BrowseSort } from '../../shared/store/index.ts'
 import { useNow, useT } from '../design/index.ts'
 import { dateColumn, type HomeItem } from './items.ts'
 
-/** The time that the list is sorted by; folders keep no time of being viewed. */
+/**
+ * Returns the date by which the list is sorted, or the date of the last edit if it is sorted by name. Folders have no
+ * date of their last view.
+ */
 export function itemTime(item: HomeItem, { key }: BrowseSort): number | undefined {
   const field = dateColumn(key).value
   if (item.kind === 'file') return item.file[field] ?? undefined
@@ -22,11 +25,13 @@ interface ItemTimeProps {
   item: HomeItem
   sort: BrowseSort
   place?: string
-  /** The time alone, for a column that says which. */
+  /**
+   * Shows only the time, without a word such as "Edited". For table columns, whose heading says what the time means.
+   */
   bare?: boolean
 }
 
-/** "Edited 3 hours ago", kept true while it is on the screen. */
+/** Shows a text such as "Edited 3 hours ago", and updates it as time passes. */
 export function ItemTime({ item, sort, place, bare = false }: ItemTimeProps) {
   const t = useT()
   const field = dateColumn(sort.key).value

@@ -1,8 +1,11 @@
 import type { KeyboardEvent } from 'react'
 
-/** Up and down through the entries; right and left open and close a folder of the tree, then lead to the list. */
+/**
+ * Handles the arrow keys in the sidebar. Up and Down move between entries, Right and Left open and close folders. Right
+ * moves to the file list if there is no folder to open.
+ */
 export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): void {
-  // a browser goes back and forward by these
+  // browsers go back and forward with Alt and the arrow keys
   if (event.altKey) return
   const focused = event.target as HTMLElement
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]
@@ -11,7 +14,7 @@ export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): 
     const down = event.key === 'ArrowDown'
     const isBelow = (entry: Element) =>
       (focused.compareDocumentPosition(entry) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
-    // from a heading or a button to the nearest entry
+    // if the focus isn't on an entry but on a heading or button, go to the nearest entry
     const below = entries.findIndex(isBelow)
     const next = at >= 0 ? at + (down ? 1 : -1) : (below < 0 ? entries.length : below) - (down ? 0 : 1)
     entries[Math.max(0, Math.min(next, entries.length - 1))]?.focus()

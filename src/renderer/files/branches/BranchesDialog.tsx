@@ -31,24 +31,27 @@ const TABS: readonly { value: BranchTab; label: string }[] = [
   { value: 'yours', label: 'Yours' },
 ]
 
-/** One that another computer made has no file here yet. */
+/**
+ * Returns a key that identifies a branch in the list. A branch from another device may have no local file yet, only the
+ * key of its shared file.
+ */
 const keyOf = ({ branchFileKey, branchKey }: BranchRecord) => branchFileKey || (branchKey ?? '')
 
 interface BranchesDialogProps {
   branches: StoreClient['branches']
   mainFileKey: string
-  /** Whoever may only view the main file neither makes branches nor names or archives them. */
+  /** Whether the user may create, rename and archive branches. Users with view access to the main file may not. */
   canManage: boolean
-  /** Null for the main file. */
+  /** Opens a branch, or the main file if `branch` is null. */
   onOpen: (branch: BranchRecord | null) => void
-  /** Where branches can be made. */
+  /** Starts creating a branch. Without this function the dialog has no "Create branch" button. */
   onCreate?: () => void
-  /** Where they can be reviewed. */
+  /** Opens the review of a branch's changes. Without this function the menus have no command for it. */
   onReview?: (branchFileKey: string) => void
   onClose: () => void
 }
 
-/** All branches of a main file. */
+/** Lists the branches of a main file, and lets the user open, rename, archive and restore them. */
 export function BranchesDialog(props: BranchesDialogProps) {
   const { branches, mainFileKey, canManage, onOpen, onCreate, onReview, onClose } = props
   const t = useT()

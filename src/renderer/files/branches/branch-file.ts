@@ -2,7 +2,10 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { BranchRecord, StoreClient } from '../../../shared/store/index.ts'
 import { openSharedFile } from '../shared.ts'
 
-/** A branch's file on this computer, to which it comes first where another made it. Null: the person gave up. */
+/**
+ * Returns the key of a branch's file on this device. If the branch was created on another device, its file is
+ * downloaded first. Returns null if the user cancels, for example when asked for a password.
+ */
 export async function fileOfBranch(
   branches: Pick<StoreClient['branches'], 'list'>,
   { branchFileKey, branchKey, mainFileKey, status }: BranchRecord,
@@ -11,7 +14,7 @@ export async function fileOfBranch(
   if (!branchKey) throw new Error(t('This branch isn’t on this computer'))
   const opened = await openSharedFile(branchKey)
   if (!opened) return null
-  // with the list the store learns whose branch it is
+  // after listing the branches, the store knows that the new file is a branch of this main file
   await branches.list(mainFileKey, status === 'active' ? 'active' : 'archived').catch(() => {})
   return opened.fileKey
 }

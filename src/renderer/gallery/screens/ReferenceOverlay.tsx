@@ -3,11 +3,11 @@ import { Button, Checkbox, NumericInput } from '../../design/index.ts'
 import { keepRecord, keptRecord } from '../../kept.ts'
 
 interface ReferenceSettings {
-  /** In px. */
+  /** Horizontal offset of the reference image, in px. */
   x: number
   y: number
   scale: number
-  /** In percent. */
+  /** Opacity of the reference image, in percent. */
   opacity: number
   difference: boolean
 }
@@ -24,7 +24,7 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 }
 
-/** Lays a picture over a screen, to compare them pixel by pixel. */
+/** Shows a reference image over a screen, to compare them pixel by pixel. The arrow keys move the image. */
 export function ReferenceOverlay({ screen, children }: { screen: string; children: ReactNode }) {
   const [settings, setSettings] = useState(() => load(screen))
   const [picture, setPicture] = useState<string | null>(null)

@@ -4,7 +4,7 @@ import { HomeScreen } from './HomeScreen.tsx'
 import { ReferenceOverlay } from './ReferenceOverlay.tsx'
 import './screens.css'
 
-/** Whole screens, standing still, made of nothing but the design system. */
+/** Examples of whole screens, built only from components of the design system. Their controls do nothing. */
 export const ScreensSection = () => (
   <>
     <h1>Screens (1512 × 945)</h1>

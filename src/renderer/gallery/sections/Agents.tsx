@@ -18,7 +18,7 @@ import '../../editor/features/agents/chat/chat.css'
 import '../../editor/features/agents/panel/panel.css'
 import { Cell } from '../context.tsx'
 
-/** What the manager of a file's chats asks and tells, which no agent does yet, and the cards of consent. */
+/** Sample data for the components of an agent chat: messages, question cards, tasks and requests for permission. */
 
 const PROVIDERS = [
   { id: 'claude-code', label: 'Claude Code' },

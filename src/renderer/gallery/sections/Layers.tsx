@@ -19,7 +19,10 @@ import {
 } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
 
-/** A made-up document: frames of nine layers each. */
+/**
+ * Number of rows in the generated layer list, which shows that long lists scroll smoothly. Every tenth row is a frame
+ * with nine layers.
+ */
 const COUNT = 50_000
 const ICONS = ['16.text', '16.rectangle', '16.vector', '16.instance', '16.image'] as const
 const isHead = (index: number) => index % 10 === 0

@@ -1,4 +1,4 @@
-/** Samples that do what they do in the application. */
+/** Interactive samples, which behave as in the application. */
 import { type MouseEvent, useRef, useState } from 'react'
 import { hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
 import { BLACK } from '../../../shared/design/mix.ts'
@@ -17,7 +17,7 @@ import {
 } from '../../design/index.ts'
 import { Cell } from '../context.tsx'
 
-/** The tool bar remembers the tool last used in each group. */
+/** A toolbar that remembers the last used tool of each group. */
 export function LiveToolbar() {
   const [tool, setTool] = useState<ToolId>('move')
   const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
@@ -36,7 +36,7 @@ const VARIABLES = [
 ]
 const DARK = { r: 44 / 255, g: 44 / 255, b: 44 / 255, a: 1 }
 
-/** A fill as the design panel shows it, with what it reports. */
+/** A fill with its colour picker, as in the design panel. Below them are the last three events of the picker. */
 export function LivePicker({ documentColors }: { documentColors: readonly string[] }) {
   const [paint, setPaint] = useState<PickerPaint>({ type: 'SOLID', color: hexToRgba('#4f8ff7') ?? BLACK })
   const [open, setOpen] = useState(false)
@@ -132,7 +132,7 @@ export function MenuToDialog() {
   )
 }
 
-/** A made-up picture of a file, in a hue. */
+/** Returns an invented file thumbnail in the given hue, as a data URL. */
 export function demoThumb(hue: number): string {
   const rect = (x: number, y: number, w: number, h: number, r: number, fill: string) =>
     `<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="${r}" fill="${fill}"/>`

@@ -5,13 +5,13 @@ import { tooltipProps } from '../../design/index.ts'
 import { Comp, useGallery } from '../context.tsx'
 import { toHex } from '../to-hex.ts'
 
-/** A colour token as the page computes it. */
+/** Shows a colour token and the value that the browser computes for it. */
 function TokenSwatch({ name, variable }: { name: string; variable: string }) {
   const { theme } = useGallery()
   const chip = useRef<HTMLSpanElement>(null)
   const [color, setColor] = useState('')
   useLayoutEffect(() => {
-    // the theme decides the colour
+    // the value depends on the theme, so it is read again when the theme changes
     if (theme && chip.current) setColor(getComputedStyle(chip.current).backgroundColor)
   }, [theme])
   return (

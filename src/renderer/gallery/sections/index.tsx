@@ -30,7 +30,7 @@ const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] =
   ['Talking with agents', Agents],
 ]
 
-/** Every control in every state. */
+/** Shows samples of all components in their different states. */
 export const ComponentMatrix = () =>
   COMPONENTS.map(([name, Samples]) => (
     <Comp key={name} name={name}>

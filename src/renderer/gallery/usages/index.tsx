@@ -1,4 +1,4 @@
-/** How the sources use the design system, and which controls they make by hand. */
+/** Shows where the source code uses the design system, and which controls it builds by hand instead. */
 
 import index from 'virtual:usage-index'
 import { useLayoutEffect, useRef, useState } from 'react'
@@ -36,7 +36,7 @@ export function UsagesSection() {
           </details>
         ))}
       </nav>
-      {/* a sample that couldn't be drawn says so until it goes away */}
+      {/* `key` creates new samples for each component. Otherwise the error message of a sample that couldn't be rendered would stay. */}
       <div key={chosen} className="usages-rows">
         <h1>{comp?.name ?? kind?.label}</h1>
         {comp?.looks.map((look) => (
@@ -98,7 +98,10 @@ function Places({ locs, count }: { locs: readonly SourcePlace[]; count: number }
   )
 }
 
-/** A hand-made control beside the look that would replace it, with the measured differences. */
+/**
+ * Shows a hand-made control next to the design system's component that could replace it, and lists their measured
+ * differences.
+ */
 function LookAlike({
   control,
   name,
@@ -133,7 +136,7 @@ function LookAlike({
       setDifferences(a && b ? diffWords(a, b) : null)
     }
     measure()
-    // style sheets and fonts may arrive a moment later
+    // measure again, because style sheets and fonts may not have been loaded yet
     const timer = setTimeout(measure, 120)
     return () => clearTimeout(timer)
   }, [dynamic])

@@ -1,11 +1,11 @@
-/** Draws the audit's samples live: a component from a look, and a control as a screen made it. */
+/** Renders samples for the developer page: components of the design system, and controls that a page built by hand. */
 import { Component, type ComponentType, createElement, type ReactNode, useEffect, useState } from 'react'
 import { ICONS } from '../../design/icons/icons.ts'
 import { Icon } from '../../design/index.ts'
 import * as DS from '../../design/namespace.ts'
 import type { CustomControl, UsageLook } from './types.ts'
 
-/** What can't stand inside the page, and why. */
+/** Components that can't be rendered inside the page, and the reason that is shown instead. */
 const NOT_INLINE: Readonly<Record<string, string>> = {
   ContextMenu: 'imlecin yanında açılır',
   Popover: 'bir öğenin yanında açılır',
@@ -23,7 +23,7 @@ const OPTIONS = [
   { value: 'one', label: 'One' },
   { value: 'two', label: 'Two' },
 ]
-/** The inputs a component can't do without. */
+/** Values for required props, without which a component can't be rendered as a sample. */
 const NEEDS: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   Select: { value: 'one', options: OPTIONS, onChange: noop },
   SegmentedControl: { value: 'one', options: OPTIONS, onChange: noop },
@@ -81,7 +81,10 @@ export function DsSample({ name, look }: { name: string; look: UsageLook }) {
   return <SampleBoundary>{createElement(Live, sampleProps(name, look))}</SampleBoundary>
 }
 
-/** As texts: asked for as style sheets they would be split from the pages that they belong to. */
+/**
+ * Loads the pages' style sheets as text. If they were imported as CSS, the build would move them out of the bundles of
+ * the pages they belong to.
+ */
 const STYLES = import.meta.glob<string>(['../../**/*.css', '!../../design/**'], {
   query: '?inline',
   import: 'default',
@@ -93,13 +96,13 @@ function addSheet(cssFile: string, load: () => Promise<string>): Promise<void> {
   if (known) return known
   const added = load().then(
     (text) => document.head.append(Object.assign(document.createElement('style'), { textContent: text })),
-    () => {}, // without its sheet the control still shows, unstyled
+    () => {}, // if the style sheet can't be loaded, the control appears without it
   )
   sheets.set(cssFile, added)
   return added
 }
 
-/** Loads a screen's style sheet when one of its controls is drawn; false while it is on its way. */
+/** Loads the style sheet of the page that a hand-made control comes from. Returns false while it is loading. */
 function useStyles(cssFile?: string): boolean {
   const load = cssFile ? STYLES[`../../${cssFile.replace(/^src\/renderer\//, '')}`] : undefined
   const [loaded, setLoaded] = useState<string>()

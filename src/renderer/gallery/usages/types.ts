@@ -1,4 +1,7 @@
-/** How the application's sources use the design system. */
+/**
+ * Where the application's source code uses components of the design system (`ds`), and which controls it builds by hand
+ * (`custom`).
+ */
 export interface UsageIndex {
   ds: DsUsage[]
   custom: CustomControl[]
@@ -17,22 +20,22 @@ export interface DsUsage {
 }
 
 export interface UsageLook {
-  /** The inputs that make this look; "✓" for one whose value says nothing. */
+  /** The props that determine this appearance. The value "✓" means that only the prop's presence matters. */
   props: Readonly<Record<string, string>>
-  /** The inputs with their values, for drawing. */
+  /** The props whose values are written out in the source code, to render a sample with them. */
   sample: Readonly<Record<string, unknown>>
   text?: string
-  /** Some of the places; `count` is their number. */
+  /** Some of the places in the source code that use this appearance. `count` is the total number of places. */
   locs: SourcePlace[]
   count: number
 }
 
-/** A control that a screen makes by itself. */
+/** A control that a page builds by hand instead of using the design system. */
 export interface CustomControl {
   tag: string
   type?: string
   role?: string
-  /** "(dynamic)" when it is chosen while the page runs. */
+  /** "(dynamic)" if the class is chosen at runtime. */
   className?: string
   cssFile?: string
   text?: string
@@ -40,8 +43,9 @@ export interface CustomControl {
   icon?: string
   hasIcon?: boolean
   needsContext?: string
-  /** The design-system component it resembles, and the inputs that would replace it. */
+  /** Name of the design system's component that could replace this control. */
   similarTo?: string
+  /** Props with which the component in `similarTo` would replace this control. */
   suggest?: Readonly<Record<string, string>>
   lookIndex?: number
   box?: Readonly<Record<string, string>>

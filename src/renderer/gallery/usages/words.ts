@@ -1,4 +1,4 @@
-/** The audit's texts and rules. They are Turkish whatever the page's language is. */
+/** Texts and grouping rules for the developer page's list of components. Its texts are always in Turkish. */
 import type { CustomControl, SourcePlace, UsageIndex } from './types.ts'
 
 export const GROUPS = [
@@ -30,7 +30,10 @@ export interface GalleryEntry {
   group: (typeof GROUPS)[number]['id']
 }
 
-/** What the audit lists: the components, then the hand-made controls that match none, by kind. */
+/**
+ * Builds the navigation of the developer page: all components of the design system, then the kinds of hand-made
+ * controls that resemble none of them.
+ */
 export function entriesOf(index: UsageIndex) {
   const alikes = new Map<string, CustomControl[]>()
   for (const control of index.custom)
@@ -86,7 +89,7 @@ const SIZE: Readonly<Record<string, string>> = {
   default: 'normal',
   page: 'sayfa boyu',
 }
-/** Inputs that say the same whatever their value is. */
+/** Descriptions of props that are the same for every value of the prop. */
 const PLAIN: Readonly<Record<string, string>> = {
   prefix: 'önekli',
   suffix: 'sonekli',
@@ -136,7 +139,7 @@ function wordOf(key: string, value: string, name?: string): string | null {
   }
 }
 
-/** A look in words, the variant first. */
+/** Describes a component's props in words, starting with its variant. */
 export function captionOf(props: Readonly<Record<string, string>>, name?: string): string {
   const inputs = Object.entries(props).sort(([a], [b]) => Number(b === 'variant') - Number(a === 'variant'))
   const words = inputs.map(([key, value]) => wordOf(key, value, name)).filter(Boolean)
@@ -181,7 +184,7 @@ export interface MeasuredBox {
   color: string
 }
 
-/** A length as a number with one decimal; NaN for a text without one. */
+/** Converts a CSS length such as "12.34px" to a number with one decimal. Returns NaN if the text contains no number. */
 export const px = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
 
 function shortBox(top: string, right: string, bottom: string, left: string): string {
@@ -206,7 +209,10 @@ export function boxOf(element: Element | null): MeasuredBox | null {
   }
 }
 
-/** How a hand-made control's box differs from the design system's. */
+/**
+ * Describes how a hand-made control (`a`) differs in size, padding, font and colour from the design system's component
+ * (`b`).
+ */
 export function diffWords(a: MeasuredBox, b: MeasuredBox): string[] {
   const length = (name: string, mine: number, theirs: number, less: string, more: string) => {
     const by = Math.round(mine - theirs)

@@ -2,10 +2,13 @@ import { useIsOperator } from '../../account/use-is-operator.ts'
 import { Button, useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
 
-/** Asked for by whoever works on the application itself. */
+/** Whether the application was started for developers, with the environment variable `MIRELO_DEVELOPER`. */
 const offersGallery = () => new URLSearchParams(location.search).has('gallery-offered')
 
-/** Opens every component and control in a tab: for developers, and for those who run the cloud service. */
+/**
+ * Opens the page that shows all components of the design system. Only developers and operators of the cloud service see
+ * this button.
+ */
 export function DeveloperButton() {
   const t = useT()
   const isOffered = offersGallery()

@@ -11,7 +11,10 @@ import type { HomeLocation } from '../places.ts'
 const RETRY_MS = 250
 const MOST_TRIES = 40
 
-/** Follows the link of a letter that invites into an organisation or to a file, which this page's address has then. */
+/**
+ * Handles the link in an invitation email, if this page was opened with one. Offers to join the organisation, or goes
+ * to the organisation or the shared files if the user already has access. Returns a function that cancels this.
+ */
 export function followInvitation(browser: Browser): () => void {
   const address = new URL(location.href)
   const [orgId, teamId, projectId, kind] = ['org', 'team', 'project', 'place'].map((name) => {
@@ -21,7 +24,7 @@ export function followInvitation(browser: Browser): () => void {
   })
   const isShared = kind === 'shared'
   if (!(orgId || isShared) || desktopAs.home()) return () => {}
-  // handled once: a reload stays where the person went since
+  // remove the invitation from the URL, so that a reload doesn't leave the location where the user is then
   history.replaceState(history.state, '', address)
   if (!orgId) {
     void browser.switchSpace('local', { kind: 'shared' })
@@ -46,7 +49,7 @@ export function followInvitation(browser: Browser): () => void {
     else if (isIn) await browser.switchSpace(orgId, place)
     else tell({ message: t('This invitation is for another address, or was taken back.') })
   }
-  // the page's store hears a little later who has logged in: until then it refuses
+  // shortly after logging in, the page's store doesn't know the account yet and refuses requests, so try again
   let tries = 0
   let waiting = 0
   const again = () =>

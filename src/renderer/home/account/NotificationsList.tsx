@@ -18,9 +18,10 @@ interface NotificationsListProps {
 
 type Filter = NonNullable<NotificationQuery['filter']> | 'all'
 
-/** px above the end from which on older entries are fetched. */
+/** Older notifications are loaded when the user has scrolled this close to the end of the list, in px. */
 const NEAR_END = 200
 
+/** The kinds of notifications that are requests, which the user can approve or decline in this list. */
 const ANSWERED_HERE = new Set([
   'edit-request',
   'guest_request',
@@ -28,7 +29,10 @@ const ANSWERED_HERE = new Set([
   'team_join_request',
   'seat_request',
 ])
-/** Their text names the place or the person that they are about, or is what somebody wrote with it. */
+/**
+ * The kinds of notifications whose `text` is shown. It contains a name, such as that of a team, or a message from the
+ * sender.
+ */
 const NAMED = new Set([
   'seat_request',
   'org_removed',
@@ -42,14 +46,14 @@ const NAMED = new Set([
   'capacity_warning',
 ])
 
-/** How a request ended. */
+/** Returns the result of a request that has been answered, such as "Approved", otherwise an empty text. */
 const answerOf = ({ kind, state }: NotificationItem): string => {
   if (!state || !ANSWERED_HERE.has(kind)) return ''
   if (state !== 'approved') return t('Declined')
   return kind === 'org_invite' ? t('Joined') : t('Approved')
 }
 
-/** A line that begins with somebody's name goes on with a small letter. */
+/** Starts a text with a small letter, because it follows a person's name in the same line. */
 const asGoingOn = (line: string) => line.charAt(0).toLocaleLowerCase(intlLocale()) + line.slice(1)
 
 export function NotificationsList({ service, onOpen, onSettings, onClose }: NotificationsListProps) {

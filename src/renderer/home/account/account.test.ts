@@ -13,14 +13,14 @@ const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
 const item = (id: string, updatedAt: number) => ({ id, kind: 'comment', count: 1, updatedAt })
 const tick = () => new Promise((done) => setTimeout(done))
 
-test('only members administer a workspace of their own', () => {
+test('members have a workspace that they administer, admins of the whole organisation don’t', () => {
   const workspaceAdminOf = ['one', 'two']
   expect(administeredWorkspace('a', info('a', { workspaceAdminOf }))).toBe('one')
   expect(administeredWorkspace('a', info('a', { workspaceAdminOf, role: 'admin' }))).toBeNull()
   expect(administeredWorkspace('b', info('a', { workspaceAdminOf }))).toBeNull()
 })
 
-test('the bell’s dot shows what came since it was opened, also after a restart', async () => {
+test('the bell shows a dot for notifications since it was last opened, even after a restart', async () => {
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -54,7 +54,7 @@ test('the bell’s dot shows what came since it was opened, also after a restart
   expect(again.state.fresh).toBe(false)
 })
 
-test('older notifications are asked for once and listed once', async () => {
+test('older notifications are requested only once and listed without duplicates', async () => {
   const pages: Record<string, NotificationPage> = {
     first: { items: [item('a', 2)], unread: 3, pending: 0, next: 'older' },
     older: {
@@ -78,7 +78,7 @@ test('older notifications are asked for once and listed once', async () => {
   expect(asked).toHaveLength(2)
 })
 
-test('an answer that comes late takes no news from the list', async () => {
+test('a late response to an earlier request doesn’t replace newer notifications', async () => {
   const answers: ((page: NotificationPage) => void)[] = []
   const list = new NotificationList({ list: () => new Promise((done) => answers.push(done)) })
   const reads = [list.loadFirst(), list.loadFirst()]

@@ -1,4 +1,7 @@
-/** What the notifications bell knows: how much is unread, and whether something came since it was last opened. */
+/**
+ * Data for the notifications bell: how many notifications are unread, and whether new ones have arrived since the bell
+ * was last opened.
+ */
 import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/records.ts'
 import type { NotificationQuery } from '../../../shared/store/index.ts'
 import { keep, kept } from '../../kept.ts'
@@ -11,13 +14,13 @@ export interface NotificationsService {
 export interface BellState {
   unread: number
   pending: number
-  /** There is something that this person hasn't seen. */
+  /** Whether notifications have arrived that the user hasn't seen in the list yet. */
   fresh: boolean
 }
 
 const seenKey = (userId: string) => `quorix-notifications-seen-${userId}`
 
-/** One person's bell. It reads, then listens. */
+/** The state of one user's notifications bell. It loads the current numbers and then listens for changes. */
 export class Bell {
   state: BellState = { unread: 0, pending: 0, fresh: false }
   #newest = 0
@@ -36,7 +39,8 @@ export class Bell {
         () => {},
       )
     this.#stop = service.watch(({ unread, pending, item }) => {
-      // counted anew, as after logging in: that alone doesn't tell how old the news are
+      // after logging in, the event contains only numbers, so load the latest notification to find out whether it is
+      // new
       const isCounted = !item && unread > this.state.unread
       this.#hear(unread, pending, item?.updatedAt)
       if (isCounted) void read()
@@ -73,7 +77,7 @@ export class Bell {
   }
 }
 
-/** A list that grows towards older items, one page at a time. */
+/** A list of notifications, newest first, that loads older ones page by page. */
 export class NotificationList {
   page: NotificationPage | null = null
   #loading = false
@@ -84,7 +88,10 @@ export class NotificationList {
     private readonly query: NotificationQuery = {},
   ) {}
 
-  /** News may come while an earlier answer is on its way: that one must not take their place. */
+  /**
+   * Loads the newest notifications. If this is called again before the response arrives, only the last call's response
+   * is used.
+   */
   async loadFirst(): Promise<void> {
     const asked = ++this.#asked
     const page = await this.service.list(this.query).catch(() => this.page)
@@ -101,7 +108,7 @@ export class NotificationList {
       const known = new Set(shown.map(({ id }) => id))
       this.page = { ...older, items: [...shown, ...older.items.filter(({ id }) => !known.has(id))] }
     } catch {
-      // the list stays as it is and can be asked again
+      // if older notifications can't be loaded, the list stays as it is, and the next call tries again
     } finally {
       this.#loading = false
     }

@@ -1,4 +1,4 @@
-/** What a person administers in their organisations. */
+/** Finds out which workspace of an organisation the user administers. */
 import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 
@@ -16,7 +16,10 @@ export interface OrgAccess {
   workspaces(orgId: string): Promise<readonly { id: string; name: string }[]>
 }
 
-/** The workspace of the organisation that its member administers; administrators of all have none of their own. */
+/**
+ * Returns the id of the workspace that a member of the organisation administers. Returns null for admins of the whole
+ * organisation, who have no workspace of their own.
+ */
 export const administeredWorkspace = (orgId: string | undefined, info: OrgInfo | undefined): string | null =>
   orgId !== undefined && info?.id === orgId && info.role !== 'admin'
     ? (info.workspaceAdminOf[0] ?? null)

@@ -7,7 +7,7 @@ export interface SessionAccess {
   watchSession?: (listener: (event: unknown) => void) => () => void
 }
 
-/** Tells why the account is signed out when the cloud ends its session. */
+/** Shows a message with the reason when the cloud service has ended the user's session. */
 function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
