@@ -65,8 +65,8 @@ export function keepEarlyInput(whole: EarlyInput['whole'] = async () => {}): Ear
     const isOnCanvas = event.target.matches(CANVAS)
     const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS)
     if (!(event instanceof PointerEvent)) {
-      // keys that another page has passed on are replayed first; until then later keys have to wait, even those typed
-      // into a comment
+      // earlier keys are still waiting to be replayed, so later ones have to wait, too, even in a comment over the
+      // canvas
       const hasKeys = pasteKeys.length > 0 || kept.some(({ type }) => type === 'keydown')
       return isOnCanvas || (isOver && hasKeys && event.type !== 'wheel')
     }

@@ -15,8 +15,8 @@ let person: string | null = null
 const HAND_POLL_MS = 50
 
 /**
- * Reloads the page if another user has signed in, because the files of each user are kept separately. If unsaved work
- * can't be saved, the page stays.
+ * Reloads the page if the user has logged out or another one has signed in, because the files of each user are kept
+ * separately. If unsaved work can't be saved, the page stays.
  */
 async function leave(): Promise<void> {
   if (personNow() === person) return
