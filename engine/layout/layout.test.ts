@@ -513,7 +513,6 @@ test.each<[string, Fields, Fields]>([
   )
   for (const words of [40, 3]) {
     engine.setProps(['1:2'], { textData: { characters: 'words '.repeat(words).trim() } })
-    engine.setProps(['1:2'], { name: `${words} words` })
     expect(engine.readNodes(['1:1', '1:2', '1:3']).map(({ size }) => size!.x)).toEqual([300, 200, 100])
   }
 })
