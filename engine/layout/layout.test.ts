@@ -517,6 +517,26 @@ test.each<[string, Fields, Fields]>([
   }
 })
 
+test('text that fills a row keeps its width beside a column with a photo, however often the row is laid out', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', row({ ...across, ...size(300, 100) })),
+      layer('1:2', '1:1', '!', {
+        type: 'TEXT',
+        textAutoResize: 'HEIGHT',
+        fontSize: 16,
+        stackChildPrimaryGrow: 1,
+        ...size(200, 20),
+      }),
+      layer('1:3', '1:1', '"', { ...list, stackChildAlignSelf: 'STRETCH', ...size(100, 100) }),
+      layer('1:4', '1:3', '!', { proportionsConstrained: true, stackChildPrimaryGrow: 1, ...size(100, 100) }),
+    ),
+  )
+  engine.setProps(['1:2'], { textData: { characters: 'words '.repeat(23).trim() } })
+  for (const name of ['a', 'b', 'c']) engine.setProps(['1:2'], { name })
+  expect(boxes(engine)).toEqual(['0,0 300×120', '0,0 200×120', '200,0 100×120', '0,0 100×120'])
+})
+
 test('a column is as wide as the group that fills it in proportion when something in that gets narrower', () => {
   const engine = testEngine(
     documentOf(

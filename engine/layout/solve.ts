@@ -580,6 +580,10 @@ export class Solver {
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
     const { flow } = cell
+    // In some rows a column gets its width before its height is known. A photo that then stuck out would widen the column, and
+    // so narrow the text beside it, with each layout
+    const isInRow = cell.depth > 0 && kindOf(cell.layer.parent!) === 'ROW'
+    const isLate = isInRow && cell.hugsWidth && cell.tall < 0 && stretches(cell) && !fillsAlong(cell)
     const heights = this.filledHeights(cell, inner)
     let next = 0
     let rooms = 0
@@ -587,7 +591,9 @@ export class Solver {
       if (fillsAlong(kid)) {
         const height = heights[next++]
         if (followsHeight(kid)) {
-          this.setWidth(kid, this.widthBy(kid, height))
+          const width = this.widthBy(kid, height)
+          const room = cell.width - left - right - kid.outer[0] - kid.outer[2]
+          this.setWidth(kid, isLate ? Math.min(width, Math.max(LEAST, room)) : width)
           cell.childrenWidth = -1
         }
         this.setHeight(kid, height)
