@@ -25,10 +25,13 @@ const TYPE: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
   VARIABLE_COLLECTION: null,
 }
 
-/** Days that one asset's own page looks back. */
+/** Number of days that the usage page of a single asset covers */
 const LOOK_BACK = 90
 
-/** Where the files of these rows lie: what was deleted uses nothing. */
+/**
+ * SQL joins that add the team of each file. Deleted and trashed files are left out, so they don't count as using a
+ * library.
+ */
 const IN_TEAMS = `JOIN files f ON f.key = u.file_key AND f.deleted_at IS NULL AND f.trashed_at IS NULL
   LEFT JOIN folders d ON d.id = f.folder_id`
 
@@ -51,7 +54,7 @@ const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
   return new Map(all.map((collection) => [collection.collectionKey, collection]))
 }
 
-/** What the library's newest version lists, and the variants in its sets. */
+/** Returns the assets in the newest version of a library, and the variants of its component sets. */
 async function assetsOf(service: Service, library: Library): Promise<Named[]> {
   const manifest = await manifestOf(service, library.key, library.latest)
   const collections = collectionsOf(library)
@@ -71,7 +74,7 @@ async function assetsOf(service: Service, library: Library): Promise<Named[]> {
   })
 }
 
-/** The assets with how they are used now, and what was done with them since a day. */
+/** Returns how often each asset of a library is used now, and how often it was inserted and detached since a day. */
 async function rowsOf(
   service: Service,
   library: Library,
@@ -95,7 +98,7 @@ async function rowsOf(
   const uses = new Map(used.map((row) => [row.asset, row]))
   const setOf = new Map(assets.map(({ key, componentSetKey }) => [key, componentSetKey]))
   const counts = new Map<string, number>()
-  // what was done with a variant was done with its set
+  // Inserting or detaching a variant also counts for its component set.
   for (const { asset, action, n } of done)
     for (const key of new Set([asset, setOf.get(asset) ?? asset])) {
       const row = `${action} ${key}`
@@ -139,7 +142,7 @@ export async function overviewOf(service: Service, library: Library): Promise<Li
   }
 }
 
-/** The insertions of each week from a day's on, with those that had none. */
+/** Returns the number of insertions in each week since a day, including weeks without any. */
 async function seriesOf(
   service: Service,
   library: Library,
@@ -163,7 +166,7 @@ async function seriesOf(
   return [...weeks].map(([week, insertions]) => ({ week, insertions }))
 }
 
-/** Teams' names as one person may know them: the others have none. */
+/** Returns a function that returns a team's ID and name, or an empty name if the user can't see the team. */
 async function teamNames(service: Service, orgId: string, userId: string) {
   const teams = await teamsWhere(service.db, userId, 't.org_id = $2', [orgId])
   const names = new Map(teams.filter(sees).map(({ id, name }) => [id, name]))
@@ -173,7 +176,7 @@ async function teamNames(service: Service, orgId: string, userId: string) {
   }
 }
 
-/** Adds up what several teams have that the reader knows no name of. */
+/** Combines rows of the same team. This also combines all teams that the user can't see into one row. */
 function byTeam<Row extends { teamId: string | null }>(
   rows: readonly Row[],
   add: (into: Row, row: Row) => void,
@@ -219,7 +222,9 @@ export async function actionsOf(
   library: Library,
   reader: Reader,
   period: Period,
-  /** Another library of the same organisation, which they can read. */
+  /**
+   * Another library to compare with. It is ignored unless it belongs to the same organisation and the user can read it.
+   */
   beside: string | undefined,
 ): Promise<LibraryActions> {
   const { type, range } = period
@@ -235,7 +240,7 @@ export async function actionsOf(
   return { rows, topTeams, series, ...(compare && { compare }), throughDay: utcDay(service.now()) }
 }
 
-/** Null for an asset that the library doesn't have. */
+/** Returns how an asset is used, or null if the library doesn't contain it. */
 export async function assetUsageOf(
   service: Service,
   library: Library,
@@ -327,7 +332,7 @@ export async function csvOf(service: Service, library: Library, { type, range }:
   )
 }
 
-/** Insertions of the last seven days by library. */
+/** Returns how often each library's assets were inserted in the last seven days, by library key. */
 export async function insertsLastWeek(service: Pick<Service, 'db' | 'now'>, orgId: string) {
   const rows = await service.db.all<{ library_key: string; n: number }>(
     `SELECT a.library_key, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.library_key

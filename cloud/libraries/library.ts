@@ -7,7 +7,7 @@ import { roleIn, teamsWhere } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
-/** A library with its file, and the team in whose folders that lies. */
+/** A library together with its file, and the team whose folder contains the file */
 export interface Library {
   key: string
   status: 'published' | 'unpublished'
@@ -15,9 +15,11 @@ export interface Library {
   latest: number
   first_at: number
   last_at: number
-  /** JSON, and the next two. */
+  /** JSON: how many components, styles and variables the library has */
   counts: string
+  /** JSON: assets that have moved here from other libraries */
   moved_in: string
+  /** JSON: the library's variable collections with their modes */
   collections: string
   name: string
   org_id: string
@@ -32,13 +34,14 @@ const LIBRARIES = `SELECT l.*, f.name, f.org_id, t.id AS team_id, t.name AS team
   FROM libraries l JOIN files f ON f.key = l.key AND f.deleted_at IS NULL AND f.org_id IS NOT NULL
   LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN teams t ON t.id = d.team_id`
 
-/** All that an organisation ever published, by name. */
+/** Returns all libraries that an organisation has ever published, sorted by name. */
 export const librariesIn = (db: Db, orgId: string) =>
   db.all<Library>(`${LIBRARIES} WHERE f.org_id = $1 ORDER BY lower(f.name), l.key`, [orgId])
 
 export const libraryRow = (db: Db, key: string) =>
   one(db.all<Library>(`${LIBRARIES} WHERE l.key = $1`, [key]))
 
+/** Whether files can use the library: it is published, and neither it nor its folder or team was deleted. */
 export const isOffered = (library: Library) => library.status === 'published' && library.trashed === 0
 
 export interface Reader {
@@ -46,7 +49,7 @@ export interface Reader {
   ip: string
 }
 
-/** Whoever may use a library somewhere reads it. For everybody else it isn't there. */
+/** Returns a library if the user can read it. Otherwise throws `not_found`, as if there were no such library. */
 export async function libraryFor(service: Service, reader: Reader, key: string): Promise<Library> {
   const library = await libraryRow(service.db, key)
   if (!library || !(await reads(service, reader, library))) throw notFound()
@@ -73,8 +76,9 @@ export async function reads(service: Service, { caller, ip }: Reader, library: L
 }
 
 /**
- * Of an organisation's libraries, those that somebody may choose for a file. Its members find all that are offered there.
- * Guests and whoever has the file by its link find what they can open anyway: else they could choose, and so read, any.
+ * Returns a function that checks whether a user may add a library of the organisation to a file. Members may add all
+ * libraries that are offered to the file. Guests and users who have the file by its link may add only those that they
+ * can open anyway, because adding a library makes it readable.
  */
 export async function choosableBy(
   service: Service,
@@ -89,7 +93,10 @@ export async function choosableBy(
   return ({ key }) => looksInto(accessOf(service, { id: userId, guest: false }, key))
 }
 
-/** What stands before all of an organisation's content is said; a file that isn't theirs counts for nothing. */
+/**
+ * Whether the user can view a file. If they must meet a condition of the organisation first, such as two-factor login,
+ * this error is thrown, so that they learn about it.
+ */
 const looksInto = (access: ReturnType<typeof accessOf>) =>
   access.then(
     ({ locked, rights }) => !locked && !rights.prototypeOnly,
@@ -99,7 +106,7 @@ const looksInto = (access: ReturnType<typeof accessOf>) =>
     },
   )
 
-/** Offered to the whole organisation, or by a team that they find something in. */
+/** Whether a library is offered to a user: by the whole organisation, or by a team in which they have access. */
 async function isNear(db: Db, userId: string, library: Library): Promise<boolean> {
   const person = await one(
     db.all<{ role: string }>('SELECT role FROM org_people WHERE org_id = $1 AND user_id = $2', [
@@ -132,7 +139,7 @@ export const recordOf = (library: Library, org: Partial<OrgLibrary> = {}): Libra
   },
 })
 
-/** Assets that left a library for another one of its organisation, which is still there. */
+/** Returns the assets that have moved from this library to others that are still available. */
 export async function movedFrom(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
   const others = await db.all<Library>(`${LIBRARIES} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [org_id])
   return movedOutOf(

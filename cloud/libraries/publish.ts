@@ -23,7 +23,7 @@ import type { Service } from '../service.ts'
 import { type Library, libraryRow, movedFrom, recordOf } from './library.ts'
 import { manifestOf, partsOf } from './versions.ts'
 
-/** Refuses whoever can't publish this file. */
+/** Throws if the user can't publish this file as a library. The error says why. */
 export async function mayPublish(service: Service, { file, rights }: Access, caller: Caller) {
   if (file.main_key !== null)
     throw new Refusal('branch_cannot_publish', 'Libraries can only be published from the main file')
@@ -41,14 +41,17 @@ export async function mayPublish(service: Service, { file, rights }: Access, cal
 }
 
 interface NewPart {
-  /** Empty for a picture. */
+  /** Key of the asset; empty for an image */
   asset: string
   hash: string
   start: number
   size: number
 }
 
-/** Points to parts of what came in. What the library had before stays as it was. */
+/**
+ * Stores where each part is in the received data. Parts that the library already has aren't replaced, unless their data
+ * was lost.
+ */
 const keepParts = (service: Service, file: FileRow, received: Received, parts: NewPart[]) =>
   keep(service, received, async (t, object) => {
     for (const { asset, hash, start, size } of parts)
@@ -98,7 +101,10 @@ export async function keepBundle(
     )
 }
 
-/** What of these the library lacks. */
+/**
+ * Returns which of these assets' contents and images the library doesn't have yet, so that the client uploads only
+ * those.
+ */
 export async function missingFrom(
   service: Service,
   key: string,
@@ -113,11 +119,14 @@ export async function missingFrom(
   }
 }
 
-/** Listed assets, and what they need; what nothing needs any more is left out. */
+/**
+ * Returns the published assets and everything on which they depend. Dependencies that nothing needs any more are left
+ * out.
+ */
 function neededOf(assets: readonly LibraryAsset[]): LibraryAsset[] {
   const byKey = new Map(assets.map((asset) => [asset.key, asset]))
   const needed = new Set(assets.filter(({ dependencyOnly }) => !dependencyOnly))
-  // a set is walked through to what joins it meanwhile
+  // This loop also visits assets that are added to the set while it runs.
   for (const { dependencies } of needed)
     for (const key of dependencies) {
       const asset = byKey.get(key)
@@ -126,7 +135,10 @@ function neededOf(assets: readonly LibraryAsset[]): LibraryAsset[] {
   return assets.filter((asset) => needed.has(asset))
 }
 
-/** Only who may change the file that an asset left says where it went: all who use it are led there. */
+/**
+ * Returns only the moves of assets from files that the user can edit. All files that use a moved asset are led to its
+ * new library, so nobody else may claim a move.
+ */
 async function honestMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
   const person = { id: caller.user.id, guest: false }
   const left = new Map<string, boolean>()
@@ -142,7 +154,7 @@ async function honestMoves(service: Service, caller: Caller, moves: LibraryCommi
   return moves.filter(({ fromLibraryFileKey }) => left.get(fromLibraryFileKey))
 }
 
-/** Makes the next version of a library, unless somebody else was faster. */
+/** Publishes the next version of a library. Throws `head_moved` if somebody else has published one in the meantime. */
 export async function commit(
   service: Service,
   file: FileRow,

@@ -13,7 +13,7 @@ import type { Service } from '../service.ts'
 import { insertsLastWeek } from './figures.ts'
 import { choosableBy, isOffered, type Library, librariesIn, recordOf } from './library.ts'
 
-/** The libraries as the organisation's rules read them. */
+/** Returns a function that adds the organisation's libraries to the state that its rules read. */
 async function shelf(service: Service, db: Db, orgId: string, shown = '') {
   const inserts = await insertsLastWeek({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isOffered)
@@ -33,13 +33,13 @@ async function shelf(service: Service, db: Db, orgId: string, shown = '') {
   }
 }
 
-/** What the rules say of an organisation's libraries, which changes nothing. */
+/** Runs rules that only read an organisation's libraries, so nothing is stored. */
 export async function readRules<T>(
   service: Service,
   org: Org,
   by: By,
   run: (rules: OrganisationRules['orgLibraries']) => T,
-  /** A library that they may change, and so read whatever the rules say. */
+  /** Key of a library that the user can edit. They can read it even if the rules would hide it. */
   shown?: string,
 ): Promise<T> {
   const { db } = service
@@ -75,9 +75,7 @@ export async function changeByRules<T>(
   })
 }
 
-// ---------------------------------------------------------------------------------------------------- in files
-
-/** Where a file lies, as far as libraries' settings go. */
+/** The location of a file. The settings of libraries depend on it. */
 interface Place {
   orgId: string
   teamId: string | null
@@ -95,7 +93,7 @@ async function placeOf(db: Db, file: Pick<FileRow, 'org_id' | 'folder_id'>): Pro
   return { orgId: file.org_id, teamId: team?.id ?? null, workspaceId: team?.workspace_id ?? null }
 }
 
-/** A library's rows for one place, from the organisation's to the team's. */
+/** Returns a library's settings for a location: those of the organisation, the workspace and the team. */
 function rowsFor(settings: Record<string, LibrarySetting>, library: string, place: Place) {
   const row = (type: string, id: string | null) => settings[`${library}|${type}|${id}`]
   return {
@@ -105,6 +103,7 @@ function rowsFor(settings: Record<string, LibrarySetting>, library: string, plac
   }
 }
 
+/** Whether a library is offered to files in a location. */
 const reaches = (library: Library, place: Place) =>
   isOffered(library) && (library.scope === 'org' || library.team_id === place.teamId)
 
@@ -122,7 +121,7 @@ const enabledRows = (db: Db, key: string) =>
 export const enabledIn = async (db: Db, key: string): Promise<string[]> =>
   (await enabledRows(db, key)).map((row) => row.library_key)
 
-/** What a file may use, with what its organisation, workspace and team say of each. */
+/** Returns the libraries that a file uses or could use, with the settings of its organisation, workspace and team. */
 export async function availableTo(
   service: Service,
   { file }: Access,
@@ -158,13 +157,14 @@ export async function availableTo(
     const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
     return recordOf(library, {
       ...(approved && { approved }),
-      // an editor's own choice, however else it could have come
+      // If an editor has added the library to the file, this counts, even if the organisation or team also offers it.
       via: row?.added_by ? ['file'] : offers,
       defaultModes: [...new Map(modes.map((mode) => [mode.collectionKey, mode])).values()],
     })
   })
 }
 
+/** Adds a library to a file, or removes it. Returns the keys of all libraries that the file now uses. */
 export async function enable(
   service: Service,
   file: FileRow,
@@ -194,7 +194,10 @@ export async function enable(
   return enabledIn(db, file.key)
 }
 
-/** A new file has what its organisation, workspace or team puts into each of its kind; a duplicate what its source has. */
+/**
+ * Adds libraries to a new file. A duplicate gets those of the original. Other files get those that are on by default
+ * for their type: the team's setting comes before the workspace's, and that before the organisation's.
+ */
 export async function enableFirst(
   t: Db,
   file: Pick<FileRow, 'key' | 'org_id' | 'folder_id'> & { editor_type: LibraryEditorType },

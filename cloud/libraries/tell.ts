@@ -2,7 +2,10 @@ import { tellInbox } from '../comments/tell.ts'
 import type { Service } from '../service.ts'
 import { type Library, libraryRow, recordOf } from './library.ts'
 
-/** After the commit, to everybody who may use the library or does: a new version, or what became of it. */
+/**
+ * Notifies everybody who uses or can use a library of a new version, or of a new status such as "trashed". Call this
+ * after the commit.
+ */
 export async function tellLibrary(
   service: Service,
   library: Library,
@@ -23,7 +26,7 @@ export async function tellLibrary(
   for (const { user_id: userId } of people) tellInbox(service, { userId, message })
 }
 
-/** To who works with a file: another of them added a library to it, or took it out. */
+/** Notifies everybody who has opened a file that a library was added to it or removed from it. */
 export async function tellEnabled(service: Service, fileKey: string, library: string) {
   const found = await libraryRow(service.db, library)
   if (!found) return

@@ -15,8 +15,8 @@ import type { Service } from '../service.ts'
 import { isOffered, type Library, movedFrom } from './library.ts'
 
 /**
- * The list of assets of one version; null where there is none of that number. For a lost one the one before it stands, and
- * an empty one for the first: the library can still be published again.
+ * Returns the list of assets in a version of a library, or null if there is no such version. If the list was lost,
+ * returns that of the version before, or an empty one, so that the library can still be published.
  */
 export async function manifestOf(
   service: Service,
@@ -46,7 +46,9 @@ const emptyList = (libraryFileKey: string, publishedAt: number): LibraryVersion 
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
-/** A library's past, each version read once, the newest first, and only as far back as somebody asks. */
+/**
+ * Reads the versions of a library, beginning with the newest. Each version is read only once, and only if it is needed.
+ */
 function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
   const read = new Map<number, { manifest: LibraryVersion; assets: Map<string, LibraryAsset> } | null>()
   async function at(version: number) {
@@ -63,7 +65,8 @@ function pastOf(service: Service, { key: library, latest }: Pick<Library, 'key' 
   async function find(key: string, versionHash: string) {
     let isSent = false
     for (let version = latest; version >= 1; version--) {
-      // what was never sent is in no version: nothing older is read for it
+      // If the library never received this state of the asset, no version contains it. Checking this first avoids
+      // reading all versions.
       if (!isSent && !read.has(version)) {
         if (!(await partOf(service, library, key, versionHash))) return null
         isSent = true
@@ -85,7 +88,8 @@ export async function diffOf(service: Service, library: Library, have: AssetVers
   const { latest } = library
   const { history } = pastOf(service, library)
   const newest = isOffered(library) ? await history.version(latest) : null
-  // where it is lost, an older list would take back what people have
+  // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
+  // library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const movedOut = await movedFrom(service.db, library)
   return diffWithHistory(newest, latest, have, movedOut, history)
@@ -97,11 +101,11 @@ interface Part {
   object: string
   start: number
   size: number
-  /** Of the object that it lies in. */
+  /** Size of the stored object that contains this part and possibly others */
   whole: number
 }
 
-/** What a library has, but for what the disk lost: its publisher is asked for that again. */
+/** SQL query for the stored parts of a library. Lost ones are left out, so that the publisher uploads them again. */
 const PARTS = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
   WHERE o.lost_at IS NULL AND p.library_key = $1`
 
@@ -111,7 +115,7 @@ export const partOf = (service: Service, library: string, asset: string, hash: s
 export const bytesOf = ({ objects }: Service, { object, start, size }: Part) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
-/** These parts, but for those that turn out to be lost: one of them would break off the answer with all the others. */
+/** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
 export async function withoutLost(service: Service, parts: readonly Part[]): Promise<Part[]> {
   const objects = new Map(parts.map(({ object, whole }) => [object, whole]))
   const there = new Map(
@@ -124,10 +128,13 @@ export async function withoutLost(service: Service, parts: readonly Part[]): Pro
   return parts.filter(({ object }) => there.get(object))
 }
 
-/** Bytes of an object that are read in one go, and those between two parts that are read for nothing. */
+/**
+ * Parts that are close together are read at once. `most` is the maximum length of such a range, and `gap` the maximum
+ * distance between two parts, in bytes.
+ */
 const SPAN = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
 
-/** Parts that lie close together, as they were sent. */
+/** Groups parts that are close together in the same stored object, so that each group can be read at once. */
 function spansOf(parts: readonly Part[]): Part[][] {
   const spans: Part[][] = []
   const sorted = [...parts].sort((a, b) =>
@@ -146,10 +153,10 @@ function spansOf(parts: readonly Part[]): Part[][] {
   return spans
 }
 
-/** Assets that a question names. For more, all that a library ever had is read. */
+/** If more assets than this are requested, the query returns all parts of the library instead of listing the assets. */
 const MOST_NAMED = 1000
 
-/** What a library has of these assets, in all their states, and maybe more; pictures have an empty name. */
+/** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
 export async function partsOf({ db }: Service, library: string, assets: Iterable<string>): Promise<Part[]> {
   const names = [...new Set(assets)]
   if (names.length === 0) return []
@@ -168,7 +175,10 @@ async function wanted(service: Service, library: string, list: readonly AssetVer
   return all.filter(({ asset, hash }) => pairs.has(pairOf({ key: asset, versionHash: hash })))
 }
 
-/** The payloads of these assets as frames, read while they are sent. What isn't there is left out. */
+/**
+ * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
+ * ones are left out. If `closed` is true, the assets' dependencies are included.
+ */
 export async function payloadsOf(
   service: Service,
   library: Library,

@@ -15,7 +15,7 @@ afterAll(async () => {
   names.stop()
 })
 
-it('takes in whoever has an account at a proven domain, now and later', async () => {
+it('adds all accounts at a verified domain to the organisation, also later ones', async () => {
   const { service } = cloud
   const account = (email: string) =>
     createUser(service, service.db, { email, name: '', provider: 'dev', confirmed: true })

@@ -9,8 +9,8 @@ import { noteCaptured } from './joining.ts'
 import { note } from './log.ts'
 
 /**
- * Whether an identity provider said that somebody isn't active any more, and nothing but its word brings them back; or an
- * admin removed them, and they wait to be invited again.
+ * Whether a person was removed from the organisation by an admin, or is inactive according to its identity provider.
+ * Such people don't become members again automatically.
  */
 export async function isTakenOut(t: Db, orgId: string, email: string): Promise<boolean> {
   const links = await t.all<{ record: string }>(
@@ -27,8 +27,8 @@ export async function isTakenOut(t: Db, orgId: string, email: string): Promise<b
 }
 
 /**
- * An address was proven: where its domain belongs to an organisation that takes in whoever is there, its account
- * becomes a member. Whom an identity provider took out stays out.
+ * Makes a user a member of the organisation that owns the domain of their email address, if the organisation has turned
+ * this on. Call this after the address was confirmed. People who were removed from the organisation don't join again.
  */
 export async function joinByDomain(service: Service, t: Db, user: User): Promise<void> {
   const email = user.email.toLowerCase()

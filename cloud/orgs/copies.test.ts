@@ -11,7 +11,7 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  // a folder is free for the next start before it goes
+  // Stop the latest first. A restarted device uses the folder of its first start, which is deleted here.
   for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
@@ -24,7 +24,7 @@ async function computer(folder?: string) {
   return { ...made, store: made.store, events }
 }
 
-/** An organisation of Ada's with a team that Bob is in, each at a computer of their own. */
+/** Creates an organisation of Ada's with a team, and adds Bob to it. `here` is Ada's device, and `there` is Bob's. */
 async function studio() {
   const [here, there, ada, bob] = [
     await computer(),
@@ -45,7 +45,7 @@ async function studio() {
   return { here, there, ada, bob, org, team, folder }
 }
 
-it('shows others a file of this computer that was moved into an organisation, also offline', async () => {
+it('shows a local file to others after it was moved into an organisation, also offline', async () => {
   const { here, there, org, team, folder } = await studio()
   expect(await there.api.teams.page(team.id)).toMatchObject({ folders: [{ name: 'Spring' }] })
 
@@ -68,11 +68,11 @@ it('shows others a file of this computer that was moved into an organisation, al
     fileKey: string
   }
   await vi.waitFor(async () => expect(await there.layers(copy.fileKey)).toEqual(['Card']))
-  // nothing of an organisation's is among the person's own files
+  // The user's own drafts contain no files of the organisation.
   expect(await there.api.workspace.listFiles({ in: 'drafts' })).toEqual([])
   expect((await page()).files).toMatchObject([{ fileKey: copy.fileKey }])
 
-  // the copy elsewhere follows
+  // The local copy on Bob's device notices that the file was moved.
   const archive = await here.api.projects.create(team.id, { name: 'Archive' })
   await here.api.projects.moveFiles([moved.key], { projectId: archive.id })
   await vi.waitFor(() => expect(there.file('Poster')?.space).toMatchObject({ projectId: archive.id }))
@@ -82,7 +82,7 @@ it('shows others a file of this computer that was moved into an organisation, al
   expect(await there.api.teams.page(team.id)).toMatchObject({ team: { name: 'Brand' } })
 })
 
-it('makes a file in a folder without a connection, shows it to its person alone, and brings it there afterwards', async () => {
+it('creates a file in a shared folder while offline, and uploads it later as the same user', async () => {
   const { here, there, ada, bob, org, team, folder } = await studio()
   const inFolder = (at: typeof here) => at.api.projects.files(folder.id)
   await there.api.projects.page(folder.id)
@@ -116,7 +116,7 @@ it.each([
   ['its folder is gone', 'folder'],
   ['its person left the team', 'person'],
 ] as const)(
-  'leaves a file that was made without a connection in the drafts when %s, and says so',
+  'keeps a file that was created offline among the drafts if %s, and reports it',
   async (_, what) => {
     const { here, there, bob, team, folder } = await studio()
     await there.api.projects.page(folder.id)
@@ -148,7 +148,7 @@ it.each([
   },
 )
 
-it('makes no file where the service refuses it at once', async () => {
+it('creates no file if the service refuses it immediately', async () => {
   const { here, there, folder } = await studio()
   await there.api.projects.page(folder.id)
   await here.api.projects.trash(folder.id)
@@ -156,7 +156,7 @@ it('makes no file where the service refuses it at once', async () => {
   expect(there.file('Poster')).toBeUndefined()
 })
 
-it('lists a file by the name that it got without a connection', async () => {
+it('lists a file by the name that it was given offline', async () => {
   const { here, there, folder } = await studio()
   const { fileKey } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const names = async (at: typeof here) => (await at.api.projects.files(folder.id)).map(({ name }) => name)
@@ -167,7 +167,7 @@ it('lists a file by the name that it got without a connection', async () => {
   expect(await names(there)).toEqual(['Poster'])
 })
 
-it('deletes nothing for good that a colleague took out of the trash, whatever the list here says', async () => {
+it('doesn’t delete a file that a colleague has restored from the trash', async () => {
   const { here, there, org, folder } = await studio()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   await here.api.projects.trashFiles([file.key])
@@ -183,13 +183,13 @@ it('deletes nothing for good that a colleague took out of the trash, whatever th
 it.each([
   ['deleted for good', 'delete'],
   ['closed to them', 'close'],
-] as const)('leaves people what they drew in a file that is %s, among their own files', async (_, how) => {
+] as const)('keeps unsent changes to a file that is %s as a draft', async (_, how) => {
   const { here, there, bob, team, folder } = await studio()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
     fileKey: string
   }
-  // the room would take it: only calls end with the net
+  // Log out instead of setting `isDown`. The open connection to the file's room would still send the change.
   await there.setSession(null)
   await there.draw(fileKey, 'Unsent')
   if (how === 'delete') {
@@ -205,13 +205,13 @@ it.each([
     expect(await drafts()).toMatchObject([{ fileKey, name: 'Poster (your copy)' }]),
   )
   expect(await there.layers(fileKey)).toEqual(['Unsent'])
-  // whoever signs in there next doesn't get it
+  // The next user who logs in on this device doesn't get the file.
   const carol = await newcomer(cloud)
   await there.signIn(await carol.login())
   expect(await drafts()).toEqual([])
 })
 
-it('says of a file that a colleague deleted for good that it is no more, not that somebody closed it', async () => {
+it('reports a file that a colleague has deleted as deleted, not as closed', async () => {
   const { here, there, folder } = await studio()
   const { file } = await there.api.projects.createFile(folder.id, { name: 'Poster' })
   const { fileKey } = (await there.multiplayer.openShared(file.key, undefined, undefined, {})) as {
@@ -261,7 +261,7 @@ it.each(['team', 'folder'] as const)(
   },
 )
 
-it('keeps what was read for the next start, and shows it to nobody else', async () => {
+it('shows the organisation offline after a restart, but only to the same user', async () => {
   const { there, bob, org, team } = await studio()
   await there.api.teams.page(team.id)
   const again = await computer(await there.quit())
@@ -276,7 +276,7 @@ it('keeps what was read for the next start, and shows it to nobody else', async 
   await expect(again.api.teams.page(team.id)).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('shows without the service what it knew before somebody changed something', async () => {
+it('shows the last known state while offline, even if it was changed since', async () => {
   const { here, there, org, team, folder } = await studio()
   const { file } = await here.api.projects.createFile(folder.id, { name: 'Poster' })
   const page = () => there.api.projects.page(folder.id)
@@ -290,7 +290,7 @@ it('shows without the service what it knew before somebody changed something', a
   expect(await there.api.orgs.files(org.id, { from: 0, count: 9 })).toMatchObject([{ name: 'Poster' }])
 })
 
-it('answers the beginning of an organisation’s files before the whole, with how many branches each has', async () => {
+it('lists an organisation’s files in parts, with the number of their branches', async () => {
   const { here, org } = await studio()
   for (const name of ['First', 'Second', 'Third']) {
     const { file } = await here.api.orgs.createDraft(org.id, { name })

@@ -15,7 +15,7 @@ import type { Acting } from './log.ts'
 import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
 
-/** What of the rules' state is kept whole in `org_parts`. */
+/** The parts of an organisation's state that are stored as JSON in the table `org_parts` */
 const PARTS = [
   'counter',
   'workspaces',
@@ -35,7 +35,8 @@ type Part = (typeof PARTS)[number]
 const HOUR = 3_600_000
 
 const firstParts = (): Pick<OrgState, Part> => ({
-  // user groups and workspaces are found by their ids alone: those of two organisations mustn't be the same
+  // The IDs of user groups and workspaces are created from this number. It starts at random, because they must differ
+  // between organisations.
   counter: 1000 + Math.floor((crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2) * 1000,
   workspaces: [],
   billingGroups: [],
@@ -73,7 +74,7 @@ const firstParts = (): Pick<OrgState, Part> => ({
   },
 })
 
-/** One part of an organisation's state, as it was stored last. */
+/** Returns one part of an organisation's state as it was last stored, or its initial value. */
 export async function partOf<P extends Part>(db: Db, orgId: string, part: P): Promise<OrgState[P]> {
   const [row] = await db.all<{ value: string }>(
     'SELECT value FROM org_parts WHERE org_id = $1 AND part = $2',
@@ -82,7 +83,7 @@ export async function partOf<P extends Part>(db: Db, orgId: string, part: P): Pr
   return row ? JSON.parse(row.value) : (firstParts()[part] as OrgState[P])
 }
 
-/** The organisation as its rules read it, with somebody acting on it. */
+/** Reads an organisation's state for the shared rules, together with the user who acts on it. */
 export async function readDesk(
   service: Service,
   t: Db,
@@ -113,7 +114,10 @@ export async function readDesk(
   })
 }
 
-/** The same with no more than is given: for rules that read nothing else. */
+/**
+ * Creates the state for shared rules from the given parts. All others have their initial values, so this is only for
+ * rules that don't read them.
+ */
 export function deskOf(service: Service, org: Org, by: Acting, state: Partial<OrgState>): Desk {
   return {
     me: by.caller.user.id,
@@ -139,7 +143,7 @@ export function deskOf(service: Service, org: Org, by: Acting, state: Partial<Or
   }
 }
 
-/** When each token was used last. */
+/** Adds to each access token when it was last used, which is stored in a separate table. */
 async function noteUse(t: Db, orgId: string, { planTokens, identity, governance }: Pick<OrgState, Part>) {
   const rows = await t.all<{ id: string; last_used_at: number | null }>(
     'SELECT id, last_used_at FROM org_tokens WHERE org_id = $1 AND last_used_at IS NOT NULL',
@@ -159,7 +163,7 @@ export const storePart = <P extends Part>(t: Db, orgId: string, part: P, value: 
     [orgId, part, text(value)],
   )
 
-/** A part without what was only read for its rules. */
+/** Returns a part of the state without the data that was only loaded for the rules. That data has its own tables. */
 function keptOf(org: OrgState, part: Part) {
   const { identity, governance, [part]: whole } = org
   const { objects, outside, dns, taken, regionAvailable } = firstParts().identity
@@ -167,7 +171,7 @@ function keptOf(org: OrgState, part: Part) {
   return part === 'governance' ? { ...governance, files: [], developerLogs: [], callerIp: '' } : whole
 }
 
-/** Stores what rules changed; who was taken out of the organisation is left to the caller. */
+/** Stores everything that rules have changed, except that removed people aren't deleted: see `withRules`. */
 export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
   const { org, me } = desk
   for (const part of PARTS)
@@ -212,7 +216,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
     enforcedRanges(org),
   ])
   if (timeout !== before.settings.idleSessionTimeoutHours)
-    // everybody's time begins anew: nobody is thrown out by a new limit at once
+    // Restart the idle time of all members' sessions, so that a shorter limit doesn't log anybody out immediately.
     await t.all(
       `UPDATE auth_sessions SET active_at = $2
        WHERE user_id IN (SELECT user_id FROM org_people WHERE org_id = $1 AND role <> 'guest')`,
@@ -225,7 +229,7 @@ const linkRulesIn = ({ settings, workspaces }: OrgState, workspaceId: string | n
   ...workspaces.find(({ id }) => id === workspaceId)?.sharing,
 })
 
-/** Stores who came, and what changed of those who were there. */
+/** Stores people who were added to an organisation, and changes to the others. */
 export async function storePeople(service: Service, t: Db, desk: Desk, before: OrgState) {
   const { org, me } = desk
   const known = new Map(
@@ -248,7 +252,8 @@ export async function storePeople(service: Service, t: Db, desk: Desk, before: O
     const { email, role, seat, workspaceId, billingGroupId, guestExpiresAt = null, idp } = person
     const isOurs = isAtDomain(email)
     const account = old || !isOurs ? undefined : await userByEmail(t, email)
-    // a guest has no rules to keep elsewhere: to become more they are asked
+    // Guests who get a higher role must accept it first, because the organisation's rules would then affect their whole
+    // account. People at the organisation's own domain needn't accept.
     const isGuest = known.get(email)?.isGuest === true
     const offered = isGuest && role !== 'guest' && !isOurs ? role : null
     await t.all(
@@ -282,7 +287,7 @@ export async function storePeople(service: Service, t: Db, desk: Desk, before: O
   }
 }
 
-/** Whoever comes into a workspace joins the teams that it has for new members. */
+/** Adds a person to the teams that their workspace has for new members. */
 async function joinDefaultTeams(t: Db, desk: Desk, { email, workspaceId }: OrgPerson) {
   const workspace = desk.org.workspaces.find(({ id }) => id === workspaceId)
   for (const id of workspace?.defaultTeamIds ?? []) {

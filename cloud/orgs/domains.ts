@@ -4,10 +4,13 @@ import { allIdps } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 
-/** A domain that an organisation proved to be theirs, or an identity provider's tenant. */
+/**
+ * The kinds of names that belong to one organisation: domains that it has verified, and IDs of its identity providers
+ * ("tenants")
+ */
 type NameKind = 'domain' | 'tenant'
 
-/** Whose it is; null for nobody's. */
+/** Returns the ID of the organisation to which a domain or identity provider belongs, or null. */
 export async function orgNamed(db: Db, kind: NameKind, name: string): Promise<string | null> {
   const [row] = await db.all<{ org_id: string }>(
     `SELECT n.org_id FROM org_names n JOIN orgs o ON o.id = n.org_id AND o.deleted_at IS NULL
@@ -17,14 +20,14 @@ export async function orgNamed(db: Db, kind: NameKind, name: string): Promise<st
   return row?.org_id ?? null
 }
 
-/** The domain, if another organisation proved that it is theirs. */
+/** Returns the domain in a list if another organisation has verified it, otherwise an empty list. */
 export async function domainTaken(db: Db, orgId: string, typed: string): Promise<string[]> {
   const domain = normalizeDomain(typed)
   const owner = domain && (await orgNamed(db, 'domain', domain))
   return owner && owner !== orgId ? [domain] : []
 }
 
-/** Brings the names that an organisation is found by up to date with its state. */
+/** Stores the verified domains and identity providers of an organisation, by which it can be found. */
 export async function storeNames(t: Db, org: OrgState): Promise<void> {
   const { id, identity } = org
   const wanted = new Set([
@@ -47,7 +50,7 @@ export async function storeNames(t: Db, org: OrgState): Promise<void> {
        RETURNING name`,
       [kind, name, id],
     )
-    // two organisations proved it in the same moment
+    // Two organisations have verified the same domain at the same moment.
     if (!stored) throw new Refusal('domain_taken', `${name} is verified by another organization`)
   }
 }

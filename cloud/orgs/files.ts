@@ -15,14 +15,14 @@ import { closedBy, type Folder, folderOf, foldersOfAll, type PlaceRole, projectR
 import { orgOf, tellOrg } from './orgs.ts'
 import { manages, sees, type Team, teamRecord, teamsWhere } from './teams.ts'
 
-/** Where a file lies in an organisation; without a folder, among its owner's drafts. */
+/** The location of a file in an organisation. Without a folder (`projectId`), the file is among its owner's drafts. */
 export interface FilePlace {
   orgId: string
   teamId: string | null
   projectId: string | null
 }
 
-/** A place that its caller may put files into. */
+/** Returns a location if the user may put files there. Otherwise throws. */
 export async function placeToFill(
   db: Db,
   caller: Caller,
@@ -48,7 +48,7 @@ export async function putInto(t: Db, key: string, place: FilePlace, now: number)
   )
   const rules = (await boundsOf(t, old, ''))?.settings
   if (rules) await closeForbidden(t, rules, now, 'key = $1 OR main_key = $1', [key])
-  // what people send from now on is encrypted as the organisation's other files are
+  // From now on, changes to the file must be encrypted like those of the organisation's other files.
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
      WHERE key IN (SELECT key FROM files WHERE key = $1 OR main_key = $1)`,
@@ -62,8 +62,8 @@ export async function putInto(t: Db, key: string, place: FilePlace, now: number)
 }
 
 /**
- * An organisation ends: nobody's work goes with it, files become their owners' drafts again. Its rules held their links
- * and previews, which are closed rather than left to whoever has the address.
+ * Turns the files of a deleted organisation into drafts of their owners. Closes their links and previews, because the
+ * organisation's rules no longer protect them.
  */
 export async function releaseFiles(t: Db, orgId: string) {
   const published = await t.all<{ id: string }>(
@@ -78,7 +78,10 @@ export async function releaseFiles(t: Db, orgId: string) {
   )
 }
 
-/** After the commit: another place gives other people rights. */
+/**
+ * Notifies users that a file was moved, and checks the rights of those who have it open, because they depend on the
+ * folder. Call this after the commit.
+ */
 export async function tellPlaced(
   service: Service,
   key: string,
@@ -90,7 +93,7 @@ export async function tellPlaced(
     await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
-/** A list shows something else of the file now. */
+/** Notifies the organisation that a file looks different in lists, for example because it was renamed. */
 export async function tellListed(
   service: Service,
   { org_id: orgId, folder_id: projectId }: Pick<FileRow, 'org_id' | 'folder_id'>,
@@ -105,7 +108,10 @@ type Row = JudgedRow & {
   branch_count: number
 }
 
-/** Files of an organisation as their caller sees them, the last changed first. `where` may use `$2` and on. */
+/**
+ * Returns files of an organisation with the user's rights, the most recently changed first. `where` is an SQL condition
+ * that may use the parameters `$2` and following.
+ */
 export async function filesWhere(
   service: Service,
   { user }: Caller,
@@ -113,7 +119,7 @@ export async function filesWhere(
   args: Value[],
   placeIn: (folderId: string) => PlaceRole | null = () => null,
   shows: (file: FileRow) => boolean = () => true,
-  /** Looks at no more than these. */
+  /** Maximum number of files to read from the database */
   most?: number,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
@@ -136,7 +142,7 @@ export async function filesWhere(
     return outside(seated(access, seats.get(row.org_id ?? '') ?? { role: null, seat: null }), keepers)
   }
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
-    // the owner of a suspended account keeps nobody from the list
+    // Files stay in the list while their owner's account is suspended.
     ...cloudFile(
       accessTo({ ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null }),
       owner_name,
@@ -145,7 +151,7 @@ export async function filesWhere(
     teamId: team_id,
     projectId: row.folder_id,
     thumbnailUrl: pictured_at === null ? null : `/files/${row.key}/thumbnail?v=${pictured_at}`,
-    // PostgreSQL counts in numbers too large for a number
+    // PostgreSQL returns counts as 64-bit integers.
     branchCount: Number(branch_count),
     fileKey: null,
   }))
@@ -157,7 +163,10 @@ export const filesIn = (service: Service, caller: Caller, team: Team, folder: Fo
     manages: manages(team),
   }))
 
-/** What a team's editors may restore. `where` says which files, by `arg`. */
+/**
+ * Returns the trashed folders and files of these teams that the user may restore. `where` is an SQL condition that
+ * selects the files, with the parameter `arg`.
+ */
 export async function trashIn(
   service: Service,
   caller: Caller,
@@ -186,14 +195,14 @@ export async function trashIn(
 
 interface Browse {
   isWanted?: (name: string) => boolean
-  /** So many files are enough: the last changed. */
+  /** Maximum number of files to return, the most recently changed first */
   limit?: number
 }
 
-/** Of so many times the files that are wanted, somebody usually sees enough. */
+/** To return a certain number of files, so many times more are read, because the user can't see all of them. */
 const SPARE = 4
 
-/** Everything of these names that somebody finds in an organisation, but for the trash. */
+/** Returns everything in an organisation that the user can see and whose name matches `isWanted`, except the trash. */
 export async function browse(
   service: Service,
   caller: Caller,
@@ -215,7 +224,8 @@ export async function browse(
       if (isWanted(folder.name)) projects.push(projectRecord(own, folder))
     }
   }
-  // somebody put them where their owner has no place: they stay the owner's, who finds them nowhere else
+  // A colleague may have moved a user's own files to a folder that the user can't see. They stay in the list, because
+  // the user wouldn't find them anywhere else.
   const away = await db.all<{ folder_id: string }>(
     `SELECT DISTINCT folder_id FROM files WHERE owner_id = $1 AND org_id = $2 AND folder_id IS NOT NULL
        AND deleted_at IS NULL AND trashed_at IS NULL`,

@@ -14,28 +14,35 @@ interface Row {
   created_at: number
   trashed_at: number | null
   own_role: Role | null
-  /** By the user groups they are in. */
+  /** The user's role in the folder through user groups */
   group_role: Role | null
 }
 
-/** Folders with what was given of them to the address `$2`. "editor" comes before "viewer". */
+/** The beginning of an SQL query for folders with the user's own roles in them */
 const FOLDERS = `SELECT f.*, m.role AS own_role, g.role AS group_role`
+/**
+ * SQL joins for the roles that the email address `$2` has in each folder. Of several roles, `MIN` selects "editor"
+ * before "viewer".
+ */
 const GIVEN = `LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
   LEFT JOIN (SELECT g.place_id, MIN(g.role) AS role FROM group_people x JOIN group_places g ON g.group_id = x.group_id
              WHERE x.email = $2 GROUP BY g.place_id) g ON g.place_id = f.id`
 
-/** A folder with what one person may do in it; null hides it from them. */
+/** A folder with one user's role in it. If the role is null, the folder is hidden from the user. */
 export interface Folder extends Row {
   role: Role | null
-  /** It lies in the trash, or something around it does. */
+  /** Whether the folder or one of its parents is in the trash */
   gone: boolean
-  /** From 1 at the top of its team. */
+  /** Level in the team's tree of folders, beginning with 1 */
   depth: number
 }
 
+/** Maximum number of levels in a team's tree of folders */
 export const DEEPEST = 12
 
-/** All folders of a team. A limited one has its own people only, and the organisation's admins. */
+/**
+ * Returns all folders of a team. Only its own members and the organisation's admins have a role in a limited folder.
+ */
 export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>> {
   const rows = await db.all<Row>(
     `${FOLDERS} FROM folders f ${GIVEN} WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
@@ -44,7 +51,7 @@ export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>
   return judged(team, rows)
 }
 
-/** The same for all teams of an organisation at once, by their ids. */
+/** Returns the folders of several teams by team ID. All teams must belong to the same organisation. */
 export async function foldersOfAll(
   db: Db,
   teams: readonly Team[],
@@ -89,7 +96,10 @@ export interface Place {
   folder: Folder
 }
 
-/** A folder as its caller finds it, with its team. Those in the trash are for who asks for them. */
+/**
+ * Returns a folder and its team, if the user may read or edit the folder. Otherwise throws. A folder in the trash is
+ * found only if `trashed` is true.
+ */
 export async function folderOf(
   db: Db,
   { user }: Caller,
@@ -113,7 +123,10 @@ export async function folderOf(
   return { team, folders, folder }
 }
 
-/** What a person's seat or their own organisation keeps from them in files, no folder gives them. */
+/**
+ * Throws if the user can't edit files of this type in the team, whatever their role in the folder is. Their seat may
+ * not include it, or their own organisation may forbid work elsewhere.
+ */
 export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 'buzz'): Promise<void> {
   if (team.org_role !== 'admin' && !canWorkOn(type, team.seat))
     throw new Refusal('seat_required', 'Your seat only lets you look at this')
@@ -121,7 +134,10 @@ export async function requireWork(db: Db, team: Team, type: 'design' | 'buzz' = 
   if (keepers.size > 0 && !keepers.has(team.org_id)) throw forbidden()
 }
 
-/** Before a folder moves, or goes to the trash or for good: all in it goes along. */
+/**
+ * Throws if a folder contains files that the user can't edit. Call this before moving or deleting the folder, because
+ * this affects all files in it.
+ */
 export async function requireWorkInside(db: Db, { team, folders, folder }: Place): Promise<void> {
   const ids = within(folders, folder.id).map(({ id }) => id)
   const designs = await db.all(
@@ -133,13 +149,13 @@ export async function requireWorkInside(db: Db, { team, folders, folder }: Place
 
 export interface PlaceRole {
   role: Role
-  /** An admin of the team or the organisation. */
+  /** Whether the user is an admin of the team or the organisation */
   manages: boolean
 }
 
 /**
- * What a folder lets somebody do with its files. In the trash they keep it: else the copies on people's computers
- * would come apart from a file that is restored.
+ * Returns what a user may do with the files in a folder. This doesn't change when the folder is in the trash, so that
+ * local copies stay linked to files that may be restored.
  */
 export async function placeFor(db: Db, userId: string, folderId: string): Promise<PlaceRole | null> {
   const [team] = await teamsWhere(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [
@@ -149,7 +165,10 @@ export async function placeFor(db: Db, userId: string, folderId: string): Promis
   return role ? { role, manages: role === 'editor' && manages(team) } : null
 }
 
-/** What keeps a folder's files from everybody, their owners too, until it is restored. */
+/**
+ * Returns what closes a folder's files for everybody, even their owners, until it is restored: a deleted team, or a
+ * folder in the trash. Returns null if the files are open.
+ */
 export async function closedBy(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
   const found = await one(
     db.all<{ team: number | null; folder: number | null }>(
@@ -163,7 +182,10 @@ export async function closedBy(db: Db, folderId: string): Promise<'team' | 'fold
   return found?.team != null ? 'team' : found?.folder != null ? 'folder' : null
 }
 
-/** Refuses a place for a folder that its caller can't change, or that lies too deep for what is `height` high. */
+/**
+ * Throws if the user may not put a folder into this parent, or if it would be too deep. `height` is the number of
+ * levels that the new folder has itself.
+ */
 export function requirePlace(
   team: Team,
   folders: Map<string, Folder>,
@@ -177,7 +199,7 @@ export function requirePlace(
     throw new Refusal('invalid', `Folders can be ${DEEPEST} levels deep`, { field: 'parentId' })
 }
 
-/** The folder and all in it. */
+/** Returns a folder and all folders in it. */
 export function within(folders: Map<string, Folder>, id: string): Folder[] {
   const inside = new Set([id])
   const byDepth = [...folders.values()].sort((a, b) => a.depth - b.depth)
@@ -187,13 +209,16 @@ export function within(folders: Map<string, Folder>, id: string): Folder[] {
   })
 }
 
-/** What somebody finds at one place of a team: the top, or in a folder. */
+/** Returns the folders that the user sees in a parent, or at the top of the team. */
 export const listed = (folders: Map<string, Folder>, parentId: string | null): OrgProject[] =>
   [...folders.values()]
     .filter((folder) => folder.role && !folder.gone && shownIn(folders, folder) === parentId)
     .map((folder) => projectRecord(folders, folder))
 
-/** Who can't see the folders around one finds it at the top. */
+/**
+ * Returns the parent in which a folder is shown. If the user can't see the parent, the folder appears at the top of the
+ * team.
+ */
 function shownIn(folders: Map<string, Folder>, folder: Folder): string | null {
   const parent = folders.get(folder.parent_id ?? '')
   return parent?.role ? parent.id : null

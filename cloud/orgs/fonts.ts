@@ -10,7 +10,7 @@ import type { Service } from '../service.ts'
 import { orgOf } from './orgs.ts'
 import { manages, type Team, teamOf, teamsWhere, worksIn } from './teams.ts'
 
-/** Whose fonts they are: a whole organisation's without a team. */
+/** Who shares a font: a team, or the whole organisation if `teamId` is null */
 export interface FontPlace {
   orgId: string
   teamId: string | null
@@ -23,7 +23,7 @@ interface FontRow {
   org_id: string
   team_id: string | null
   family: string
-  /** JSON: a list of `Style`. */
+  /** The font's styles as JSON: a list of `Style` */
   faces: string
   sha1: string
   format: 'ttf' | 'otf'
@@ -57,7 +57,10 @@ export const facesOf = (rows: readonly FontRow[]): SharedFontFace[] =>
     })),
   )
 
-/** A place that the caller finds; with "manage", one whose fonts they may change. */
+/**
+ * Returns the organisation or team that shares fonts, if the caller may see its fonts, or with "manage" change them.
+ * Otherwise throws.
+ */
 export async function fontPlace(
   db: Db,
   caller: Caller,
@@ -85,8 +88,8 @@ export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]
       ])
 
 /**
- * What somebody may use, or what of it has these bytes. Guests are among them: without its fonts they would see another
- * design than everybody else.
+ * Returns the fonts that are shared with a user, or only those with the hash `sha1`. Guests get them too, because they
+ * would otherwise see other designs than everybody else.
  */
 export async function fontsFor(service: Service, { user }: Caller, sha1: string | null): Promise<FontRow[]> {
   const { db } = service
@@ -113,8 +116,9 @@ export const ofFamily = (rows: readonly FontRow[], family: string) =>
 export const styleCount = (rows: readonly FontRow[]) =>
   rows.reduce((sum, row) => sum + stylesOf(row).length, 0)
 
-/** Names and styles are longer only in broken and in hostile files. */
+/** Maximum length of a font's names. Only broken or malicious files exceed it. */
 const LONGEST_NAME = 300
+/** Maximum number of styles in one font file */
 const MOST_STYLES = 1000
 
 export interface ReadFont {
@@ -123,7 +127,7 @@ export interface ReadFont {
   styles: Style[]
 }
 
-/** What a file says of itself: nobody's word is taken for it. */
+/** Reads the family and styles from the font file itself, because information from the client could be wrong. */
 export async function readFont({ objects }: Service, { id, size }: Received): Promise<ReadFont> {
   const font = {
     async read(position: number, length: number) {
@@ -140,7 +144,7 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
     head.byteLength === 4 ? String.fromCharCode(...new Uint8Array(head.buffer, head.byteOffset, 4)) : ''
   if (kind === 'ttcf') throw new Refusal('invalid', 'Font collections (.TTC) can’t be uploaded')
   const faces = await facesOfFont(font, 'shared', () => id).catch((error) => {
-    // a table that ends too soon
+    // The font file is broken: one of its tables ends too early.
     if (error instanceof RangeError) return [] as FontFaceEntry[]
     throw error
   })
@@ -164,8 +168,8 @@ export async function readFont({ objects }: Service, { id, size }: Received): Pr
 }
 
 /**
- * Puts a font among those of its place. Files of one family come one by one, so only a style that is there already is in
- * the way; with `replace` the files that hold it go.
+ * Adds a font to those of its organisation or team. A family may consist of several files with different styles. If one
+ * of the styles already exists, throws, or with `replace` deletes the files that contain it. Returns the deleted fonts.
  */
 export async function addFont(
   t: Db,
@@ -206,7 +210,7 @@ export async function dropFonts(t: Db, rows: readonly Pick<FontRow, 'id'>[]) {
   for (const { id } of rows) await t.all('DELETE FROM fonts WHERE id = $1', [id])
 }
 
-/** After the commit: applications of the organisation's people read the list again. */
+/** Notifies everybody in an organisation that its fonts have changed. Call this after the commit. */
 export async function tellFonts(service: Service, orgId: string) {
   const people = await service.db.all<{ user_id: string }>(
     'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',

@@ -6,17 +6,19 @@ import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
-/** What people have to meet before they reach an organisation's content. */
+/** The conditions that people must meet before they can access an organisation's content */
 interface Gates {
   policies: Pick<OrgPolicy, 'id' | 'title' | 'text' | 'audience' | 'cadence'>[]
-  /** Ranges that members have to come from. */
+  /** The IP ranges from which members may access the content; null for everywhere */
   allowed: string[] | null
   guestTwoFactor: boolean
 }
 
 const YEAR = 365 * 86_400_000
 
-/** Null where nothing stands in the way: most files are reached without a further look. */
+/**
+ * Returns the organisation's conditions, or null if it has none. Most files can then be opened without further queries.
+ */
 export function gatesFor({ governance, settings }: OrgState): Gates | null {
   if (!governance.governancePlus) return null
   const policies = governance.policies
@@ -38,7 +40,10 @@ interface Standing {
 const OF_TEAM = 'SELECT org_id FROM teams WHERE id = $1'
 const OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $1'
 
-/** The same for a call, by the organisation, team or folder in its address. */
+/**
+ * Throws if a user doesn't meet the conditions of the organisation to which a request belongs. The request's URL
+ * contains the organisation, or one of its teams or folders.
+ */
 export async function passGatesTo(
   service: Service,
   { org, team, project }: { org?: string; team?: string; project?: string },
@@ -54,7 +59,7 @@ export async function passGatesTo(
   if (orgId !== undefined) await passGates(service, db, orgId, person)
 }
 
-/** What stands before an organisation for somebody, as its record tells them; null for nothing. */
+/** Returns the condition that a user must still meet to access an organisation's content, or null. */
 export async function gateBefore(
   service: Service,
   orgId: string,
@@ -69,10 +74,16 @@ export async function gateBefore(
   }
 }
 
-/** The `ip` of what is read wherever its reader happens to be, such as a letter: no approved network. */
+/**
+ * An IP address that counts as outside all allowed networks. It is used for content that may be read anywhere, such as
+ * emails.
+ */
 export const ANYWHERE = 'anywhere'
 
-/** Refuses whoever hasn't met an organisation's rules. Where `ip` isn't known, the person was let in from it before. */
+/**
+ * Throws if a user doesn't meet an organisation's conditions. The error's `gate` says which one. Without `ip`, the
+ * network isn't checked, because it was checked before.
+ */
 export async function passGates(
   service: Service,
   db: Db,

@@ -4,9 +4,15 @@ import { notFound } from '../refusal.ts'
 import { partOf, storePart } from './desk.ts'
 import type { Role } from './teams.ts'
 
-/** User groups of an organisation are kept with its record; tables say who is in which, and where a group is a member. */
+/**
+ * User groups are stored as JSON in their organisation's state. In addition, `group_people` contains their members, and
+ * `group_places` the teams and folders to which they have access.
+ */
 
-/** Names their people as the organisation has them now: whoever left is in no group, whoever joined goes by their account. */
+/**
+ * Returns the groups with the current names, roles and IDs of their members. People who have left the organisation are
+ * left out.
+ */
 export function withPeople(groups: readonly OrgGroup[], people: readonly OrgPerson[]): OrgGroup[] {
   const byEmail = new Map(people.map((person) => [person.email, person]))
   return groups.map((group) => {
@@ -20,7 +26,7 @@ export function withPeople(groups: readonly OrgGroup[], people: readonly OrgPers
   })
 }
 
-/** Brings the table in line with a group's record. */
+/** Updates the table `group_people` to contain the members of this group. */
 export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup): Promise<void> {
   const known = await t.all<{ email: string }>('SELECT email FROM group_people WHERE group_id = $1', [id])
   const before = new Set(known.map(({ email }) => email))
@@ -37,7 +43,7 @@ export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup
       await t.all('DELETE FROM group_people WHERE group_id = $1 AND email = $2', [id, email])
 }
 
-/** Takes somebody who leaves out of the records of their groups: should they come back, they are in none. */
+/** Removes a person who leaves the organisation from its user groups. If they come back, they are in none of them. */
 export async function leaveGroups(t: Db, orgId: string, email: string): Promise<void> {
   const groups = await partOf(t, orgId, 'groups')
   const isTheirs = (member: { email: string }) => member.email.toLowerCase() === email
@@ -60,7 +66,7 @@ interface GroupMember {
   admin: boolean
 }
 
-/** The groups in a team or a folder. */
+/** Returns the user groups that have access to a team or folder. */
 export async function groupsIn(db: Db, orgId: string, placeId: string): Promise<GroupMember[]> {
   const rows = await db.all<{ group_id: string; role: Role; admin: number }>(
     'SELECT group_id, role, admin FROM group_places WHERE place_id = $1',
@@ -75,7 +81,7 @@ export async function groupsIn(db: Db, orgId: string, placeId: string): Promise<
   return members.sort((a, b) => a.group.name.localeCompare(b.group.name))
 }
 
-/** Puts a group of the organisation into a team or a folder, or gives it another role there. */
+/** Gives a user group access to a team or folder, or changes its role there. */
 export async function setGroupIn(
   t: Db,
   orgId: string,
@@ -85,7 +91,7 @@ export async function setGroupIn(
 ): Promise<OrgGroup> {
   const group = (await partOf(t, orgId, 'groups')).find(({ id }) => id === groupId)
   if (!group) throw notFound()
-  // one that was made before the tables were isn't in them
+  // The table of members doesn't contain groups that are older than the table.
   await storeGroup(t, orgId, group)
   await t.all(
     `INSERT INTO group_places (place_id, group_id, role, admin) VALUES ($1, $2, $3, $4)

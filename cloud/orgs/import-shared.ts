@@ -7,7 +7,10 @@ import { enterAsGuest } from './joining.ts'
 import { setTeamMember } from './members.ts'
 import type { Org } from './orgs.ts'
 
-/** Puts what somebody shared with others into a team of their new organisation, and lets those others in as guests. */
+/**
+ * Moves all files that a user has shared with others into a team of their new organisation. The others become guests of
+ * the organisation.
+ */
 export async function importShared(service: Service, t: Db, org: Org, user: User): Promise<void> {
   const shared = await t.all<{ key: string; email: string; role: 'editor' | 'viewer' }>(
     `SELECT f.key, lower(m.email) AS email, m.role FROM files f JOIN members m ON m.file_key = f.key

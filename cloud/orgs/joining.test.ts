@@ -11,7 +11,10 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** An organisation whose rules reach far into the accounts of its members. */
+/**
+ * Creates an organisation whose rules affect its members' accounts: how they log in, when their sessions end, and which
+ * other files they may edit.
+ */
 async function trap(): Promise<{ org: string }> {
   const { json } = await cloud.call('stranger', 'POST /orgs', { body: { name: 'Trap' } })
   const params = { org: json.org.id }
@@ -39,7 +42,7 @@ const answer = async (who: Person, approve: boolean) => {
     .status
 }
 
-it('reaches into nobody’s account before they say yes, whatever a strange organisation makes of them', async () => {
+it('applies an organisation’s rules to a user’s account only after the user has accepted', async () => {
   const key = await cloud.addFile()
   const standing = async () => {
     const { json: me } = await cloud.call('editor', 'GET /me')
@@ -61,7 +64,8 @@ it('reaches into nobody’s account before they say yes, whatever a strange orga
     expect(await people(params)).toHaveLength(1)
   }
 
-  // first invited to one thing, then raised: still nothing but a guest
+  // A user who is invited to a team becomes a guest. If an admin then gives them a higher role, they stay a guest until
+  // they accept it.
   const team = await cloud.call('stranger', 'POST /orgs/:org/teams', { params, body: { name: 'Bait' } })
   const { id } = team.json.team
   await cloud.call('stranger', 'PUT /teams/:team/members', {
@@ -85,7 +89,7 @@ it('reaches into nobody’s account before they say yes, whatever a strange orga
   expect((await cloud.call('editor', 'GET /orgs/:org/admin/people', { params })).status).toBe(200)
 })
 
-it('takes people at its own domain in without asking, and withdraws what it asked', async () => {
+it('adds people at its own domain without asking, and withdraws the invitations of removed people', async () => {
   const params = await trap()
   await add(params, 'viewer', 'member')
   const [asked] = (await bell('viewer')) as [{ id: string }]
@@ -102,7 +106,7 @@ it('takes people at its own domain in without asking, and withdraws what it aske
   const { items } = (await cloud.call('viewer', 'GET /notifications')).json
   expect(items).toMatchObject([{ kind: 'org_domain_captured', text: 'Trap' }])
 
-  // whoever was invited before they had an account hears of it with their first log-in
+  // People who were invited before they had an account are notified when they log in for the first time.
   await cloud.call('stranger', 'POST /orgs/:org/admin/people', {
     params,
     body: { emails: ['new@example.com'], role: 'member', seat: 'full' },
@@ -114,7 +118,7 @@ it('takes people at its own domain in without asking, and withdraws what it aske
   ])
 })
 
-it('rings whoever is asked, and whoever asked', async () => {
+it('notifies admins of requests, and members of the answers', async () => {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
   await ownDomain(cloud, params.org, 'studio.test')

@@ -4,11 +4,15 @@ import { type News, notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 
 /**
- * Nobody becomes a member of an organisation unasked: its rules reach into their account. Whom an admin adds waits in
- * `org_people` without an account, or with the role that was `offered`, until they say yes in the bell.
+ * People must accept before they become members of an organisation, because its rules affect their accounts. Until
+ * then, their row in `org_people` has no account, or contains the new role in `offered`. They accept in their
+ * notifications.
  */
 
-/** Says whether an organisation proved that an address is at its own domain: such people come in without being asked. */
+/**
+ * Returns a function that checks whether an email address is at a verified domain of the organisation. Such people join
+ * without being asked.
+ */
 export async function atDomainsOf(db: Db, orgId: string): Promise<(email: string) => boolean> {
   const rows = await db.all<{ name: string }>(
     "SELECT name FROM org_names WHERE org_id = $1 AND kind = 'domain'",
@@ -24,8 +28,9 @@ export const isAtDomain = async (db: Db, orgId: string, email: string): Promise<
 const PROVEN = 'SELECT id FROM users WHERE lower(email) = $2 AND confirmed_at IS NOT NULL'
 
 /**
- * Somebody was invited to one team, folder or file: that is open to them at once, as to a guest, for whom none of the
- * organisation's rules count elsewhere. What they were offered beside it still waits for their word.
+ * Adds a person to the organisation as a guest, because they were invited to a team, folder or file. They needn't
+ * accept this, because the organisation's rules don't affect the accounts of guests. If they were offered a higher
+ * role, that still waits for their answer.
  */
 export async function enterAsGuest(t: Db, orgId: string, email: string): Promise<void> {
   const [entered] = await t.all<{ user_id: string; offered: string | null }>(
@@ -39,7 +44,11 @@ export async function enterAsGuest(t: Db, orgId: string, email: string): Promise
   await raiseRights(t, `user:${entered.user_id}`)
 }
 
-/** An address was proven to be somebody's: what waited for it in organisations opens, or asks them. */
+/**
+ * Handles an email address's invitations to organisations after it was confirmed. If it is at the organisation's own
+ * domain, the user becomes a member. If it was invited to a team, folder or file, the user becomes a guest. Returns
+ * whether there were any invitations.
+ */
 export async function meetInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const waiting = await t.all<{ org_id: string; joined_at: number }>(
     'SELECT org_id, joined_at FROM org_people WHERE email = $1 AND user_id IS NULL',
@@ -57,6 +66,7 @@ export async function meetInvitations(t: Db, userId: string, email: string, now:
   return waiting.length > 0
 }
 
+/** Whether an email address was invited to a team, folder or file of the organisation. */
 async function hasPlace(t: Db, orgId: string, email: string): Promise<boolean> {
   const teams = 'SELECT id FROM teams WHERE org_id = $1'
   const places = await t.all(
@@ -70,7 +80,10 @@ async function hasPlace(t: Db, orgId: string, email: string): Promise<boolean> {
   return places.length > 0
 }
 
-/** Questions for the bells of those who wait and weren't asked yet: in one organisation, or at one address. */
+/**
+ * Returns the notifications that ask people whether they accept an invitation to an organisation. People who were asked
+ * before are left out. `who` selects the people of an organisation, or an email address.
+ */
 export async function invitationsFor(
   db: Db,
   who: { orgId: string } | { email: string },
@@ -98,7 +111,7 @@ export async function invitationsFor(
   }))
 }
 
-/** Tells somebody that they are in an organisation by their address, whose domain is its own. */
+/** Notifies a user that they are now a member of an organisation, because it owns the domain of their email address. */
 export async function noteCaptured(
   t: Db,
   orgId: string,
@@ -120,7 +133,7 @@ export async function noteCaptured(
     )
 }
 
-/** There is nothing left to say yes to. */
+/** Deletes the notification that asks a user whether they accept an invitation, because it no longer applies. */
 export const withdrawInvitation = (t: Db, orgId: string, userId: string) =>
   t.all(
     "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND user_id = $2 AND state IS NULL",

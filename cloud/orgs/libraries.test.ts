@@ -14,7 +14,7 @@ beforeAll(async () => {
   cloud = await startTestCloud()
 })
 afterAll(async () => {
-  // a computer that was started again has the folder of its first start
+  // Stop the latest first. A restarted device uses the folder of its first start, which is deleted here.
   for (const end of ends.reverse()) await end()
   await cloud.stop()
 })
@@ -34,7 +34,7 @@ const PNG = Buffer.from(
 )
 const hash = (text: string | Uint8Array) => createHash('sha1').update(text).digest('hex')
 
-/** What an editor hands over: a component whose layer shows a picture. */
+/** Creates a component as editors publish it. It shows the image `picture`. */
 const component = (name: string, state: string, picture?: string): PublishAsset => {
   const node: NodeChange = { guid: { sessionID: 1, localID: 1 }, phase: 'CREATED', type: 'SYMBOL', name }
   if (picture) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(picture, 'hex') } }]
@@ -51,7 +51,10 @@ const component = (name: string, state: string, picture?: string): PublishAsset 
   }
 }
 
-/** Ada has a file in one team's folder, Bob in another's. Each lies on its own computer only. */
+/**
+ * Creates an organisation. Ada (`here`) has the file `kit` in one team, and Bob (`there`) the file `app` in another.
+ * Each file is only on its owner's device.
+ */
 async function studio() {
   const [here, there, ada, bob] = [
     await computer(),
@@ -77,7 +80,7 @@ async function studio() {
   return { here, there, bob, kit: await fileOf(here, 'Kit'), app: await fileOf(there, 'App') }
 }
 
-it('brings a library to another team, whole, and keeps it there for its account without a connection', async () => {
+it('makes a library available to another team, and offline to the same user', async () => {
   const { here, there, bob, kit, app } = await studio()
   const picture = new Uint8Array([1, 2, 3])
   await here.store.blobs.put(picture)
@@ -112,7 +115,7 @@ it('brings a library to another team, whole, and keeps it there for its account 
     true,
   ])
 
-  // another account of the same computer reads nothing of it
+  // Another user of the same device can't read the library that was stored for Bob.
   const carol = await newcomer(cloud)
   await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual([])
@@ -120,7 +123,7 @@ it('brings a library to another team, whole, and keeps it there for its account 
   await expect(read(again)).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('publishes and brings components whose pictures, or neighbours, are lost, damaged or slow', async () => {
+it('publishes and loads components although images or other assets are lost, damaged or slow', async () => {
   const { here, there, kit } = await studio()
   const [lost, damaged, sound] = [1, 2, 3].map((n) => new Uint8Array(9).fill(n)) as [
     Uint8Array,
@@ -133,7 +136,7 @@ it('publishes and brings components whose pictures, or neighbours, are lost, dam
   const published = await here.api.libraries.publish({ libraryFileKey: kit.key, assets, scope: 'org' })
   expect(published).toMatchObject({ version: 1, missing: 2, assets: [{}, {}, {}] })
 
-  // neither the list nor a component waits for a picture; it follows
+  // Neither the list of assets nor a component waits for images, which arrive later.
   let release = () => {}
   const slow = new Promise<void>((done) => {
     release = done
@@ -156,12 +159,12 @@ it('publishes and brings components whose pictures, or neighbours, are lost, dam
   const shown = there.api.blobs.get(hash(sound))
   release()
   expect(await shown).toEqual(sound)
-  // it lies on the disk a moment before pages hear of it
+  // The image is stored a moment before pages are notified of it.
   await expect.poll(() => arrived).toContainEqual({ arrived: [thumbnail] })
   expect(await there.store.blobs.has(wanted)).toEqual([true, true])
 })
 
-it('a library’s picture that comes late reaches the file that shows it, also after the next start', async () => {
+it('adds a library’s image that arrives late to the file that shows it, also after a restart', async () => {
   const { here, there, bob, kit, app } = await studio()
   const [slow, left] = [1, 2].map((n) => new Uint8Array(9).fill(n)) as [Uint8Array, Uint8Array]
   for (const picture of [slow, left]) await here.store.blobs.put(picture)
@@ -196,7 +199,7 @@ it('a library’s picture that comes late reaches the file that shows it, also a
   expect(await again.api.blobs.get(hash(left))).toEqual(left)
 })
 
-it('refuses whoever publishes over somebody else, and sends again only what is new', async () => {
+it('refuses to overwrite another user’s version, and uploads only new assets', async () => {
   const { here, there, kit } = await studio()
   const [button, card] = [component('Button', '1'), component('Card', '1')]
   const publish = (assets: PublishAsset[], baseVersion: number) =>
@@ -206,7 +209,7 @@ it('refuses whoever publishes over somebody else, and sends again only what is n
   expect(both.find(({ status }) => status === 'rejected')).toMatchObject({ reason: { code: 'conflict' } })
 
   await publish([button, card], 1)
-  // who chose an audience elsewhere isn't overruled by the next publish
+  // The next publish keeps the scope that was set elsewhere in the meantime.
   await here.links.client.call('PATCH /libraries/:key', { params: { key: kit.key }, body: { scope: 'org' } })
   const { payload: _, thumbnailPng: __, ...known } = button
   here.net.refuse = /bundle/
@@ -216,13 +219,13 @@ it('refuses whoever publishes over somebody else, and sends again only what is n
     detail: { code: 'payload_missing' },
   })
 
-  // whoever may use it hears that its file went to the trash
+  // Everybody who can use the library is notified that its file was moved to the trash.
   await here.links.client.call('POST /files/:key/trash', { params: { key: kit.key } })
   const gone = { type: 'status', libraryFileKey: kit.key, status: 'trashed' }
   await vi.waitFor(() => expect(there.events).toContainEqual(gone))
 })
 
-it('leads files that use a local library to the organisation that its file went to', async () => {
+it('redirects files that use a local library after it was moved to an organisation', async () => {
   const { here } = await studio()
   const { workspace, libraries, projects, teams, orgs } = here.api
   const local = await workspace.createFolder({ name: 'Own' })

@@ -4,18 +4,21 @@ import type { User } from '../../src/shared/cloud/records.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
-/** Who does something to an organisation, and from where: its log says so. */
+/** The user who does something in an organisation, and their client, as they appear in its activity log */
 export interface Acting {
   caller: { user: User }
   client: string
   ip: string
-  /** What refusals are written in. */
+  /** The languages for error messages, as in the header `accept-language` */
   languages?: string
-  /** Who gets what removed people had, where that isn't the caller. */
+  /** ID of the user who gets the files and teams of removed people. By default, this is the acting user. */
   heir?: string
 }
 
-/** Writes to the organisation's log what no shared rule does by itself. */
+/**
+ * Adds an event to the organisation's activity log. The shared rules log their own events, so this is only for other
+ * changes.
+ */
 export async function note(
   service: Service,
   t: Db,
@@ -43,7 +46,7 @@ export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
     )
 }
 
-/** Forgets what happened before a time, some events at once. */
+/** Deletes log entries from before a time, a limited number at once. */
 export async function dropOldLog(db: Db, before: number): Promise<void> {
   const orgs = await db.all<{ org_id: string }>('SELECT DISTINCT org_id FROM org_log')
   for (const { org_id: orgId } of orgs)
@@ -58,12 +61,13 @@ export async function dropOldLog(db: Db, before: number): Promise<void> {
       if (old.length < AT_ONCE) break
     }
 }
+/** Number of log entries to delete at once */
 const AT_ONCE = 500
 
-/** More of it than this is for whoever reads the database. */
+/** Maximum number of log entries that are read. Older ones can only be found in the database itself. */
 const MOST_EVENTS = 20_000
 
-/** The newest first. */
+/** Returns the latest entries of an organisation's activity log, the newest first. */
 export async function readLog(db: Db, orgId: string): Promise<ActivityEvent[]> {
   const rows = await db.all<{ event: string }>(
     'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',

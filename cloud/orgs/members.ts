@@ -70,7 +70,7 @@ async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMemb
 
 export const teamMembers = (db: Db, team: Team) => read(db, 'team', team.id, team)
 
-/** The folder's own people, then those whom the folders around it and its team bring. */
+/** Returns the members of a folder, followed by those who have access through its parent folders or its team. */
 export async function folderMembers(
   db: Db,
   team: Team,
@@ -118,11 +118,14 @@ export const setFolderMember = (t: Db, folderId: string, email: string, role: Ro
     [folderId, email, role],
   )
 
-/** The user group behind a member's handle; null for a person. */
+/**
+ * Returns the ID of a user group, or null if `principal` stands for a person. User groups have a principal such as
+ * "g:12".
+ */
 export const groupOf = (principal: string): string | null =>
   principal.startsWith('g:') ? principal.slice(2) : null
 
-/** The address behind a person's handle. */
+/** Returns a person's email address. `principal` is "u:" with their user ID, or "e:" with the email address itself. */
 export async function emailOf(db: Db, orgId: string, principal: string): Promise<string> {
   const [kind, name] = [principal.slice(0, 2), principal.slice(2)]
   const column = kind === 'u:' ? 'user_id' : kind === 'e:' ? 'email' : null
@@ -138,12 +141,15 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
   return person.email
 }
 
-/** Whether an invited address is in the organisation by now: it was, it just came, or an admin is asked. */
+/**
+ * The result of an invitation: the person was in the organisation before, they were just added, or an admin must
+ * approve them first.
+ */
 export type Entry = 'known' | 'new' | AskedGuest
 
 /**
- * Lets an invited address into the organisation. People at its own domain are members; who else comes is a guest, and
- * may need an admin's word, as everybody does who was taken out.
+ * Adds an invited person to the organisation, unless they are in it. People at its own domain become members, and
+ * others guests. Guests may need an admin's approval. People who were removed from the organisation before always do.
  */
 export async function letIn(
   service: Service,
@@ -165,7 +171,7 @@ export async function letIn(
   const entry = await withRules(service, t, org, by, ({ admin, orgs }): Entry => {
     if (needsWord && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
-    // who may edit needs a seat that can
+    // People who may edit need a seat that includes editing.
     const seat = role === 'editor' ? ('full' as const) : ('view' as const)
     admin.addPeople(org.id, { emails: [email], ...(isOurs ? { role: 'member' } : { role: 'guest', seat }) })
     return 'new'
@@ -175,8 +181,9 @@ export async function letIn(
 }
 
 /**
- * Refuses whom a prototype's file can't be shown to by its organisation's rules. Admins aren't asked about it: where
- * links are open to everybody, an invitation shows nothing more.
+ * Throws if the organisation's rules don't allow inviting a person to a prototype. Unlike other invitations, this one
+ * can't wait for an admin. Where guests need approval, it is allowed only if public links are, because these would show
+ * the prototype anyway.
  */
 export async function requireWelcome(db: Db, file: FileRow, inviting: string, email: string): Promise<void> {
   const bounds = await boundsOf(db, file, inviting)
@@ -200,8 +207,9 @@ export const isIn = async (db: Db, orgId: string, email: string): Promise<boolea
 }
 
 /**
- * People of a file that moves into an organisation come along as its guests: its rules are theirs from now on. Who was
- * taken out of it loses the file.
+ * Adds the people with whom a file is shared to the organisation into which the file is moved. They become guests, so
+ * that the organisation's rules apply to them. People who were removed from the organisation before lose access to the
+ * file.
  */
 export async function bringPeople(
   service: Service,

@@ -9,29 +9,32 @@ import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
 import type { Acting } from './log.ts'
 
-/** An organisation with what one of its people is in it. */
+/** An organisation together with the role of one person in it */
 export interface Org {
   id: string
   name: string
-  /** JSON */
+  /** The organisation's settings as JSON */
   settings: string
   created_at: number
   icon: string | null
   workspace_id: string | null
-  /** The person's address, in lower case: members of teams and folders are kept by it. */
+  /** The person's email address in lower case. Members of teams and folders are stored by this address. */
   email: string
   role: OrgRole
   seat: Seat
-  /** When a guest's access ends. */
+  /** When the person's access as a guest ends; null if it doesn't */
   expires_at: number | null
 }
 
-/** Whoever calls, and from where. */
+/** The logged-in user who acts, and their client */
 export interface By extends Acting {
   caller: Caller
 }
 
-/** Nobody else's organisation is found. "member" keeps guests out, "admin" everybody but admins. */
+/**
+ * Returns an organisation if the user belongs to it, otherwise throws `not_found`. With `need`, also throws if the user
+ * is only a guest ("member") or isn't an admin ("admin").
+ */
 export async function orgOf(
   db: Db,
   { user }: Pick<Caller, 'user'>,
@@ -53,7 +56,9 @@ export async function orgOf(
   return org
 }
 
-/** An organisation that nobody of its people asks for: an identity provider does, or the service itself. */
+/**
+ * Returns an organisation with the rights of an admin, for changes by its identity provider or by the service itself.
+ */
 export const orgItself = (db: Db, id: string): Promise<Org | undefined> =>
   one(
     db.all<Org>(
@@ -100,7 +105,7 @@ export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo
   }
 }
 
-/** Hidden workspaces are there for their own people and for admins. */
+/** Whether a person can see a workspace. Hidden workspaces are visible only to their own people and to admins. */
 export async function seesWorkspace(db: Db, org: Org, userId: string, id: string): Promise<boolean> {
   const workspace = (await partOf(db, org.id, 'workspaces')).find((one) => one.id === id)
   if (!workspace) return false
@@ -108,7 +113,7 @@ export async function seesWorkspace(db: Db, org: Org, userId: string, id: string
   return org.role === 'admin' || isIn || !workspace.hidden
 }
 
-/** What of an organisation changed: their applications read it again. */
+/** Tells applications which part of an organisation has changed, so that they load it again. */
 export interface OrgNotice {
   what: 'orgs' | 'org' | 'teams' | 'team' | 'projects' | 'files'
   orgId?: string
@@ -117,7 +122,10 @@ export interface OrgNotice {
   projectId?: string
 }
 
-/** After the commit, to everybody in the organisation. Whoever has one of its files open is judged anew. */
+/**
+ * Notifies everybody in an organisation of a change, and checks the rights of those who have its files open. Call this
+ * after the commit.
+ */
 export async function tellOrg(service: Service, orgId: string, notice: OrgNotice) {
   if (notice.what !== 'files')
     for (const scope of await raiseOrg(service.db, orgId, notice.teamId)) tellRights(service, scope)

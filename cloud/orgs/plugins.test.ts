@@ -37,7 +37,7 @@ const BUNDLE = {
 }
 const meta = { developmentPath: '/tidy/manifest.json' }
 
-it('runs a published plugin where it may, offline too, and nothing that was changed on the way', async () => {
+it('runs a published plugin in its organisation, also offline, but not if it was manipulated', async () => {
   const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
   const here = await computer(await ada.login())
   const there = await computer(await bob.login())
@@ -56,7 +56,8 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   expect(await plugins.publish(org.id, { ...BUNDLE, code: 'run(2)' }, meta)).toMatchObject({ id, version: 2 })
   await vi.waitFor(() => expect(there.events).toContainEqual({ what: 'org', orgId: org.id }))
 
-  // what was told while he was away isn't told again
+  // Notifications from the time while Bob was logged out aren't repeated. His application is told to reload everything
+  // instead.
   await there.setSession(null)
   there.events.length = 0
   await there.signIn(await bob.login())
@@ -66,7 +67,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
     ),
   )
 
-  // Bob's first reading is tampered with: it neither runs nor stays here
+  // Bob's first download is manipulated, so it is rejected and not stored.
   const remote = there.api.plugins
   expect(await remote.listPrivate(org.id)).toMatchObject([{ id, version: 2, name: 'Tidy' }])
   there.net.pass = async (url, answer) =>
@@ -77,7 +78,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   await expect(remote.bundle(id, 1)).rejects.toMatchObject({ code: 'conflict', detail: { current: 2 } })
   await expect(remote.bundle('../1', 1)).rejects.toThrow('bad plugin id')
 
-  // what was read once is there after a start without a network, for him alone
+  // After a restart without a network, Bob can still use plugins that were loaded before.
   const folder = await there.quit()
   const later = await computer(await bob.login(), folder)
   later.net.isDown = true
@@ -85,7 +86,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   expect(await later.api.plugins.bundle(id, 2)).toMatchObject({ code: 'run(2)' })
   later.net.isDown = false
 
-  // nor does an answer that comes too late reach whoever signed in meanwhile
+  // A response that arrives after another user has logged in is discarded.
   let release = () => {}
   const held = new Promise<void>((done) => {
     release = done
@@ -116,7 +117,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
     source: { type: 'private', orgId: org.id, version: 2 },
   }
   await plugins.setSaved(ref, true)
-  // Bob is at his computer again, with no file of the organisation open
+  // Bob logs in again, without having a file of the organisation open.
   later.net.isDown = false
   await later.signIn(await bob.login())
   expect(await later.api.plugins.bundle(id, 2)).toMatchObject({ code: 'run(2)' })
@@ -126,7 +127,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
   expect((await plugins.publish(org.id, BUNDLE, meta)).id).not.toBe(id)
 })
 
-it('lets a plugin of elsewhere run in the workspace that it is approved for', async () => {
+it('runs another organisation’s plugin only in workspaces where it is approved', async () => {
   const ada = await newcomer(cloud)
   const { api, net, store } = await computer(await ada.login())
   const { orgs, admin, teams, plugins } = api
@@ -172,7 +173,8 @@ it('lets a plugin of elsewhere run in the workspace that it is approved for', as
     approved: [{ pluginId: id }],
     private: [],
   })
-  // nothing known, nobody to ask: what another organisation made doesn't run, the rest does
+  // The rules of this organisation aren't known and can't be loaded. So plugins of other organisations don't run, but
+  // plugins under development do.
   const known = store.ws.files.get(brand.fileKey)!
   const strange = { ...known.space!, orgId: 'elsewhere' }
   await store.ws.queue.run(() => store.ws.setFileSpace(web.fileKey, strange))

@@ -6,7 +6,7 @@ import { type Db, one } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Org } from './orgs.ts'
 
-/** What `plugin_versions` holds as JSON. */
+/** The description of a plugin's version, stored as JSON in `plugin_versions` */
 type VersionRecord = Pick<PrivatePlugin, 'name' | 'description'> & {
   kind: ExtensionKind
   manifest: Record<string, unknown>
@@ -28,12 +28,15 @@ interface Part {
   sha1: string
   size: number
 }
-/** A plugin as the service tells of it: with what its current version is made of. */
+/** A published plugin with a list of the parts of its current version */
 export type Published = PrivatePlugin & {
   parts: { name: string; sha1: string; size: number }[]
 }
 
-/** The published plugins of an organisation, or one of them, as one of its people sees them. */
+/**
+ * Returns the published plugins of an organisation, or only the one with `pluginId`. Each says whether the user `me`
+ * may manage it.
+ */
 export async function pluginsOf(
   db: Db,
   { id: orgId, role }: Pick<Org, 'id' | 'role'>,
@@ -71,11 +74,17 @@ export async function pluginsOf(
   })
 }
 
-/** Whose plugin it is; a new one that was never committed is nobody's yet. */
+/**
+ * Returns the organisation and the current version of a plugin. Version 0 means that none was published yet, or that
+ * the plugin was deleted.
+ */
 export const orgOfPlugin = (db: Db, id: string) =>
   one(db.all<{ org_id: string; version: number }>('SELECT org_id, version FROM plugins WHERE id = $1', [id]))
 
-/** Starts a version and says which of its parts have to be sent. */
+/**
+ * Starts a new version of a plugin. Returns which of its parts must be uploaded, because no earlier version contains
+ * them.
+ */
 export async function startVersion(
   t: Db,
   org: Org,
@@ -137,7 +146,10 @@ export async function startVersion(
   return { plugin: { id }, version, missing }
 }
 
-/** A version becomes the current one. The one before stays for those who are reading it. */
+/**
+ * Makes a version the current one after all its parts were uploaded. The previous version is kept for clients that are
+ * still loading it, and older ones are deleted.
+ */
 export async function commitVersion(t: Db, id: string, version: number, me: string, now: number) {
   const started = await one(
     t.all<{ user_id: string }>('SELECT user_id FROM plugin_versions WHERE plugin_id = $1 AND version = $2', [
@@ -167,14 +179,17 @@ export async function commitVersion(t: Db, id: string, version: number, me: stri
     ])
 }
 
-/** With all their versions; the bytes are swept away later. Nobody else's plugin ever gets their ids. */
+/**
+ * Deletes plugins with all their versions. Their rows stay, so that no other plugin can get their IDs. The stored data
+ * is deleted later by the clean-up job.
+ */
 export async function dropPlugins(t: Db, by: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
     await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${by} = $1)`, [value])
   await t.all(`UPDATE plugins SET version = 0 WHERE ${by} = $1`, [value])
 }
 
-/** Versions that nobody committed. */
+/** Deletes versions that were started before a time and never published. */
 export async function dropUnfinished(db: Db, before: number): Promise<void> {
   const old = await db.all<{ plugin_id: string; version: number; current: number }>(
     `SELECT v.plugin_id, v.version, p.version AS current FROM plugin_versions v JOIN plugins p ON p.id = v.plugin_id
@@ -189,7 +204,10 @@ export async function dropUnfinished(db: Db, before: number): Promise<void> {
     })
 }
 
-/** The manifest's own, by which admins approve a plugin, unless another plugin has it. */
+/**
+ * Returns the ID for a new plugin: the one in its manifest, by which admins approve it, or a random one if another
+ * plugin has it.
+ */
 async function freeId(t: Db, wanted: unknown): Promise<string> {
   const isFree =
     typeof wanted === 'string' && PLUGIN_ID.test(wanted) && (await orgOfPlugin(t, wanted)) === undefined

@@ -25,7 +25,7 @@ const viewer = async () => (await people()).find(({ email }) => email === 'viewe
 const remove = (id: string) =>
   cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [id] } })
 
-it('keeps out whom an admin removed, whoever shares something with them', async () => {
+it('keeps removed people out of the organisation until an admin adds them again', async () => {
   const { id } = cloud.people.viewer
   const body = { name: 'Brand', adminIds: [cloud.people.owner.id, id] }
   await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', { params, body })
@@ -44,7 +44,7 @@ it('keeps out whom an admin removed, whoever shares something with them', async 
     await cloud.call('editor', 'PUT /projects/:project/members', { params: { project }, body: share }),
   ]
   expect(asked.map(({ json }) => json.asked)).toEqual([true, true])
-  // a draft that was theirs too comes into the organisation without them
+  // A file that was also shared with the removed person is moved into the organisation. They lose access to it.
   const key = await cloud.addFile({ owner_id: cloud.people.editor.id })
   const moved = { key, name: 'Plan', orgId: place.org, projectId: project }
   expect((await cloud.call('editor', 'POST /files', { body: moved })).status).toBe(200)
@@ -53,7 +53,7 @@ it('keeps out whom an admin removed, whoever shares something with them', async 
   const again = { email: 'viewer+2@example.com', name: '', provider: 'dev', confirmed: true } as const
   await createUser(service, service.db, again)
   expect((await people()).filter(({ email }) => email.startsWith('viewer'))).toEqual([])
-  // somebody's second account may go without them
+  // Removing a person's second account doesn't exclude their first one.
   const trial = { ...again, email: 'carol+trial@example.com' } as const
   await remove((await createUser(service, service.db, trial)).id)
   for (const email of ['carol@example.com', 'carol+trial@example.com'])
@@ -62,7 +62,7 @@ it('keeps out whom an admin removed, whoever shares something with them', async 
     'carol@example.com',
   ])
 
-  // an admin's word brings them back, as no more than it says
+  // An admin can add the removed person again. They don't get their former roles back.
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
     params,
     body: { emails: ['viewer@example.com'], role: 'member' },
@@ -71,7 +71,7 @@ it('keeps out whom an admin removed, whoever shares something with them', async 
   expect(await managed()).toEqual([0, 0])
 })
 
-it('ends the access of whoever becomes a guest as that of every guest', async () => {
+it('limits the access of members who become guests like that of other guests', async () => {
   const end = () => expect.closeTo(cloud.service.now() + 30 * 86_400_000, -5)
   const { id } = cloud.people.viewer
   const become = (role: 'guest' | 'member') =>

@@ -3,7 +3,10 @@ import { raiseRights } from '../access/revs.ts'
 import type { Db } from '../engines/db.ts'
 import { partOf } from './desk.ts'
 
-/** Where people of an organisation are kept by their address, and what each row is about. */
+/**
+ * The tables that contain people of an organisation by email address. `place` is the column with what they belong to,
+ * and `where` selects the rows of one organisation.
+ */
 const OF_ORG: [table: string, place: string, where: string][] = [
   ['org_people', 'org_id', 'org_id = $1'],
   ['group_people', 'group_id', 'org_id = $1'],
@@ -14,10 +17,10 @@ const OF_ORG: [table: string, place: string, where: string][] = [
     'folder_id IN (SELECT f.id FROM folders f JOIN teams t ON t.id = f.team_id WHERE t.org_id = $1)',
   ],
 ]
-/** Where accounts are, besides. */
+/** The tables that contain an account's email address but belong to no organisation */
 const OF_ACCOUNT = ['members', 'prototype_members']
 
-/** Somebody of an organisation has another address from now on. Says no where that one is taken. */
+/** Changes a member's email address. Returns false if the new address is in use, or if the person is a guest. */
 export async function renamePerson(
   t: Db,
   orgId: string,
@@ -26,7 +29,8 @@ export async function renamePerson(
   now: number,
 ): Promise<boolean> {
   const taken = [
-    // guests are an admin's to change
+    // If the old address belongs to a guest, refuse the change. It comes from the identity provider, but only admins
+    // can change guests.
     ...(await t.all("SELECT email FROM org_people WHERE org_id = $1 AND email = $2 AND role = 'guest'", [
       orgId,
       from,
@@ -42,14 +46,14 @@ export async function renamePerson(
     [orgId, from, to],
   )
   if (!account) return true
-  // their other organisations go by the address too
+  // The user's other organisations contain this email address too.
   const others = await t.all<{ org_id: string }>(
     'SELECT org_id FROM org_people WHERE user_id = $1 AND email = $2',
     [account.id, from],
   )
   for (const { org_id } of others) await renameIn(t, org_id, from, to)
   for (const table of OF_ACCOUNT) {
-    // invited by both addresses: once is enough
+    // If both addresses were invited to a file, keep only the row of the account.
     await t.all(
       `DELETE FROM ${table} WHERE email = $3 AND user_id IS NULL
          AND file_key IN (SELECT file_key FROM ${table} WHERE user_id = $1 AND email = $2)`,
@@ -64,7 +68,7 @@ export async function renamePerson(
 
 async function renameIn(t: Db, orgId: string, from: string, to: string): Promise<void> {
   for (const [table, place, where] of OF_ORG) {
-    // where both addresses were invited, what the person has counts
+    // If both addresses were invited, keep the role that the person has already.
     await t.all(
       `DELETE FROM ${table} WHERE ${where} AND email = $3
          AND ${place} IN (SELECT ${place} FROM ${table} WHERE ${where} AND email = $2)`,

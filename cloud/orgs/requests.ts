@@ -6,10 +6,13 @@ import type { Db } from '../engines/db.ts'
 import { enterAsGuest } from './joining.ts'
 import { setFolderMember, setTeamMember } from './members.ts'
 
-/** An invitation of somebody from outside that waits for an admin, with what they are to join. */
+/**
+ * The invitation of a person from outside that waits for an admin's approval. `resource` is the team, folder or file to
+ * which they are invited.
+ */
 export type AskedGuest = GuestRequest & { resource: GuestRequest['resource'] & { id?: string } }
 
-/** Lets in whom an admin just approved, to what they were invited to. */
+/** Gives a guest access to the team, folder or file to which they were invited, after an admin has approved them. */
 export async function joinAsked(
   t: Db,
   orgId: string,
@@ -20,7 +23,7 @@ export async function joinAsked(
   if (!id) return
   const address = email.toLowerCase()
   await enterAsGuest(t, orgId, address)
-  // a smaller seat would make "can edit" a promise that nothing keeps
+  // Guests who may edit need a seat that includes editing.
   if (role === 'editor')
     await t.all(
       "UPDATE org_people SET seat = 'full' WHERE org_id = $1 AND email = $2 AND role = 'guest' AND seat = 'view'",
@@ -32,7 +35,7 @@ export async function joinAsked(
     id,
     orgId,
   ])
-  // it went where this organisation's admins decide nothing
+  // The file was deleted or has left the organisation, whose admins can no longer decide about it.
   if (there.length === 0) return
   const account = await userByEmail(t, address)
   await setMember(t, id, { email: address, userId: account?.confirmed_at ? account.id : null, role, now })

@@ -9,7 +9,10 @@ import { releaseFiles } from './files.ts'
 import { type Acting, storeLog } from './log.ts'
 import type { Org } from './orgs.ts'
 
-/** The organisation's people, the longest there first, or only who has `email`. Who hasn't joined goes by their address. */
+/**
+ * Returns the people of an organisation, or only the one with `email`, in the order in which they joined. Until a
+ * person has joined, their ID is their email address.
+ */
 export async function peopleOf(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
   const ofOne = (table: string) => (email === undefined ? '' : `AND ${table}.email = $2`)
   const rows = await db.all<{
@@ -45,7 +48,8 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
   return rows.map(({ idp: said, ...row }) => {
     const idp: PersonIdp | null = said === null ? null : JSON.parse(said)
     const role = row.offered ?? row.role
-    // of guests an organisation learns what they did in its files: anybody can invite anybody
+    // Until a guest has opened a file of the organisation, it doesn't learn whether they use two-factor login. Anybody
+    // can be made a guest without being asked.
     const isStranger = row.role === 'guest' && row.active_at === null
     return {
       id: row.user_id ?? row.email,
@@ -68,8 +72,8 @@ export async function peopleOf(db: Db, orgId: string, email?: string): Promise<O
 }
 
 /**
- * Runs the shared rules over the stored organisation, as one of its people, and stores what they did to it and to its
- * log. `add` adds to the state what only some rules read.
+ * Runs the shared rules on an organisation's stored state, on behalf of one of its people. Stores the changes and new
+ * log entries. `add` adds data to the state that only some rules read.
  */
 export async function withRules<T>(
   service: Service,
@@ -93,7 +97,10 @@ export async function withRules<T>(
   return answer
 }
 
-/** Takes somebody out of an organisation with all it gave them. Their teams go to `heir`, who is in it. */
+/**
+ * Removes a person from an organisation, with all their roles and access in it. Their teams and files go to the user
+ * `heir`.
+ */
 export async function dropPerson(
   service: Service,
   t: Db,
@@ -134,7 +141,8 @@ export async function dropPerson(
       `DELETE FROM ${table} WHERE email = $2 AND file_key IN (SELECT key FROM files WHERE org_id = $1)`,
       [orgId, email],
     )
-  // the work stays with the organisation; drafts wait until an admin says what becomes of them
+  // The person's files stay in the organisation. Their drafts are marked with `left_by`, until an admin decides what
+  // happens to them.
   if (heir) {
     const [user] = await t.all<{ name: string }>('SELECT name FROM users WHERE id = $1', [id])
     const leftBy = JSON.stringify({ id, email, name: user?.name || null, removedAt: service.now() })
@@ -148,7 +156,10 @@ export async function dropPerson(
   await t.all('UPDATE teams SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
 }
 
-/** An account goes. Where it was the last admin, whoever is there longest follows; without anybody the organisation ends. */
+/**
+ * Removes an account from all its organisations before it is deleted. If it was the only admin, the member who joined
+ * first becomes an admin. An organisation without other members is deleted.
+ */
 export async function leaveOrgs(service: Service, t: Db, userId: string) {
   const own = await t.all<{ org_id: string; email: string }>(
     'SELECT org_id, email FROM org_people WHERE user_id = $1',
@@ -168,7 +179,7 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
       ])
     else {
       await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
-      // guests may have files there
+      // Guests may own files in the organisation, which go back to them.
       await releaseFiles(t, orgId)
     }
   }

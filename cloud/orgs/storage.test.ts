@@ -66,7 +66,7 @@ async function renamePage(copy: ReturnType<typeof open>, name: string) {
   copy.link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
   await settled([copy])
 }
-/** Whether each change of a file lies there as people sent it. */
+/** Returns for each stored change of a file whether its text is readable, so not encrypted. */
 async function areReadable({ db }: Pick<TestCloud['service'], 'db'>, key: string) {
   const rows = await db.all<{ bytes: Uint8Array }>('SELECT bytes FROM frames WHERE room = $1 ORDER BY seq', [
     key,
@@ -74,7 +74,7 @@ async function areReadable({ db }: Pick<TestCloud['service'], 'db'>, key: string
   return rows.map(({ bytes }) => Buffer.from(bytes).includes('readable'))
 }
 
-it('keeps an organisation’s files in the region that it chose, the older ones once they were moved', async () => {
+it('stores files in the region that the organisation has chosen, and moves older ones there', async () => {
   const [one, two] = ['1', '2'].map((each) => `file-${each.repeat(22)}`)
   const params = await organisation(one, two)
   await addPicture(one)
@@ -93,7 +93,7 @@ it('keeps an organisation’s files in the region that it chose, the older ones 
     expect([await places(key), await picture(key)]).toEqual([new Set(['eu-']), 'a picture'])
 })
 
-it('encrypts what people send under the organisation’s key, and file by file what was there', async () => {
+it('encrypts new changes with the organisation’s key, and existing data file by file', async () => {
   const { service } = cloud
   const key = `file-${'3'.repeat(22)}`
   const params = await organisation(key)
@@ -121,7 +121,7 @@ it('encrypts what people send under the organisation’s key, and file by file w
   await settled([ada, ben])
   expect(ben.disk.table.get(FIRST_PAGE_GUID)?.name).toBe('readable after')
 
-  // somebody's own file that moves there while they draw
+  // A user's own file is moved into the organisation while they edit it.
   const own = `file-${'4'.repeat(22)}`
   await cloud.call('owner', 'POST /files', { body: { key: own, name: 'Own' } })
   await cloud.call('owner', 'PUT /files/:key/snapshot', {
@@ -135,7 +135,7 @@ it('encrypts what people send under the organisation’s key, and file by file w
   await cloud.call('owner', 'POST /files', { body: { key: own, name: 'Own', orgId: params.org } })
   await renamePage(carol, 'readable there')
   expect(await stored(own)).toEqual([true, false])
-  // and back, when the organisation ends
+  // The file is still readable after the organisation was deleted.
   await cloud.call('owner', 'DELETE /orgs/:org', { params, body: { confirmName: 'Studio' } })
   const dan = open(own)
   await renamePage(carol, 'readable again')
@@ -144,7 +144,7 @@ it('encrypts what people send under the organisation’s key, and file by file w
   expect(await picture(key)).toBe('a picture')
 })
 
-it('steps over a file whose bytes are lost, and goes on with the others', async () => {
+it('skips a file whose data was lost, and continues with the others', async () => {
   const { service } = cloud
   const [broken, sound] = ['5', '6'].map((each) => `file-${each.repeat(22)}`)
   const params = await organisation(broken, sound)
@@ -169,12 +169,12 @@ it('steps over a file whose bytes are lost, and goes on with the others', async 
     (await cloud.call('owner', 'POST /orgs/:org/admin/key-management/encrypt-next', { params })).json
   expect(await next()).toMatchObject({ file: sound, lost: 1, files: 1, encrypted: 1 })
   expect(await next()).toMatchObject({ file: null, lost: 1 })
-  // it is where it was said to be, should somebody bring it back
+  // If the lost data is put back, for example from a backup, the file can be encrypted.
   await service.objects.put(object, Readable.from([bytes]), bytes.length)
   expect(await next()).toMatchObject({ file: broken, lost: 0, files: 2, encrypted: 2 })
 })
 
-it('doesn’t start with another master key, or without the region where files lie', async () => {
+it('refuses to start with another master key, or without the region that contains files', async () => {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-key-'))
   const key = 'a'.repeat(64)
   const first = await startTestCloud({ data, key, objectsEu: europe })

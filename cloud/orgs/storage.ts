@@ -7,10 +7,10 @@ import { framePlace } from '../rooms/frames.ts'
 import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
 
-/** Where an organisation's files lie, and what they are encrypted with. */
+/** The region in which an organisation's data is stored, and the key with which it is encrypted */
 
 type Kind = 'file' | 'library'
-/** What points to the objects of a file, and of what it published. */
+/** The tables that refer to stored objects of a file or a library, each with the column that contains the file's key */
 const POINTING: Record<Kind, [table: string, file: string][]> = {
   file: [
     ['file_blobs', 'file_key'],
@@ -23,13 +23,13 @@ const POINTING: Record<Kind, [table: string, file: string][]> = {
     ['library_parts', 'library_key'],
   ],
 }
-/** Frames encrypted in one transaction: what people send to the file waits for no more than that. */
+/** Number of changes to encrypt in one transaction. New changes to the file have to wait until it ends. */
 const FRAMES = 20
 
 const keyNameOf = async (t: Db, orgId: string): Promise<string | null> =>
   (await one(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ?? null
 
-/** Writes down where the organisation's new objects go. */
+/** Stores the region and key for the organisation's new objects. Both become part of the objects' IDs. */
 export async function placeNew(t: Db, orgId: string): Promise<void> {
   const { region } = await partOf(t, orgId, 'identity')
   const name = await keyNameOf(t, orgId)
@@ -37,7 +37,10 @@ export async function placeNew(t: Db, orgId: string): Promise<void> {
   await t.all('UPDATE orgs SET place = $2 WHERE id = $1', [orgId, place])
 }
 
-/** What people send from now on is encrypted; `settle` sees to the rest, file by file. */
+/**
+ * Creates the organisation's key. All new data is encrypted with it from now on. `settleNext` encrypts the existing
+ * files, one after another.
+ */
 export async function startEncrypting({ vault }: Service, t: Db, orgId: string): Promise<void> {
   const name = await newDataKey(t, vault, orgId)
   await t.all('UPDATE rooms SET key_name = $2 WHERE key IN (SELECT key FROM files WHERE org_id = $1)', [
@@ -47,7 +50,10 @@ export async function startEncrypting({ vault }: Service, t: Db, orgId: string):
   await placeNew(t, orgId)
 }
 
-/** Files and libraries with whether all of each lies where it should, and whether all of it is encrypted. */
+/**
+ * Returns an organisation's files and libraries, with the region that contains them, and whether all data of each file
+ * is encrypted.
+ */
 export async function storedIn(
   db: Db,
   orgId: string,
@@ -95,12 +101,12 @@ export async function storedIn(
   }
 }
 
-/** Objects that were said to be lost. */
+/** IDs of lost objects that were reported already */
 const told = new Set<string>()
 
 /**
- * Brings the first of the waiting files where the organisation wants it. Those of which bytes are lost are stepped over,
- * so that they keep no other from it: answers them.
+ * Moves the data of the first waiting file to the region that the organisation has chosen, and encrypts it with its
+ * key. Files with lost data are skipped, so that they don't hold up the others. Returns the skipped files.
  */
 export async function settleNext<F extends { key: string }>(
   service: Service,
@@ -123,8 +129,8 @@ export async function settleNext<F extends { key: string }>(
 }
 
 /**
- * Writes a file's objects anew where the organisation wants them. The old ones are swept away. Answers which are lost:
- * somebody may still bring them back from a copy.
+ * Writes a file's objects again, in the chosen region and with the organisation's key. The clean-up job deletes the old
+ * ones later. Returns the IDs of lost objects, which may still be restored from a backup.
  */
 async function settle(service: Service, orgId: string, key: string, kinds: Kind[]): Promise<string[]> {
   const { db, objects } = service
@@ -153,7 +159,7 @@ async function settle(service: Service, orgId: string, key: string, kinds: Kind[
   return lost
 }
 
-/** Encrypts what people changed in a file before the organisation had its key. */
+/** Encrypts those changes of a file that were stored before the organisation had a key. */
 export async function encryptFrames({ db, keys }: Service, orgId: string, key: string): Promise<void> {
   const name = await keyNameOf(db, orgId)
   if (!name) return

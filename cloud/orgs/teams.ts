@@ -6,7 +6,7 @@ import { iconUrl } from './orgs.ts'
 
 export type Role = 'editor' | 'viewer'
 
-/** A team with what one person of its organisation is in it. */
+/** A team together with the role of one person of its organisation */
 export interface Team {
   id: string
   org_id: string
@@ -21,7 +21,7 @@ export interface Team {
   icon: string | null
   workspace_id: string | null
   workspace_access: 'none' | 'viewer'
-  /** The person. */
+  /** ID of the person to whom the following fields belong */
   user_id: string
   own_workspace: string | null
   email: string
@@ -29,11 +29,11 @@ export interface Team {
   seat: Seat
   member_role: Role | null
   member_admin: number | null
-  /** The same by the user groups they are in. */
+  /** The person's role in the team through user groups */
   group_role: Role | null
   group_admin: number | null
   asked: number
-  /** Folders they were asked into, whatever the team lets them. */
+  /** Number of the team's folders to which the person was invited, whatever their role in the team is */
   invited: number
   members: number
   admins: number
@@ -69,7 +69,10 @@ const TEAMS = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role AS o
   LEFT JOIN team_members m ON m.team_id = t.id AND m.email = p.email
   LEFT JOIN users o ON o.id = t.owner_id`
 
-/** Teams as one person sees them; `where` may use `$2` and on for `args`. */
+/**
+ * Returns teams with the role of one user. `where` is an SQL condition that may use the parameters `$2` and following,
+ * with the values in `args`.
+ */
 export async function teamsWhere(db: Db, userId: string, where: string, args: Value[]): Promise<Team[]> {
   const teams = await db.all<Team>(`${TEAMS} WHERE ${where} ORDER BY lower(t.name), t.id`, [userId, ...args])
   return teams.map((team) => ({
@@ -79,13 +82,13 @@ export async function teamsWhere(db: Db, userId: string, where: string, args: Va
   }))
 }
 
-/** Whoever has a place twice, by themselves and by a group, may do what the better role lets them. */
+/** Returns the higher of two roles. A person can have one of their own and another through a user group. */
 export const better = (own: Role | null, other: Role | null): Role | null =>
   own === 'editor' || other === 'editor' ? 'editor' : (own ?? other)
 
 export const manages = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
 
-/** What somebody may do in all of a team that isn't limited to others. */
+/** Returns a person's role in all folders of a team that aren't limited to their own members. */
 export function roleIn(team: Team): Role | null {
   if (manages(team) || team.member_role === 'editor') return 'editor'
   const isNear = team.workspace_access === 'viewer' && team.workspace_id === team.own_workspace
@@ -94,16 +97,16 @@ export function roleIn(team: Team): Role | null {
   return open === 'editor' ? open : (team.member_role ?? open)
 }
 
-/** Whether a person reaches anything in a team. */
+/** Whether a person has access to the team or at least to one of its folders. */
 export const worksIn = (team: Team): boolean => roleIn(team) !== null || team.invited > 0
 
-/** Whether there is such a team, for this person. */
+/** Whether a person may see that the team exists. */
 export const sees = (team: Team): boolean =>
   worksIn(team) || (team.visibility === 'visible' && team.org_role !== 'guest')
 
 /**
- * A team as its caller sees it. "read" asks for a way into the team, "manage" for its admins, who find a deleted one
- * too where `deleted` says so.
+ * Returns a team if the user may see it ("see"), has access to something in it ("read"), may edit all of it ("edit"),
+ * or is one of its admins ("manage"). Otherwise throws. With `deleted`, only deleted teams are found.
  */
 export async function teamOf(
   db: Db,

@@ -6,17 +6,19 @@ import { fingerprint } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
 
-/** ms after which a token is noted as used again. */
+/** How often the last use of a token is stored, in ms */
 const NOTE_EVERY = 60_000
 
 interface Use {
-  /** The identity provider it belongs to. */
+  /** ID of the identity provider that manages people with this token; null for a token of other programs */
   tenant: string | null
-  /** What a program may do with it. */
+  /**
+   * Details of a token for the organisation's own programs, such as its scopes; null for an identity provider's token
+   */
   plan: PlanTokenInfo | null
 }
 
-/** The ids of tokens that count: whatever else was made was revoked. */
+/** Returns the organisation's valid tokens by ID. All others were revoked. */
 async function liveTokens(db: Db, orgId: string): Promise<Map<string, Use>> {
   const { idp, scimToken } = await partOf(db, orgId, 'identity')
   const { scimTokens } = await partOf(db, orgId, 'governance')
@@ -27,7 +29,10 @@ async function liveTokens(db: Db, orgId: string): Promise<Map<string, Use>> {
   return live
 }
 
-/** Lets a new token count, in the transaction that lists it. Its secret is told once, and kept as a hash. */
+/**
+ * Stores a new token, which makes it valid. Call this in the transaction that adds it to the organisation's list. Only
+ * the token's hash is stored, so it can't be shown again.
+ */
 export async function keepToken(t: Db, orgId: string, made: { token: string; info: { id: string } }) {
   const live = await liveTokens(t, orgId)
   for (const { id } of await t.all<{ id: string }>('SELECT id FROM org_tokens WHERE org_id = $1', [orgId]))
@@ -44,7 +49,7 @@ export interface OrgToken extends Use {
   orgId: string
 }
 
-/** Whose token it is; null for what is unknown or revoked. */
+/** Returns the token with this secret, or null if it is unknown or revoked. */
 export async function tokenOfOrg(service: Service, secret: string): Promise<OrgToken | null> {
   const { db } = service
   const hash = fingerprint(secret)
@@ -63,12 +68,13 @@ export async function tokenOfOrg(service: Service, secret: string): Promise<OrgT
   return { id: row.id, orgId: row.org_id, ...live }
 }
 
-/** A program of an organisation that calls. */
+/** An external program that sends requests with an organisation's token */
 export interface Program {
   orgId: string
   token: PlanTokenInfo
 }
 
+/** Returns the program that sent a request. Throws if its token is invalid or lacks the scope. */
 export async function programOf(
   service: Service,
   secret: string | undefined,

@@ -8,7 +8,7 @@ import type { Service } from '../service.ts'
 import { filesWhere, placeToFill, putInto } from './files.ts'
 import { teamOf } from './teams.ts'
 
-/** Drafts of people who left the organisation, by whom they belonged to. */
+/** Returns the drafts of people who were removed from the organisation, grouped by their former owners. */
 export async function unassignedOf(
   service: Service,
   caller: Caller,
@@ -36,7 +36,7 @@ export async function unassignedOf(
   return [...byOwner.values()].sort((a, b) => b.owner.removedAt - a.owner.removedAt)
 }
 
-/** The folder of a team that such drafts go to. */
+/** Name of the folder to which such drafts are moved if only a team was chosen */
 const FOLDER = 'Drafts'
 
 export async function moveUnassigned(

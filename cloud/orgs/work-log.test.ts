@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-it('keeps calls and prompts of an organisation’s files while it wants them, for their time', async () => {
+it('logs programs’ requests and AI prompts only if the organisation has turned this on, and deletes them later', async () => {
   const { db } = cloud.service
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const org = json.org.id

@@ -6,12 +6,15 @@ import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
 import { type By, type Org, settingsOf } from './orgs.ts'
 
-/** What programs and AI did in an organisation's files, for its admins. Kept only where the organisation wants it. */
+/**
+ * Logs for admins of what programs and AI do in an organisation's files. They are only written if the organisation has
+ * turned them on.
+ */
 
 const DAY = 24 * 60 * 60 * 1000
-/** ms that each is kept. */
+/** How long entries are kept in each table, in ms */
 const KEPT = { dev_log: 30 * DAY, prompts: 90 * DAY } as const
-/** The console searches as many. */
+/** Maximum number of entries that are read, and in which the admin console can search */
 const MOST_CALLS = 20_000
 
 interface LoggedCall {
@@ -20,7 +23,7 @@ interface LoggedCall {
   at: number
 }
 
-/** Notes calls on files of the organisation; what is about others is left out. */
+/** Logs the requests of a program to files of the organisation. Requests to other files are ignored. */
 export async function logCalls(
   service: Service,
   org: Pick<Org, 'id'>,
@@ -42,7 +45,7 @@ export async function logCalls(
     for (const { event, fileKey, at } of calls) {
       const fileName = names.get(fileKey)
       if (fileName === undefined) continue
-      // computers' clocks are their own
+      // The client's clock may be wrong. Replace times in the future or more than a day ago.
       const time = at > now || at < now - DAY ? now : at
       const entry: DeveloperLogEntry = {
         uuid: randomUUID(),
@@ -77,7 +80,7 @@ async function namesOf(db: Db, orgId: string, keys: readonly string[]): Promise<
   return new Map(rows.map(({ key, name }) => [key, name]))
 }
 
-/** The latest first. */
+/** Returns the latest logged requests of programs, the newest first. */
 export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
   const rows = await db.all<{ entry: string }>(
     'SELECT entry FROM dev_log WHERE org_id = $1 ORDER BY at DESC, id LIMIT $2',
@@ -86,7 +89,7 @@ export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEn
   return rows.map(({ entry }) => JSON.parse(entry))
 }
 
-/** Keeps what somebody asked AI for, while the organisation has discovery on. */
+/** Stores a user's prompt to an AI, if the organisation has turned on the setting `discovery`. */
 export async function keepPrompt(
   service: Service,
   org: Org,

@@ -10,30 +10,34 @@ import type { Change, Room } from './room.ts'
 import type { Session } from './session.ts'
 
 const MB = 1024 * 1024
-/** ms that a change waits for others, unless `ENOUGH` bytes wait already. */
+/** How long a change waits for others that can be stored together with it, in ms */
 const PAUSE = 3
+/** Size of waiting changes at which they are stored without waiting for others, in bytes */
 const ENOUGH = MB
-/** One commit's bytes, about. */
+/** Approximate maximum size of the changes in one transaction, in bytes */
 const MOST = 16 * MB
-/** With so much waiting for the disk nobody is read who sends more. */
+/** If more bytes than this wait to be stored, nothing is read from clients that send further changes. */
 const TOO_MUCH = 64 * MB
 /** How often a file that is being edited is marked as changed, in ms. */
 const TOUCH_EVERY = 10_000
 
 export interface Reactions {
-  /** Judges sessions anew whose rights changed, and refuses those who may write no more. */
+  /** Checks the rights of clients again, because they have changed. Disconnects those that may no longer write. */
   judgeAnew(sessions: Iterable<Session>): Promise<void>
-  /** Somebody else writes this room now. */
+  /** Called when another process has taken over this room. */
   lost(room: Room): void
 }
 
 type Outcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
 
-/** Stores the changes of all rooms together, so that one wait for the disk serves everybody. */
+/**
+ * Stores the changes of all rooms (live sessions of files) in shared transactions, so that they wait for the disk only
+ * once.
+ */
 export class Committer {
   readonly #rooms = new Set<Room>()
   #timer: NodeJS.Timeout | undefined
-  /** What waits, about. */
+  /** Approximate size of all changes that wait to be stored, in bytes */
   #bytes = 0
   #running = false
   readonly #unread = new Set<Session>()
@@ -43,7 +47,7 @@ export class Committer {
     readonly reactions: Reactions,
   ) {}
 
-  /** Stores the change soon, and only then tells the room. */
+  /** Accepts a change, which is stored soon. Only then is it sent to all clients. */
   take(from: Session, batch: number, message: Uint8Array): void {
     from.room.take(from, batch, message)
     this.#rooms.add(from.room)
@@ -73,12 +77,15 @@ export class Committer {
     this.#running = false
   }
 
-  /** By key, so that processes which meet in the database never wait for each other. */
+  /**
+   * Selects the changes for the next transaction. The rooms are sorted by key, because processes that lock them in
+   * different orders could wait for each other forever.
+   */
   #takeWaiting(): Room[] {
     const rooms = [...this.#rooms].sort((a, b) => (a.key < b.key ? -1 : 1))
     let bytes = 0
     for (const room of rooms) {
-      // one change at least: a room that floods holds up no other
+      // Take at least one change of each room, so that a busy room doesn't delay the others.
       let count = 0
       while (count < room.waiting.length && (count === 0 || bytes < MOST))
         bytes += room.waiting[count++].message.length
@@ -98,7 +105,7 @@ export class Committer {
       outcomes = await this.service.db.tx((t) => this.#store(t, frames, touched))
     } catch (error) {
       if (rooms.length === 1 || isFull(error)) for (const room of rooms) this.#failed(room, error)
-      // one room's fault is no other's
+      // If one of several rooms causes an error, store each room separately.
       else for (const room of rooms) await this.#commit([room])
       return
     }
@@ -125,7 +132,9 @@ export class Committer {
     await Promise.all(unjudged.map((room) => this.#judgeAnew(room)))
   }
 
-  /** What those sent who may still write waits for the next commit. */
+  /**
+   * Checks the rights of the senders again. The changes of those who may still write are added to the next transaction.
+   */
   async #judgeAnew(room: Room) {
     await this.reactions.judgeAnew(new Set(room.storing.map(({ from }) => from)))
     room.waiting = [...room.storing.filter(({ from }) => !from.refused), ...room.waiting]
@@ -208,7 +217,7 @@ export class Committer {
     return outcomes
   }
 
-  /** The rooms of files whose owners may store nothing more. */
+  /** Returns the rooms of files whose owners have no storage left. */
   async #fullOnes(t: Db, rooms: Room[]): Promise<Room[]> {
     const owners = await Promise.all(
       rooms.map(({ key }) => t.all<{ id: string }>('SELECT owner_id AS id FROM files WHERE key = $1', [key])),
@@ -230,7 +239,10 @@ export class Committer {
     this.#sendBack(room)
   }
 
-  /** Nothing was stored. The writers come back and send it again, once they know what of it is there. */
+  /**
+   * Disconnects the senders of changes that couldn't be stored. When they connect again, they learn which of their
+   * changes are stored, and send the others again.
+   */
   #sendBack(room: Room, full?: { code: RefusalCode; message: string }) {
     const writers = new Set(room.storing.map(({ from }) => from))
     room.storing = []

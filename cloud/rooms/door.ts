@@ -14,24 +14,24 @@ import type { Passing } from '../http/passing.ts'
 
 export type Hello = Extract<ToRoom, { t: 'hello' }>
 
-/** A socket before anybody knows who it is. */
+/** A new connection to a file, before its user was identified */
 export interface Visit {
   socket: WebSocket
   key: string
   token: string
   pass: string | undefined
   ip: string
-  /** Null when the socket closed, or said something else first, or nothing for too long. */
+  /** The client's first message; null if it sent something else first, sent nothing in time, or disconnected */
   hello: Promise<Hello | null>
-  /** Set once there is somebody to hear what follows the hello. */
+  /** Receives all messages after the first one; null until the user was identified */
   hear: ((message: ToRoom | Uint8Array) => void) | null
-  /** Called with everything that comes, whatever it is. */
+  /** Called whenever the client sends anything, even a heartbeat */
   heard: () => void
 }
 
 /**
- * Takes the sockets of all rooms. Browsers can't read why an upgrade was refused, so everyone gets in as far as
- * here, and refusals come as a message and a close code.
+ * Accepts the WebSockets of all files. Browsers can't read why a connection wasn't accepted. So every connection is
+ * accepted at first, and a refusal follows as a message and a close code.
  */
 export function openDoor(
   server: Server,
@@ -42,16 +42,16 @@ export function openDoor(
   const sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
-    // checked before there is a buffer for it
+    // Larger messages are refused before memory is reserved for them.
     maxPayload: CHANGES_UP_HEADER + SIZES.change,
   })
   server.on('upgrade', (request: IncomingMessage, socket, head) => {
-    // an upgraded socket has no other listener, and an error that nobody hears ends the process
+    // An error without a listener would end the process, and nothing else listens to this connection after the upgrade.
     socket.on('error', () => {})
-    // not read as an address: anybody can send what isn't one
+    // Don't parse this as a URL, because that throws if a client sends an invalid one.
     const [path, query] = (request.url ?? '').split('?', 2)
     const asked = new URLSearchParams(query)
-    // the bell's own
+    // The WebSocket for notifications is handled elsewhere.
     if (path === INBOX_PATH) return
     const key = /^\/files\/([\w-]+)\/ws$/.exec(path)?.[1]
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
@@ -93,21 +93,25 @@ function visitOf(socket: WebSocket, asked: Pick<Visit, 'key' | 'token' | 'pass' 
       greeted = true
       greet(message instanceof Uint8Array ? null : helloFrom(message))
     } else if (!message) badFrame(socket)
-    // a change before the room is ready can only be somebody's who doesn't know what is stored already
+    // If `hear` is missing, the client isn't admitted yet. It can't send changes before it is told which of them are
+    // stored already.
     else if (visit.hear) visit.hear(message)
     else if (message instanceof Uint8Array) badFrame(socket)
   })
   socket.on('pong', () => visit.heard())
   socket.on('close', () => greet(null))
-  // too large a frame, or none at all: the socket closes by itself
+  // After an invalid or too large message, the connection closes by itself.
   socket.on('error', () => {})
   return visit
 }
 
-/** Closes on who breaks the rules of the talk. */
+/** WebSocket close code for clients that violate the protocol */
 export const BAD = 1008
 
-/** What comes behind a bad frame isn't taken either: the order of changes would have a hole. */
+/**
+ * Disconnects a client that has sent an invalid message. Its later messages aren't accepted either, because changes
+ * must be stored in order without a gap.
+ */
 export function badFrame(socket: WebSocket): void {
   socket.send(
     JSON.stringify({ t: 'error', code: 'bad-frame', message: 'That isn’t a message of a room' }),
@@ -116,11 +120,12 @@ export function badFrame(socket: WebSocket): void {
   socket.close(BAD)
 }
 
-/** Null for what isn't a message of a room. */
+/** Parses a text message. Returns null if it is invalid. */
 function read(data: Buffer): ToRoom | null {
   if (data.length > SIZES.roomText) return null
   try {
-    // others get what is in here: nobody's objects take another prototype from it
+    // Parts of the message are sent to other clients, so remove `__proto__`, which could replace the prototype of their
+    // objects.
     const message = JSON.parse(String(data), (name, value) => (name === '__proto__' ? undefined : value))
     return typeof message?.t === 'string' ? message : null
   } catch {

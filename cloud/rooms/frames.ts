@@ -2,16 +2,20 @@ import { encodeChangeDown, type FromRoom, frameMark } from '../../src/shared/clo
 import type { DataKeys } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
+/** A change of a file as it is stored and sent. Large changes are split into several frames. */
 export interface Frame {
   seq: number
   session: number
   batch: number
-  /** SHA-1 of the schema it was written under; null where the writer named none. */
+  /** SHA-1 of the schema in which the change is encoded; null if the client didn't name one */
   schema_sha1: string | null
   bytes: Uint8Array
 }
 
-/** The frames with `after` < seq <= `to`, as many as `most` bytes hold, but one at least. */
+/**
+ * Returns a file's changes after number `after` and up to number `to`. Returns at most `most` bytes, but at least one
+ * change.
+ */
 export async function readFrames(
   { db, keys }: { db: Db; keys: DataKeys },
   room: string,
@@ -43,14 +47,19 @@ export async function readFrames(
   return frames
 }
 
-/** The data key of the organisation that has the file $1; null for none. */
+/**
+ * SQL expression for the name of the key with which the organisation of file $1 encrypts its data; null if it has none
+ */
 export const KEY_OF_ROOM =
   '(SELECT d.name FROM data_keys d JOIN files f ON f.org_id = d.org_id WHERE f.key = $1)'
 
-/** What an encrypted frame belongs to. */
+/**
+ * Returns the text to which the encryption of a change is bound: its file and number. So a stored change can't be
+ * exchanged for another one unnoticed.
+ */
 export const framePlace = (room: string, seq: number): string => `${room} ${seq}`
 
-/** Whether every frame after one is kept, up to the head. */
+/** Whether all changes after number `after` are still stored, up to the last one (`head`). */
 export async function reachesBack(db: Db, room: string, after: number, head: number): Promise<boolean> {
   if (after > head) return false
   const [{ n }] = await db.all<{ n: number }>(
@@ -60,7 +69,10 @@ export async function reachesBack(db: Db, room: string, after: number, head: num
   return n === head - after
 }
 
-/** What tells a stored frame from others with its number; undefined where it isn't kept any more. */
+/**
+ * Returns a fingerprint of a stored change, by which clients see whether their copy contains the same one. Returns
+ * undefined if the change isn't stored any more.
+ */
 export async function markOf(service: Parameters<typeof readFrames>[0], room: string, seq: number) {
   const [frame] = await readFrames(service, room, seq - 1, seq, 0)
   return frame && frameMark({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
@@ -69,5 +81,5 @@ export async function markOf(service: Parameters<typeof readFrames>[0], room: st
 export const downFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>
   encodeChangeDown({ seq, sessionID: session, batch, message: bytes })
 
-/** Says under which schema the frames that follow were written. */
+/** Returns the message that tells clients in which schema the following changes are encoded. */
 export const schemaText = (sha1: string): string => JSON.stringify({ t: 'schema', sha1 } satisfies FromRoom)

@@ -4,7 +4,7 @@ import { readSettings } from '../settings.ts'
 import { startTestCloud } from '../testing/service.ts'
 import { iceFor } from './ice.ts'
 
-it('gives each person a relay’s password that ends, and never the secret', async () => {
+it('creates a temporary password for the relay, and never sends its secret', async () => {
   const { ice } = readSettings({
     MIRELO_CLOUD_ICE: 'stun:a.example.com:3478, turn:se/cret@b.example.com:3478',
   })

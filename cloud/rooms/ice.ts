@@ -3,7 +3,7 @@ import type { Service } from '../service.ts'
 
 const WEEK = 7 * 24 * 60 * 60
 
-/** As browsers take it. */
+/** A server for audio calls, in the format that browsers expect */
 export interface IceEntry {
   urls: string
   username?: string
@@ -11,9 +11,8 @@ export interface IceEntry {
 }
 
 /**
- * The servers for somebody's audio calls. Relays carry whole calls, so they ask for a password: it is made for this
- * person, by the rule that relays know as a shared or static secret. It ends after a week: people leave files open
- * for days.
+ * Returns the servers for a user's audio calls. Relays transfer whole calls, so they require a password. It is derived
+ * from the relay's secret for this user, and is valid for a week, because users leave files open for days.
  */
 export function iceFor({ settings, now }: Service, userId: string): IceEntry[] {
   return settings.ice.map(({ address, secret }) => {

@@ -10,8 +10,8 @@ import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
 /**
- * Lets a session in. When it is ready, each change of its copy either came back to it or never was in the room, and
- * never will be: so nothing that it sends anew is there already.
+ * Admits a client to a room (a file's live session) and sends it the changes that it has missed. After that, the client
+ * knows which of its own changes are stored, and can send the others again without storing anything twice.
  */
 export async function join(
   service: Service,
@@ -21,21 +21,22 @@ export async function join(
   judgeAnew: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
   const { room, hello } = session
-  // hung up while it was judged: it replaces nobody
+  // The client has disconnected while its rights were checked, so it must not replace another connection.
   if (session.ended) return
   if (hello.v !== PROTOCOL_VERSION) return turnAway(session, 'client-too-old')
   if (hello.schema && !(await isKept(service, hello.schema))) {
-    // nobody could read what it writes
+    // Without the schema, other clients couldn't decode this client's changes.
     session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
     return room.end(session, BAD)
   }
   replaceOlder(room, hello, session)
-  // also what was read from an older socket that is gone by now
+  // Wait until all received changes are stored, including those from an older connection of this client.
   await room.settled()
 
   const { since } = hello
   const last = await markOf(service, room.key, since)
-  // a merged branch stores frames of which the room hears a moment later
+  // A client may know a change before this room does, because merging a branch stores its change directly in the
+  // database.
   if (!(await reachesBack(service.db, room.key, since, room.head)))
     return endTooOld(session, since > room.head && !last)
   const snapshotSeq = await snapshotSeqOf(service.db, room.key)
@@ -67,18 +68,19 @@ export async function join(
     ...(lacksAll && { isEmpty: true }),
     schema: hello.schema,
     ...(session.judged.policy && { policy: session.judged.policy }),
-    // guests read: a relay works for people with an account
+    // Guests can only view files, so only users with an account get the servers for audio calls.
     ...(service.settings.ice.length > 0 &&
       !prototypeOnly &&
       !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),
   })
-  // notices reach it from now on, so this finds what changed since it was judged
+  // The client now receives notifications of changed rights. Check for changes that happened before.
   await judgeAnew([session])
 
   session.at = since
   while (!session.ended && session.at < room.head) await replay.sendPage(session)
   if (session.ended) return
-  // in the turn in which it reached the head: the next frame comes as it is stored
+  // Nothing can be stored between the last change that was sent and this line. So the client gets the next one as soon
+  // as it is stored.
   room.goLive(session)
   session.say({ t: 'ready' })
 }
@@ -87,7 +89,10 @@ async function isKept({ db }: Service, schema: string): Promise<boolean> {
   return (await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [schema])).length > 0
 }
 
-/** A copy has one session. What an older one still sends would come in behind what the new one knows. */
+/**
+ * Closes the older connection of the same local copy. Changes that it still sends would arrive after the new connection
+ * has learned which changes are stored.
+ */
 function replaceOlder(room: Room, { copy }: Hello, session: Session) {
   if (!copy) return
   const older = room.copies.get(copy)
@@ -95,7 +100,10 @@ function replaceOlder(room: Room, { copy }: Hello, session: Session) {
   room.copies.set(copy, session)
 }
 
-/** Guests make way for people, and who only looks for who edits: nobody keeps a team out by opening its file often. */
+/**
+ * Returns a client that can be disconnected to make room for this one. Guests give way to users with an account, and
+ * viewers to editors, so that nobody can block a team's file by opening it many times.
+ */
 function lessUrgent(session: Session): Session | undefined {
   const rank = ({ sitter, role }: Session) =>
     sitter.guest ? 0 : role === 'viewer' ? 1 : role === 'editor' ? 2 : 3

@@ -7,16 +7,16 @@ import { type Db, places } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
-/** Who sits at a socket, and what they showed at the door. */
+/** The user of a connection to a file, with the data by which the client has identified itself */
 export interface Sitter {
   key: string
-  /** The file whose people these are: a branch's main file. */
+  /** Key of the file whose members apply: for a branch its main file */
   peopleKey: string
   token: string
   pass: string | undefined
   userId: string
   guest: boolean
-  /** The session of the sign-in, which can end while the socket is open. */
+  /** ID of the user's session, which can end while the connection is open */
   signInId: string
   name: string
   ip: string
@@ -24,17 +24,23 @@ export interface Sitter {
 
 export interface Judgement {
   role: RoomRole
-  /** They may play the file's prototype, and see nothing else of it. */
+  /** Whether the user may only play the file's prototype */
   prototypeOnly: boolean
   canExport: boolean
-  /** By a clock that only runs on. */
+  /** When the rights were checked, as `performance.now()` */
   at: number
-  /** When it ends by itself, by the service's time: with the link, a guest's access or the sign-in. */
+  /** When the rights end by themselves, in the service's time: with the link, a guest's access or the session */
   until: number
-  /** What the file's organisation lets people do here; null for a file of nobody but its people. */
+  /**
+   * Which ways of collaborating the file's organisation allows, such as audio calls; null if no organisation owns the
+   * file
+   */
   policy: RoomPolicy | null
   label: RoomLabel
-  /** The counters of rights as they stood before this was judged. */
+  /**
+   * Counters of changed rights, from before the rights were checked. If one has increased, the rights must be checked
+   * again.
+   */
   revs: ReadonlyMap<RightsScope, number>
 }
 
@@ -42,10 +48,10 @@ export const scopesOf = ({ key, peopleKey, userId }: Sitter): RightsScope[] => [
   ...new Set<RightsScope>([`file:${key}`, `file:${peopleKey}`, `user:${userId}`]),
 ]
 
-/** What a person may do in a room now. Refuses those who may no longer be there. */
+/** Determines what a user may do with an open file at this moment. Throws if they no longer have access. */
 export async function judge(service: Service, sitter: Sitter): Promise<Judgement> {
   const at = performance.now()
-  // first the counters: what changes meanwhile is seen at the next commit
+  // Read the counters first. If rights change during this check, the next commit notices it.
   const revs = await readRevs(service.db, scopesOf(sitter))
   const { user, guest, session } = await callerOf(service, sitter.token, sitter.ip)
   const { file, rights, locked, mainTrashedAt } = await accessOf(
@@ -76,7 +82,10 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   }
 }
 
-/** Scopes in one question. Its length is a power of two, so that few different statements have to be prepared. */
+/**
+ * Maximum number of counters per query. Queries are filled up to a power of two, so that the database has to prepare
+ * only a few different statements.
+ */
 const MOST_SCOPES = 512
 
 export async function readRevs(db: Db, scopes: readonly RightsScope[]): Promise<Map<RightsScope, number>> {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { killRepeatedly } from '../testing/kills.ts'
 
-it('loses nothing and doubles nothing, whatever is killed while people edit', async () => {
-  // three kinds of trouble, and a kill between storing and telling
+it('neither loses nor repeats changes when clients and the service are killed', async () => {
+  // Three rounds contain all kinds of faults, and a kill after changes were stored but not acknowledged.
   expect(await killRepeatedly(3)).toMatchObject({ kills: 3, problems: [] })
 })

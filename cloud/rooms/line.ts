@@ -1,11 +1,14 @@
 /**
- * Runs calls of one room one after the other. Changes that the room read before a call are stored before it runs,
- * and what the room says about a call leaves after its commit.
+ * Runs the requests about a file's room in order. All changes that the room received before a request are stored before
+ * it runs.
  */
 export interface RoomLine {
-  /** Not from within another call of the same room: it would wait for itself. */
+  /**
+   * Runs a request when it is its turn. Don't call this within another request to the same room, because it would wait
+   * for itself forever.
+   */
   run<T>(key: string, work: () => Promise<T>): Promise<T>
-  /** Given once by the rooms: resolves when all that they read for this one until now is stored. */
+  /** Sets the function that resolves when all changes received by a room are stored. The rooms call this once. */
   storeFirst(store: (key: string) => Promise<void>): void
 }
 

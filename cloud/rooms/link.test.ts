@@ -24,7 +24,7 @@ const clientOf = (who: Person) => {
   return client
 }
 
-/** The application's own link over a real socket, which can be cut. */
+/** Connects a local copy with the application's own code. The real WebSocket can be interrupted with `cut`. */
 function open(disk: Disk, who: Person) {
   const client = clientOf(who)
   const schemas = new Schemas(client)
@@ -36,7 +36,7 @@ function open(disk: Disk, who: Person) {
     time: {
       now: () => performance.now(),
       after(ms, run) {
-        // nobody wants to wait here
+        // Shorten all waiting times for the test.
         const timer = setTimeout(run, ms / 20)
         return () => clearTimeout(timer)
       },
@@ -55,7 +55,7 @@ function open(disk: Disk, who: Person) {
   return { ...copy, cut: () => socket?.terminate() }
 }
 
-it('keeps copies equal that the application links, whatever is cut or ended', async () => {
+it('keeps the application’s local copies identical despite interruptions and restarts', async () => {
   const owner = clientOf('owner')
   const key = await cloud.addFile({ link_access: 'editor' })
   const params = { key }
@@ -99,7 +99,7 @@ it('keeps copies equal that the application links, whatever is cut or ended', as
   expect(truth.size).toBeGreaterThan(10)
 })
 
-it('takes once what two computers with copies of one folder send at the same moment', async () => {
+it('stores a change once if two devices with copies of the same folder send it at the same time', async () => {
   const owner = clientOf('owner')
   const key = await cloud.addFile()
   const params = { key }

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest'
 import { openSqlite } from '../engines/sqlite.ts'
 import { joinNodes } from './nodes.ts'
 
-it('takes over from a process that died before the clock was set back', async () => {
+it('takes over rooms from a process that crashed before the clock was set back', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-nodes-'))
   const db = await openSqlite(folder, await readFile(new URL('../schema.sql', import.meta.url), 'utf8'))
   const hour = 3_600_000
@@ -16,7 +16,7 @@ it('takes over from a process that died before the clock was set back', async ()
   await db.all("INSERT INTO rooms (key, owner) VALUES ('a', 'dead'), ('b', 'living')")
   const nodes = await joinNodes(Object.assign(db, { hold: async () => true }), 'own:1', 'k', () => {})
   expect([await nodes.ownerOf('a'), await nodes.ownerOf('b')]).toEqual([null, 'living:1'])
-  // one with another key would refuse what these sign
+  // A process with another master key couldn't verify what the others have signed.
   await expect(joinNodes(db, 'odd:1', 'other', () => {})).rejects.toThrow('MIRELO_CLOUD_KEY')
   await nodes.stop()
   await db.close()

@@ -2,36 +2,43 @@ import { type Db, one } from '../engines/db.ts'
 import { random } from '../secrets.ts'
 import { SettingError } from '../settings.ts'
 
-/** ms that a process counts as living after its last word, and between two of them. */
+/** Time after which a silent process counts as dead, in ms */
 const LIFE = 10_000
+/** How often each process reports that it is alive, in ms */
 const RENEW = 3000
-/** ms that one who starts waits for another's end. */
+/** How long a starting process waits for the previous one to end, in ms */
 const PATIENCE = 5000
-/** ms between two looks at who is dead by now. */
+/** How often to check which processes have died, in ms */
 const LOOK = 500
 
-/** The processes that serve one database together. Each room belongs to one of them at a time. */
+/**
+ * The processes of the service that share a database. Each room (a file's live session) belongs to one of them at a
+ * time.
+ */
 export interface Nodes {
-  /** This process, as rooms name their owner. */
+  /** ID of this process, by which rooms name their owner */
   readonly id: string
-  /** Nobody else works on the database. */
+  /** Whether no other process uses the database */
   readonly isAlone: boolean
-  /** Does what only one process is to do, as long as it lives. */
+  /** Whether this process is the one that runs background jobs. Only one process at a time does. */
   leads(): boolean
-  /** The service's time now, in ms. Not moved by `/dev`: leases hold whatever a test does with the time. */
+  /**
+   * Returns the service's time in ms. Tests can't change it through `/dev`, because it decides which processes are
+   * alive.
+   */
   clock(): number
-  /** Where another living process is that has this room; null where this one may take it. */
+  /** Returns the address of another living process that owns a room, or null if this process may take the room. */
   ownerOf(key: string): Promise<string | null>
-  /** Whether the process at this address still lives, by what is known here. */
+  /** Whether the process at this address is alive, as far as this process knows. */
   lives(address: string): boolean
-  /** Told when this process was silent for so long that others may have taken its rooms. */
+  /** Calls `hear` after this process has been silent for so long that others may have taken its rooms. */
   onWoken(hear: () => void): void
-  /** Told a few times a second. */
+  /** Calls `hear` every half second. */
   onLook(hear: () => void): void
   stop(): Promise<void>
 }
 
-/** For a database that one process holds. */
+/** Creates the `Nodes` object of a service that consists of a single process. */
 export const oneNode = (): Nodes => ({
   id: random(12),
   isAlone: true,
@@ -50,7 +57,10 @@ interface NodeRow {
   alive_until: number
 }
 
-/** Enters this process among the others; `address` is where they reach it, null where it is to be the only one. */
+/**
+ * Registers this process with the others that share the database. `address` is where they can reach it, or null if it
+ * must be the only one.
+ */
 export async function joinNodes(
   db: Db,
   address: string | null,
@@ -86,11 +96,11 @@ export async function joinNodes(
       )
     await new Promise((done) => setTimeout(done, LOOK))
   }
-  // whoever has it alone knows that all others are dead
+  // If this process has the database for itself, all others are dead.
   await db.all('DELETE FROM nodes WHERE alive_until <= $1', [
     address === null ? Number.MAX_SAFE_INTEGER : clock(),
   ])
-  // half of all log-ins would fail, and nobody would see why
+  // Processes with different keys reject each other's signatures. Half of all logins would fail, for no visible reason.
   const strange = await db.all("SELECT id FROM nodes WHERE alive_until > $1 AND key_name NOT IN ('', $2)", [
     clock(),
     keyName,
@@ -117,7 +127,8 @@ export async function joinNodes(
       for (const hear of woken) hear()
     }
     const all = await others()
-    // whoever is to live for longer than anybody may: the database's clock was set back. The living enter again
+    // If a process claims to live longer than possible, the database's clock was set back. Delete its row. If it is
+    // alive, it registers again.
     const longest = now + 2 * LIFE
     const rows = all.filter((node) => node.alive_until <= longest)
     if (rows.length < all.length) await db.all('DELETE FROM nodes WHERE alive_until > $1', [longest])

@@ -3,10 +3,13 @@ import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
-/** ms between two messages of what everybody does: the more there are, the rarer. */
+/** Returns the time between two messages about what users are doing, in ms. It is longer if there are many users. */
 const pauseFor = (people: number) => (people <= 20 ? 50 : people <= 60 ? 100 : 250)
 
-/** What the people in a room do: pointers, selections, whom they follow. Only the newest state counts. */
+/**
+ * Distributes what the users of a file are doing: their pointers, selections and whom they follow. Only the latest
+ * state of each is sent.
+ */
 export class Presence {
   readonly #changed = new Set<Session>()
   #timer: NodeJS.Timeout | undefined
@@ -16,7 +19,8 @@ export class Presence {
   set(session: Session, data: unknown): void {
     const { looks } = session
     session.presence = data
-    // its computer came in while others had the file open: it comes anew, and hears what is left for it
+    // The client was connected in the background, and now its user opens the file. Meanwhile, others may have taken the
+    // last places for editors or cursors. The client must then connect again to learn its new limits.
     if (!looks && session.looks && !this.room.isSeated(session)) return this.room.end(session, CLOSE.moving)
     const observed = (data as { observing?: unknown } | null)?.observing
     for (const other of this.room.sessions)

@@ -4,7 +4,7 @@ import type { Service } from '../service.ts'
 import { Replay } from './replay.ts'
 import type { Session } from './session.ts'
 
-test('a copy whose next frames went while it waited is turned away, and gets none with a gap before it', async () => {
+test('disconnects a client if changes that it needs were deleted while it waited', async () => {
   const kept = [5, 6].map((seq) => ({ seq, size: 1, session: 1, batch: 1, bytes: new Uint8Array(1) }))
   const replay = new Replay({ db: { all: async () => kept } } as unknown as Service)
   const sent: number[] = []

@@ -3,17 +3,21 @@ import type { Service } from '../service.ts'
 import { readFrames } from './frames.ts'
 import type { Session } from './session.ts'
 
-/** Bytes of frames on their way to one who catches up. */
+/** Size of the pages in which clients get the changes that they have missed, in bytes */
 const PAGE = 4 * 1024 * 1024
-/** Pages on their way at once: to everybody, and to one person's sockets. */
+/** Maximum number of pages that are being sent at the same time */
 const MOST = 64
+/** Maximum number of these pages for a single user */
 const EACH = 8
-/** ms that somebody may take for a page while others wait for the place. */
+/** How long a client may take to receive a page while others wait, in ms */
 const PATIENCE = 10_000
-/** ms between two looks for a place. */
+/** How often waiting clients check whether they can get a page, in ms */
 const LOOK = 50
 
-/** The copy has to be fetched anew. `isPast`: it has frames that the room never had, or lost. */
+/**
+ * Disconnects a client whose local copy can't be updated with the stored changes. The client then loads the file again.
+ * `isPast` means that the copy contains changes that the service never had or has lost.
+ */
 export function endTooOld(session: Session, isPast = false): void {
   session.say(
     isPast
@@ -23,9 +27,12 @@ export function endTooOld(session: Session, isPast = false): void {
   session.room.end(session, CLOSE.tooOld)
 }
 
-/** Sends what people missed. A page that isn't read holds memory: so places are few, and nobody keeps one for long. */
+/**
+ * Sends clients the changes that they have missed, page by page. A page uses memory until the client has received it.
+ * So the number of pages is limited, and slow clients are disconnected if others wait.
+ */
 export class Replay {
-  /** The oldest first. */
+  /** The pages that are being sent, the oldest first */
   readonly #pages = new Set<{ session: Session; since: number }>()
 
   constructor(readonly service: Pick<Service, 'db' | 'keys'>) {}
@@ -39,7 +46,7 @@ export class Replay {
       const { room } = session
       const frames = await readFrames(this.service, room.key, session.at, room.head, PAGE)
       if (session.ended) return
-      // a snapshot that was stored while this one waited may have taken its first frames away
+      // While the client waited, a new snapshot may have been stored, which deletes old changes.
       if (frames[0]?.seq !== session.at + 1) return endTooOld(session)
       for (const frame of frames) session.sendFrame(frame)
       await session.drained()
@@ -55,7 +62,7 @@ export class Replay {
     const slow = crowd.find(({ session, since }) => !session.ended && performance.now() - since > PATIENCE)
     if (slow) {
       slow.session.room.end(slow.session, CLOSE.moving)
-      // who reads nothing doesn't read that either
+      // A client that doesn't read its data wouldn't notice the normal end of the connection either.
       slow.session.socket.terminate()
     }
     return crowd.length === 0

@@ -4,20 +4,21 @@ import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import { Shares } from '../shares.ts'
 
-/** ms that an editor gets for a job, and again for each part that it sends. */
+/** How long an editor may take to respond, and again for each part that it uploads, in ms */
 const PATIENCE = 20_000
-/** ms that the file's owner's computer gets to open the file, and between two looks whether it has. */
+/** How long to wait until a device of the file's owner has opened the file, in ms */
 const SUMMONED = 60_000
+/** How often to check whether an editor has opened the file, in ms */
 const LOOK = 200
-/** Bytes that all answers may take on the disk together, until they are forgotten. */
+/** Maximum size of all stored responses together, in bytes */
 const MOST = 8 * SIZES.restPart
 
-/** A part on the disk. */
+/** One part of an editor's response, which was uploaded and stored */
 export interface StoredPart extends RestPart {
   object: string
 }
 
-/** A session of a room, as far as jobs go. */
+/** A client that has the file open, with the fields that matter here */
 interface Renderer {
   hello: { render?: true; helper?: true; copy?: string }
   live: boolean
@@ -39,7 +40,9 @@ interface Given {
   parts: Map<string, Received>
   renew: () => void
   answer: (parts: StoredPart[]) => void
-  /** Null: it can't any more, and somebody else may. */
+  /**
+   * Ends the request with an error. If it is null, this editor can't respond any more, and another one may be asked.
+   */
   fail: (error: Refusal | null) => void
 }
 
@@ -49,29 +52,36 @@ const nobody = () =>
   new Refusal('busy', 'No client available to render this file. Open the file in Mirelo and try again.')
 
 /**
- * What outside programs ask of files. The service can't read documents: an editor that has the file open computes the
- * answer. Only those who may change the file: from anybody else it could be made up.
+ * Handles the requests of external programs about files. The service can't read documents, so an editor that has the
+ * file open computes each response. Only clients of users who may edit the file are asked, because others could return
+ * made-up data.
  */
 export class RestJobs {
   readonly #given = new Map<string, Given>()
   readonly #answers = new Map<string, Promise<StoredPart[]>>()
   readonly #room = new Shares(MOST)
-  /** Parts on the disk, with what gives their room back. */
+  /** Stored parts by ID, each with a function that releases its reserved space */
   readonly #held = new Map<string, () => void>()
-  /** Set by the rooms. */
+  /** Returns the clients that have a file open. `openRooms` sets this function. */
   sessionsOf: (key: string) => Iterable<Renderer> = () => []
 
   readonly #summoned = new Map<string, Promise<void>>()
-  /** 0 where nobody is to be waited for. */
+  /** How long to wait for a device of the owner, in ms. With 0, none is asked to open the file. */
   patience = SUMMONED
 
-  /** `drop` deletes an object that nobody needs any more; `summon` asks the file's owner for an editor. */
+  /**
+   * `drop` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open the
+   * file.
+   */
   constructor(
     readonly drop: (object: string) => void,
     readonly summon: (key: string) => void,
   ) {}
 
-  /** `state` names the file as it is now: the same job for the same state gets the same answer for an hour. */
+  /**
+   * Returns the response to a request. `state` identifies the current state of the file. For an hour, the same request
+   * for the same state gets the same response.
+   */
   ask(key: string, job: RestJob, state: string): Promise<StoredPart[]> {
     if (job.kind === 'variables_post') return this.#compute(key, job, 1)
     const name = JSON.stringify([key, state, job])
@@ -84,7 +94,10 @@ export class RestJobs {
     return answer
   }
 
-  /** A tab somebody looks at comes before a hidden helper, whoever waited longest first. */
+  /**
+   * Returns the editor to ask next. Visible tabs come before hidden editors, and among them the one that was opened
+   * first.
+   */
   #next(key: string, tried: Set<Renderer>): Renderer | undefined {
     const able = [...this.sessionsOf(key)].filter(
       (each) => each.hello.render && each.live && each.role !== 'viewer' && !tried.has(each),
@@ -105,7 +118,10 @@ export class RestJobs {
     throw nobody()
   }
 
-  /** All who ask meanwhile wait for the same one. */
+  /**
+   * Asks a device of the owner to open the file, and waits for it. If several requests need this, they all wait for the
+   * same device.
+   */
   #fetchEditor(key: string, tried: Set<Renderer>): Promise<void> {
     const known = this.#summoned.get(key)
     if (known || this.patience === 0) return known ?? Promise.resolve()
@@ -154,13 +170,14 @@ export class RestJobs {
   }
 
   /**
-   * Refuses parts of jobs that the sign-in's session doesn't have, and those for which there is no room. Answers what
-   * gives it back if the part doesn't come.
+   * Reserves space for a part that an editor is about to upload. Throws if this session wasn't asked for the response,
+   * or if there is no space. Returns a function that releases the space if the upload fails.
    */
   expect(id: string, file: { key: string; owner_id: string }, signInId: string, size: number): () => void {
     const given = this.#given.get(id)
     if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
-    // whoever answers for a file, or asks of it, fills its owner's share alone
+    // The space counts for the file's owner, whoever requests or computes responses. So the files of one account can't
+    // use up everything.
     const free = this.#room.take(file.owner_id, size)
     if (!free) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
@@ -178,7 +195,7 @@ export class RestJobs {
     if (before) this.#drop(before)
     given.parts.set(name, received)
     given.renew()
-    // its bytes go once neither an answer nor an address leads to them
+    // After this time, neither stored responses nor URLs of images refer to the part any more.
     setTimeout(() => this.#drop(received), 2 * LIFETIMES.render).unref()
   }
 
@@ -206,19 +223,23 @@ export class RestJobs {
 
   left(session: Renderer): void {
     for (const given of this.#given.values()) {
-      // its changes may be made: the copy comes back and says so, and nobody else may make them again
+      // This editor may have made the changes already. Its client will connect again and say so. If another editor were
+      // asked, they would be made twice.
       const isAwaited = given.kind === 'variables_post' && session.hello.copy !== undefined
       if (given.to === session && !isAwaited) given.fail(null)
     }
   }
 }
 
-/** A copy's later session speaks for its earlier ones. */
+/**
+ * Whether two connections belong to the same client. After connecting again, a client can finish the requests that it
+ * got before.
+ */
 const isSame = (a: Renderer, b: Renderer) =>
   a === b ||
   (a.hello.copy !== undefined && a.hello.copy === b.hello.copy && a.sitter.signInId === b.sitter.signInId)
 
-/** "404 Version not found" */
+/** Converts an editor's error message, such as "404 Version not found", to an error response. */
 function refusalOf(err: string): Refusal {
   const [, status = '', sentence = err] = /^(\d{3}) (.*)$/s.exec(err.slice(0, 1000)) ?? []
   const code = ({ 400: 'invalid', 403: 'forbidden', 404: 'not_found' } as const)[status] ?? 'busy'

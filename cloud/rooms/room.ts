@@ -4,19 +4,19 @@ import { downFrame, type Frame } from './frames.ts'
 import { Presence } from './presence.ts'
 import type { Session } from './session.ts'
 
-/** A change that was read and waits for the next commit. */
+/** A received change that isn't stored yet */
 export interface Change {
-  /** Counts what the room read. */
+  /** Number of the change in the order in which the room has received them */
   n: number
   from: Session
   batch: number
   message: Uint8Array
 }
 
-/** So many changes back a room knows what it read. */
+/** How many received changes a room remembers, to recognise those that are sent twice */
 const REMEMBERED = 1000
 
-/** Told apart on light and dark pages; a room gives each session the one that is used least. */
+/** Colours for users, which can be told apart on light and dark pages. A new user gets the one that is used least. */
 const COLORS = [
   '#e5484d',
   '#0c8ce9',
@@ -32,35 +32,41 @@ const COLORS = [
   '#6e56cf',
 ].slice(0, COUNTS.peerColors)
 
-/** One file's line of changes and the people at it, as long as this process owns them. */
+/**
+ * The live session of a file: its connected clients, and the changes that are being stored. Only the process that owns
+ * the file has one.
+ */
 export class Room {
-  /** Those who were welcomed. */
+  /** Clients that were admitted */
   readonly sessions = new Set<Session>()
-  /** By the local copy they belong to: a newer session of a copy replaces its older one. */
+  /**
+   * Connections by the local copy to which they belong. Each copy has one: a newer connection replaces the older one.
+   */
   readonly copies = new Map<string, Session>()
   readonly presence = new Presence(this)
+  /** Received changes for the next transactions */
   waiting: Change[] = []
-  /** On their way to the database. */
+  /** Changes that are being stored in the database */
   storing: Change[] = []
-  /** Hellos under way. */
+  /** Number of clients that are being admitted */
   joining = 0
-  /** Another room object, or another process, owns the file now. */
+  /** Whether another process, or another `Room` object, owns the file now */
   closed = false
-  /** When somebody was last there, by a clock that only runs on. */
+  /** When the room was last in use, as `performance.now()` */
   usedAt = performance.now()
-  /** When the file was last marked as changed. */
+  /** When the file was last marked as changed, as `performance.now()` */
   touchedAt = Number.NEGATIVE_INFINITY
   #read = 0
-  /** Those changes, the oldest first, by what they hold. */
+  /** The last received changes by their content, the oldest first */
   readonly #remembered = new Map<string, Pick<Change, 'n'> & { session: number }>()
   #settling: { upTo: number; done: () => void }[] = []
 
   constructor(
     readonly key: string,
     readonly epoch: number,
-    /** The last frame stored. */
+    /** Number of the last stored change */
     public head: number,
-    /** Numbers of sessions that nobody had. */
+    /** Session numbers that are reserved for this room and not used yet */
     public ids: { next: number; end: number },
   ) {}
 
@@ -68,15 +74,18 @@ export class Room {
     return this.sessions.size + this.joining + this.waiting.length + this.storing.length === 0
   }
 
-  /** From now on a session that was sent all that is stored gets each frame as it is stored. */
+  /**
+   * From now on, sends each change to a client as soon as it is stored. The client must have received all earlier ones.
+   */
   goLive(session: Session): void {
     session.live = true
     session.upTo = this.#firstUnsettled - 1
   }
 
   /**
-   * Computers with copies of one folder may wait with the same changes, and send them at the same moment. Each takes what
-   * the other sent for its own that comes back, so the room takes it once.
+   * Accepts a change of a client. If another client has just sent the same one, it is stored only once. This happens
+   * when two devices have copies of the same folder, with the same unsent changes. Both recognise the stored change as
+   * their own.
    */
   take(from: Session, batch: number, message: Uint8Array): void {
     const mark = `${from.hello.schema} ${frameMark({ sessionID: 0, batch, message })}`
@@ -97,7 +106,7 @@ export class Room {
     return (this.storing[0] ?? this.waiting[0])?.n ?? this.#read + 1
   }
 
-  /** Resolves when every change read until now is stored or refused. */
+  /** Resolves when all changes that were received until now are stored or refused. */
   settled(): Promise<void> {
     return new Promise((done) => {
       this.#settling.push({ upTo: this.#read, done })
@@ -112,7 +121,9 @@ export class Room {
     for (const each of done) each.done()
   }
 
-  /** Frames that are on the disk, in their order. To their own senders this is the acknowledgement. */
+  /**
+   * Sends stored changes to all clients, in order. For the clients that have made them, this is the acknowledgement.
+   */
   tellStored(frames: readonly Frame[]): void {
     for (const frame of frames) {
       const bytes = downFrame(frame)
@@ -126,7 +137,10 @@ export class Room {
     for (const session of this.sessions) if (session.mayHear(message) && to(session)) session.sendText(text)
   }
 
-  /** Everything that is decided when somebody comes in. */
+  /**
+   * Admits a client. It gets a number and a colour, and the limits that apply if the file is full. The others are
+   * notified.
+   */
   seat(session: Session, id: number): void {
     const others = [...this.sessions]
     const uses = (color: string) => others.filter((other) => other.color === color).length
@@ -139,11 +153,14 @@ export class Room {
     this.sessions.add(session)
   }
 
-  /** Whoever only keeps a copy in step takes nobody's place. */
+  /**
+   * Determines whether there are too many editors for this user to edit, and too many cursors to show theirs. Clients
+   * that only synchronise their copy in the background don't count.
+   */
   #roomFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
     const others = [...this.sessions].filter((other) => other !== session && other.looks)
     return {
-      // the owner is never one too many
+      // The limit doesn't apply to the file's owner.
       limited:
         session.judged.role === 'editor' &&
         others.filter(({ role }) => role !== 'viewer').length >= COUNTS.editors,
@@ -151,7 +168,7 @@ export class Room {
     }
   }
 
-  /** Whether what a session was told when it came in still holds. */
+  /** Whether the limits that a client was told when it connected still apply. */
   isSeated(session: Session): boolean {
     const { limited, cursorHidden } = this.#roomFor(session)
     return limited === session.limited && cursorHidden === session.cursorHidden
@@ -166,11 +183,12 @@ export class Room {
     this.makeWay(session)
   }
 
-  /** Somebody who looked is gone, or closed the file. */
+  /** Lets a waiting user edit or show their cursor, after another user has closed the file. */
   makeWay({ role }: Session): void {
     this.presence.showNext()
     if (role === 'viewer') return
-    // sets keep the order of coming: who waited longest comes back as an editor
+    // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
+    // edit.
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
     if (next && !this.#roomFor(next).limited) this.end(next, CLOSE.moving)
   }
@@ -180,7 +198,7 @@ export class Room {
     this.leave(session)
   }
 
-  /** For those who may no longer write: what they sent goes with them unless it is stored. */
+  /** Disconnects a client that may no longer write. Its changes that aren't stored yet are discarded. */
   refuse(session: Session, code: number): void {
     session.refused = true
     this.waiting = this.waiting.filter(({ from }) => from !== session)

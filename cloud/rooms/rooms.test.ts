@@ -31,7 +31,7 @@ afterAll(async () => {
 const address = (key: string, who: Person, more = '') =>
   `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people[who].token}${more}`
 
-/** A shared file with its first content. */
+/** Creates a shared file and uploads its first content. */
 async function addRoom(columns?: Record<string, string | number | null>): Promise<string> {
   const key = await cloud.addFile(columns)
   const bytes = new Uint8Array(encodeMessage(newDocumentMessage()))
@@ -66,7 +66,10 @@ const agree = async (key: string, ...copies: ReturnType<typeof open>[]) => {
 
 const nameIn = ({ disk }: ReturnType<typeof open>) => disk.table.get(FIRST_PAGE_GUID)?.name
 
-/** What a socket hears until it closes, and how it closes. */
+/**
+ * Connects to a file and sends messages: the first one at once, the others when the connection is ready. Returns
+ * everything that the service has sent, and the close code.
+ */
 async function talk(
   url: string,
   ...say: (string | object | Uint8Array)[]
@@ -88,7 +91,7 @@ async function talk(
 }
 const hello = { t: 'hello', since: 0, v: PROTOCOL_VERSION, client: 'test' }
 
-/** Makes each commit take this long, from its begin on. */
+/** Delays all transactions by a number of ms. Returns a function that stops the delay. */
 function slowCommits(ms: number): () => void {
   const { db } = cloud.service
   const { tx } = db
@@ -101,7 +104,7 @@ function slowCommits(ms: number): () => void {
   }
 }
 
-it('tells what the file’s organisation lets people do in it, also when that changes', async () => {
+it('sends the organisation’s rules for collaboration, also when they change', async () => {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
   const settle = (body: object) => cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
@@ -115,7 +118,7 @@ it('tells what the file’s organisation lets people do in it, also when that ch
   expect(policies()[1]).toEqual({ cursorChat: false, audio: false })
 })
 
-it('gives everybody one order, and a copy that comes back what it missed', async () => {
+it('sends changes to all clients in the same order, and missed ones when a client connects again', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
@@ -129,7 +132,7 @@ it('gives everybody one order, and a copy that comes back what it missed', async
   expect(nameIn(ben)).toBe('later')
 })
 
-it('never takes a change twice: neither one still on its way to the disk nor one that comes late', async () => {
+it('never stores a change twice, even if it is being stored or arrives late', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
@@ -137,13 +140,13 @@ it('never takes a change twice: neither one still on its way to the disk nor one
   ada.link.edit(rename('once'))
   await sleep(50)
   ada.link.cut()
-  // long enough for a second commit, which there must not be
+  // Wait until the change could have been stored a second time, which must not happen.
   await sleep(600)
   fast()
   await agree(key, ada, ben)
   expect(ada.disk.sessions.size).toBe(2)
 
-  // a socket that the copy has given up on, and which the service believes alive
+  // The client has given up this connection, but the service still believes that it is open.
   const old = new WebSocket(address(key, 'owner'))
   old.on('open', () => old.send(JSON.stringify({ ...hello, copy: 'c'.repeat(24) })))
   await new Promise((done) => old.on('message', (data) => String(data).includes('"ready"') && done(null)))
@@ -166,7 +169,7 @@ it('never takes a change twice: neither one still on its way to the disk nor one
   expect(again.bytes.length).toBe(count)
 })
 
-it('writes nothing once somebody else owns the room, and takes it up again', async () => {
+it('stores nothing after another process has taken the room, and can take it back', async () => {
   const key = await addRoom()
   const ada = open(key, 'owner')
   await settled([ada])
@@ -176,7 +179,7 @@ it('writes nothing once somebody else owns the room, and takes it up again', asy
   expect(ada.link.closes).toEqual([CLOSE.moving])
 })
 
-it('tells people that the disk is full, and takes everything once there is room', async () => {
+it('reports a full disk, and stores all changes when there is space again', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'viewer')]
   await settled([ada, ben])
@@ -189,7 +192,7 @@ it('tells people that the disk is full, and takes everything once there is room'
   await agree(key, ada, ben)
 })
 
-it('takes and gives nothing more once somebody lost the right', async () => {
+it('neither accepts nor sends changes after a user has lost access', async () => {
   const key = await addRoom({ link_access: 'editor' })
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   const eve = open(key, 'stranger')
@@ -198,7 +201,7 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   const change = (sql: string) =>
     db.tx(async (t) => [await t.all(sql, [key]), await raiseRights(t, `file:${key}`)])
 
-  // the notice got lost: the commit sees it all the same
+  // Nobody is notified of the changed rights here. The service notices them when it stores the next change.
   await change("UPDATE files SET link_access = 'none' WHERE key = $1")
   eve.link.edit(rename('eve'))
   while (eve.link.closes.length === 0) await sleep(10)
@@ -215,7 +218,7 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   await agree(key, ada, ben)
   expect(ben.link.said.findLast(({ t }) => t === 'welcome')).toMatchObject({ role: 'viewer' })
 
-  // a link's password changes under somebody who came in by it
+  // The link's password is changed while a user who came by the link is connected.
   const linked = await addRoom({ link_access: 'editor' })
   const link = (linkPassword: string) =>
     cloud.call('owner', 'PATCH /files/:key/link', { params: { key: linked }, body: { linkPassword } })
@@ -235,7 +238,7 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
 })
 
-it('ends with a link or a guest’s access that expires, also for who only listens', async () => {
+it('disconnects users when their link or guest access expires, even if they only view the file', async () => {
   const end = cloud.service.now() + 60_000
   const key = await addRoom({ link_access: 'editor', link_expires_at: end })
   const { org, project } = await organisation(cloud)
@@ -257,7 +260,7 @@ it('ends with a link or a guest’s access that expires, also for who only liste
   cloud.service.faults.ahead = 0
 })
 
-it('counts changes for the owner’s storage, and takes them once there is some', async () => {
+it('counts changes as storage of the file’s owner, and stores them when there is space', async () => {
   const key = await addRoom({ owner_id: cloud.people.stranger.id, link_access: 'editor' })
   const used = async () => (await cloud.call('stranger', 'GET /me/usage')).json.usage.storageBytes
   const before = await used()
@@ -272,7 +275,7 @@ it('counts changes for the owner’s storage, and takes them once there is some'
   expect(await used()).toBeGreaterThan(before + 10_000)
 })
 
-it('turns away whom it can’t serve, and says why', async () => {
+it('refuses invalid clients and messages, and says why', async () => {
   const key = await addRoom()
   const locked = await addRoom({ link_access: 'editor', link_password: 'x' })
   const large = encodeChangeUp({ batch: 1, message: new Uint8Array(SIZES.change + 1) })
@@ -314,13 +317,13 @@ it('turns away whom it can’t serve, and says why', async () => {
   expect((await talk(address(reader, 'guest'), hello, change)).code).toBe(CLOSE.access)
 })
 
-it('shows people each other, and makes the hundred and first editor wait', async () => {
+it('shows users what others do, and lets only 100 of them edit', async () => {
   const key = await addRoom()
   const first = open(key, 'owner')
   await settled([first])
   first.link.say({ t: 'presence', data: { cursor: { x: 1, y: 2 } } })
   await sleep(100)
-  // computers that only keep their copies in step take nobody's place
+  // Clients that only synchronise their copy in the background don't count for the limit of editors.
   const idle = Array.from({ length: COUNTS.editors }, () => open(key, 'editor'))
   await settled(idle)
   const others: typeof idle = []
@@ -364,7 +367,7 @@ it('shows people each other, and makes the hundred and first editor wait', async
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
 })
 
-it('tells nobody who may only play the prototype what others do in the file, nor others what they send', async () => {
+it('separates users who may only play the prototype from all others', async () => {
   const key = await addRoom()
   const body = { email: 'stranger@example.com' }
   await cloud.call('owner', 'PUT /files/:key/prototype-members', { params: { key }, body })
@@ -386,7 +389,7 @@ it('tells nobody who may only play the prototype what others do in the file, nor
   expect(JSON.stringify(ada.link.said)).not.toMatch(/hey|there/)
 })
 
-it('lets an owner in whose open file is full of guests', async () => {
+it('admits the owner although the file is full of guests', async () => {
   const key = await addRoom({ link_access: 'viewer' })
   const codes: number[] = []
   const guests = Array.from({ length: COUNTS.sessions }, () => new WebSocket(address(key, 'guest')))
@@ -407,7 +410,7 @@ it('lets an owner in whose open file is full of guests', async () => {
   for (const socket of guests) socket.terminate()
 })
 
-it('serves others while somebody floods it, with talk or with sockets that say nothing', async () => {
+it('serves other users while one sends too many messages or opens too many connections', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
@@ -420,7 +423,7 @@ it('serves others while somebody floods it, with talk or with sockets that say n
   const shown = ada.link.said.filter(({ t }) => t === 'presence').length
   expect(shown / seconds).toBeLessThan(COUNTS.presencePerSecond)
 
-  // a busy machine takes long for so many, and resets some
+  // A busy machine takes long to open so many connections, and resets some of them.
   const { hello: helloTime } = ROOM_TIMES
   Object.assign(ROOM_TIMES, { hello: 300_000 })
   const silent = Array.from({ length: 1100 }, () => new WebSocket(address(key, 'stranger')))
@@ -436,7 +439,7 @@ it('serves others while somebody floods it, with talk or with sockets that say n
   Object.assign(ROOM_TIMES, { hello: helloTime })
 })
 
-it('closes the files of a suspended account, and takes what waited once they open again', async () => {
+it('closes the files of a suspended account, and stores waiting changes when it is restored', async () => {
   const { owner, stranger } = cloud.people
   await cloud.service.db.all('UPDATE users SET operator = 1 WHERE id = $1', [owner.id])
   const key = await addRoom({ owner_id: stranger.id, link_access: 'editor' })
@@ -453,7 +456,7 @@ it('closes the files of a suspended account, and takes what waited once they ope
   expect(nameIn(ben)).toBe('meanwhile')
 })
 
-it('outlives whoever knocks with nonsense and hangs up', async () => {
+it('survives invalid and interrupted connection attempts', async () => {
   const { port } = new URL(cloud.service.origin)
   const knock = (path: string, hangUp: boolean) =>
     new Promise<string>((done) => {
@@ -474,7 +477,7 @@ it('outlives whoever knocks with nonsense and hangs up', async () => {
   expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
 })
 
-it('sends everybody away when it stops, and goes on where it was', async () => {
+it('disconnects all clients when it stops, and continues after a restart', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])

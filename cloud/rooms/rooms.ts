@@ -20,22 +20,32 @@ import { Room } from './room.ts'
 import { Session } from './session.ts'
 
 const MB = 1024 * 1024
-/** Numbers of sessions taken from the database at a time. What is left of them ends with the process. */
+/**
+ * Number of session numbers that are reserved in the database at a time. Unused ones are lost when the process ends.
+ */
 const IDS = 256
+/** Maximum number of connections of one user */
 const SOCKETS_PER_PERSON = 1000
-/** ms between two looks at everybody, and between two judgements that no notice asked for. */
+/** How often connections are checked for clients that don't respond or are too slow, in ms */
 const LOOK_EVERY = 5000
+/** How often a user's rights are checked, even if no notification says that they have changed, in ms */
 const JUDGE_EVERY = 60_000
-/** ms that somebody may go on listening once a link or a sign-in has expired. */
+/** How often to check whether a link or a session has expired, in ms */
 const EXPIRE_EVERY = 1000
-/** ms that a room stays open when nobody is there: calls about its file may be under way. */
+/** How long an unused room stays open, in ms. Requests about its file may still be running. */
 const LINGER = 60_000
-/** Whoever has so many bytes unsent for so many ms comes back later and reads them from the disk. */
+/**
+ * A client is disconnected if this many bytes are waiting to be sent to it for longer than `time` in ms. When it
+ * connects again, it gets the changes from the database.
+ */
 const SLOW = { bytes: 8 * MB, time: 30_000 }
-/** ms that sockets get to say goodbye when the service stops. */
+/** How long connections may take to close when the service stops, in ms */
 const FAREWELL = 1000
 
-/** The live files of this process: takes their sockets, and stores and passes on what people change. */
+/**
+ * Accepts connections to files, and stores and distributes what users change. A room is the live session of a file, and
+ * belongs to one process.
+ */
 export function openRooms(service: Service, server: Server): { stop(): Promise<void> } {
   const { db, nodes } = service
   const open = new Map<string, Room>()
@@ -56,7 +66,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     },
   )
   service.line.storeFirst(async (key) => {
-    // with others about, a call owns its file's room as an editor does
+    // If there are other processes, this one must own the room before it runs a request about the file.
     const room = open.get(key) ?? (nodes.isAlone ? null : await own(key))
     if (room) room.usedAt = performance.now()
     return room?.settled()
@@ -124,7 +134,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
         badFrame(session.socket)
         room.end(session, BAD)
       } else if (session.role === 'viewer') room.refuse(session, CLOSE.access)
-      // a copy of its own: what it came in may be much larger
+      // Copy the change, because the buffer in which it arrived may be much larger.
       else committer.take(session, change.batch, new Uint8Array(change.message))
     } else if (!room.sessions.has(session) || session.judged.prototypeOnly) return
     else if (message.t === 'presence') {
@@ -151,9 +161,11 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   }
 
   /**
-   * Null where there is no such file. The epoch shuts out what an earlier owner began, even one that only slept. Numbers of
-   * sessions go on from the time, in seconds: a service that was restored from a backup doesn't know which it gave since,
-   * and whoever had one would take another's changes for their own.
+   * Makes this process the owner of a file's room. Returns null if there is no such file.
+   *
+   * The increased `epoch` keeps an earlier owner from storing anything, even if it only hung for a while. Session
+   * numbers are never lower than the time in seconds. After a backup was restored, the service doesn't know which
+   * numbers it has given since. If it gave one again, a client would mistake another client's changes for its own.
    */
   async function takeRoom(key: string): Promise<Room | null> {
     const mine = await one(
@@ -174,7 +186,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       open.set(key, room)
       return room
     }
-    // another process was quicker: whoever comes again is led there
+    // Another process was faster. When the client tries again, it is forwarded there.
     if (await nodes.ownerOf(key)) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     return null
   }
@@ -185,7 +197,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
         'UPDATE rooms SET next_session = next_session + $2 WHERE key = $1 RETURNING next_session AS "end"',
         [key, IDS],
       )
-      // somebody else may have asked meanwhile
+      // Another client may have reserved new numbers at the same time.
       if (ids.next === ids.end) Object.assign(ids, { next: end - IDS, end })
     }
     return ids.next++
@@ -196,7 +208,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     if (open.get(room.key) === room) open.delete(room.key)
   }
 
-  /** So that another process may have it, and all get their share. */
+  /** Gives up an unused room, so that another process can take it. */
   async function leave(room: Room) {
     close(room)
     if (nodes.isAlone) return
@@ -204,7 +216,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     await db.all(sql, [room.key, nodes.id, room.epoch]).catch(() => {})
   }
 
-  /** After a sleep: what others took meanwhile is theirs, and people find them by coming again. */
+  /**
+   * Closes the rooms that other processes have taken while this one hung. Their clients connect again and are
+   * forwarded.
+   */
   async function forsakeTaken() {
     for (const room of [...open.values()]) {
       const now = await one(
@@ -221,7 +236,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     for (const session of [...room.sessions]) room.end(session, CLOSE.moving)
   }
 
-  /** A merge stored its change past the room. What the room itself stores meanwhile finds that, and comes again. */
+  /**
+   * Sends the change of a merged branch to all clients, because merging stores it directly in the database. If the room
+   * stores changes itself at this moment, that fails, and its clients connect again.
+   */
   async function readOn(key: string) {
     const room = open.get(key)
     if (!room) return
@@ -229,7 +247,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     if (!room.closed && room.storing.length === 0 && frames[0]?.seq === room.head + 1) room.tellStored(frames)
   }
 
-  /** Whoever may still do the same stays; others come back as what they are now, if they may. */
+  /**
+   * Checks the rights of clients again. Those with the same rights stay connected. All others are disconnected, and may
+   * connect again with their new rights.
+   */
   async function judgeAnew(sessions: Iterable<Session>): Promise<void> {
     await Promise.all(
       [...sessions].map(async (session) => {
@@ -252,7 +273,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
 
   const refuse = (socket: WebSocket, error: unknown) => socket.close(farewell(socket, error))
 
-  /** Says why somebody can't stay, and answers the code to close with. */
+  /** Tells a client why it is disconnected. Returns the close code. */
   function farewell(socket: WebSocket, error: unknown): number {
     const say = (message: object) => socket.send(JSON.stringify(message), () => {})
     if (error instanceof Refusal) {
@@ -321,7 +342,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       for (const timer of [looking, expiring]) clearInterval(timer)
       for (const remove of quit) remove()
       await Promise.all([...open.values()].map((room) => room.settled()))
-      // first the rooms are free, then people leave: they find another process at once
+      // Release the rooms before disconnecting the clients, so that they find another process immediately.
       await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [nodes.id]).catch(() => {})
       await nodes.stop()
       for (const session of everybody()) session.room.end(session, CLOSE.moving)

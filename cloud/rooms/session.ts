@@ -9,21 +9,27 @@ import type { Room } from './room.ts'
 const MB = 1024 * 1024
 const SECOND = 1000
 
-/** What a socket may send in a time, in ms. Whoever is faster isn't read until it is over, and loses nothing. */
+/**
+ * How much a client may send within a time in ms. If it sends more, nothing is read from it until the time is over.
+ * Nothing is lost.
+ */
 const FLOW = {
   bytes: { most: 20 * MB, time: 10 * SECOND },
   presence: { most: COUNTS.presencePerSecond, time: SECOND },
   signal: { most: COUNTS.signalsPerSecond, time: SECOND },
 }
 
-/** What people hear who may only play the file's prototype: nothing of who else is there, or of what they do. */
+/**
+ * Which messages are sent to users who may only play the file's prototype. They aren't told who else has the file open,
+ * or what others do.
+ */
 const FOR_PLAYERS: Readonly<Record<FromRoom['t'], boolean>> = {
   welcome: true,
   schema: true,
   ready: true,
   image: true,
   label: true,
-  // to one person, by name
+  // A notice is addressed to a single user.
   notice: true,
   'mp-signal': true,
   error: true,
@@ -41,30 +47,33 @@ const FOR_PLAYERS: Readonly<Record<FromRoom['t'], boolean>> = {
   'rest-job': false,
 }
 
-/** One socket in a room, from its hello on. */
+/** A client's connection to a room, after it has introduced itself */
 export class Session {
   id = 0
-  /** What it was told it is, unless it is one editor too many. */
+  /** Whether the user can only view the file at the moment, because it has too many editors */
   limited = false
   cursorHidden = false
   color = ''
   joinedAt = 0
   presence: unknown
-  /** The last frame it was sent. */
+  /** Number of the last change that was sent to the client */
   at = 0
-  /** Gets each frame as it is stored. Before, it catches up. */
+  /** Whether the client gets each change as soon as it is stored. Before, it gets the changes that it has missed. */
   live = false
-  /** The room's last change that it can't send any more without knowing of it: it had heard that one, or sent it itself. */
+  /**
+   * Number (`n`) of the last received change that the client knows, because it has sent it or got it from the room.
+   * `Room.take` uses this to recognise changes that two clients send at the same time.
+   */
   upTo = 0
-  /** Takes and gets nothing more. */
+  /** Whether the connection has ended. Nothing more is accepted or sent. */
   ended = false
-  /** Lost the right to what it sent before. */
+  /** Whether the client has lost the right to write, so that its unstored changes were discarded */
   refused = false
-  /** When something was heard from it, by a clock that only runs on. */
+  /** When the client last sent anything, as `performance.now()` */
   heardAt = performance.now()
-  /** Since when too much is on its way to it. */
+  /** Since when too much data waits to be sent to the client, as `performance.now()`; null if there is little */
   slowSince: number | null = null
-  /** The schema of the frames it was sent last; at first it expects its own. */
+  /** The schema of the last changes that were sent. At first, the client expects its own schema. */
   #told: string | null
   readonly #flow = new Map<keyof typeof FLOW, { since: number; sum: number }>()
 
@@ -82,7 +91,7 @@ export class Session {
     return this.limited ? 'viewer' : this.judged.role
   }
 
-  /** Computers also keep their copies in step while nobody has the file open. */
+  /** Whether the user has the file open. Clients also connect in the background, to synchronise their local copy. */
   get looks(): boolean {
     return this.presence != null
   }
@@ -107,12 +116,12 @@ export class Session {
     return !this.judged.prototypeOnly || FOR_PLAYERS[t]
   }
 
-  /** A buffer holds a text that many get. */
+  /** Sends a text message. If many clients get the same one, pass it as a buffer, so that it is encoded only once. */
   sendText(text: string | Buffer): void {
     this.socket.send(text, { binary: false }, ignore)
   }
 
-  /** `bytes` is the frame as it is sent, made once for all. */
+  /** Sends a change. `bytes` is the encoded message, which is created once for all clients. */
   sendFrame(frame: Frame, bytes = downFrame(frame)): void {
     if (frame.schema_sha1 && frame.schema_sha1 !== this.#told) {
       this.#told = frame.schema_sha1
@@ -122,7 +131,7 @@ export class Session {
     this.socket.send(bytes, ignore)
   }
 
-  /** Resolves when all that was sent has left, or can't any more. */
+  /** Resolves when everything that was sent has left the process, or when the connection has ended. */
   drained(): Promise<void> {
     return new Promise((done) => this.socket.ping(undefined, undefined, () => done()))
   }
@@ -133,7 +142,7 @@ export class Session {
     this.socket.close(code)
   }
 
-  /** Counts what came in, and stops reading for a while where it is too much. */
+  /** Counts what the client sends. If it is too much, stops reading for a while. */
   count(kind: keyof typeof FLOW, amount: number): void {
     const { most, time } = FLOW[kind]
     const now = performance.now()
@@ -147,5 +156,5 @@ export class Session {
   }
 }
 
-/** A socket that closes meanwhile says so by its own event. */
+/** Ignores errors while sending, because a closed connection is reported by its own event. */
 const ignore = () => {}

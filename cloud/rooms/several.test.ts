@@ -2,9 +2,9 @@ import { expect, it } from 'vitest'
 import { troubleProcesses } from '../testing/several.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
-  'goes on through a process that stands still, which writes nothing when it wakes, and through restarts',
+  'continues while one of several processes hangs or restarts, and stores nothing from it afterwards',
   async () => {
-    // longer than a process may be silent and keep its rooms
+    // The process hangs for longer than it can without losing its rooms.
     const { problems, acknowledged } = await troubleProcesses(2, 13_000)
     expect(problems).toEqual([])
     expect(acknowledged).toBeGreaterThan(0)

@@ -4,24 +4,27 @@ import { makeCode, takeCode } from '../accounts/codes.ts'
 import type { Service } from '../service.ts'
 import { hasDoctype } from './xml.ts'
 
-/** ms to log in at the provider: as long as the application waits. */
+/** How long a user may take to log in at the identity provider, in ms. The application waits for the same time. */
 const AWAY = 10 * 60 * 1000
-/** ms that the clocks of the provider and this service may be apart. */
+/** Maximum difference between the clocks of the identity provider and this service, in ms */
 const SKEW = 3 * 60 * 1000
 const BEARER = 'urn:oasis:names:tc:SAML:2.0:cm:bearer'
 
-/** Who somebody is, as the provider says. */
+/** A user's identity, as the identity provider has confirmed it */
 export interface Asserted {
   email: string
   name: string
-  /** When what it says ends, in ms; null where it says nothing. */
+  /** When the identity provider ends the user's session, in ms since 1970; null if it sets no end */
   until: number | null
 }
 
-/** Ids of XML begin with no digit. */
+/** Prefix of request IDs, because an ID in XML must not start with a digit */
 const MARK = '_'
 
-/** How requests and answers are written and signed is the library's; time and use are this service's own. */
+/**
+ * Creates the library's SAML client, which builds requests and verifies signatures. `checkTimes` checks the times of a
+ * response instead of the library, and `purposeOf` ensures that each request is answered only once.
+ */
 const samlFor = (service: Service, idp: IdpConfig, request: string) =>
   new SAML({
     entryPoint: idp.ssoUrl,
@@ -32,48 +35,57 @@ const samlFor = (service: Service, idp: IdpConfig, request: string) =>
     callbackUrl: idp.spAcsUrl,
     wantAssertionsSigned: idp.signing === 'assertion',
     wantAuthnResponseSigned: false,
-    // any way to log in that the provider finds good enough
+    // Accept any login method that the provider requires, such as a password or a security key.
     disableRequestedAuthnContext: true,
     identifierFormat: 'urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress',
-    // it reads the machine's clock: `checkTimes` reads the service's
+    // -1 turns off the library's check of times, because it uses the machine's clock. `checkTimes` uses the service's.
     acceptedClockSkewMs: -1,
     validateInResponseTo: ValidateInResponseTo.always,
     generateUniqueId: () => request,
     cacheProvider: {
-      // kept by `askWho` with what it is for, and taken by `purposeOf`
+      // There is nothing to store: `askWho` has stored the request already, and `purposeOf` deletes it.
       saveAsync: async () => null,
       getAsync: async (id) => (id === request ? new Date().toISOString() : null),
       removeAsync: async () => null,
     },
   })
 
-/** What an identity provider has to know of this service. */
+/** Returns the SAML metadata of this service (XML), which an admin enters at the identity provider. */
 export const describeService = (service: Service, idp: IdpConfig): string =>
   samlFor(service, idp, `${MARK}${idp.tenantId}`).generateServiceProviderMetadata(null, null)
 
-/** The address that asks a provider who somebody is. `purpose` is kept here until the answer comes. */
+/**
+ * Returns the URL to which a user is redirected to log in at the identity provider. `purpose` is stored in the database
+ * until the provider responds.
+ */
 export async function askWho(service: Service, idp: IdpConfig, purpose: object): Promise<string> {
   const data = { ...purpose, tenant: idp.tenantId }
   const code = await makeCode(service, service.db, 'saml', { data, life: AWAY })
   return samlFor(service, idp, `${MARK}${code}`).getAuthorizeUrlAsync('', undefined, {})
 }
 
-/** The question that an answer says it is to: "" for none. Nothing is proven yet. */
+/**
+ * Returns the ID of the request that a SAML response belongs to, or "" if it names none. The response isn't verified
+ * yet.
+ */
 export function questionOf(response: string): string {
-  // anybody may send anything here, so nothing is parsed before its question is known
+  // Anybody can send a response. So only its request ID is extracted here, and the XML is parsed if that ID is known.
   const xml = Buffer.from(response, 'base64').toString()
   return /<(?:\w+:)?Response\s[^<>]*?\bInResponseTo="([^"<>]*)"/.exec(xml)?.[1] ?? ''
 }
 
-/** What the question was for; null for unknown and old ones, and those to another provider. It counts for one answer. */
+/**
+ * Returns the purpose that `askWho` has stored for a request, and deletes it, so that each request is answered only
+ * once. Returns null if the request is unknown, expired or was sent to another identity provider.
+ */
 export async function purposeOf<T>(service: Service, question: string, tenantId: string): Promise<T | null> {
   const asked = await takeCode<T & { tenant: string }>(service, 'saml', question.slice(MARK.length))
   return asked?.data.tenant === tenantId ? asked.data : null
 }
 
 /**
- * Reads the provider's answer to a question. Fails for everything that the provider didn't sign, for another service,
- * too old or too new, and for a second answer.
+ * Verifies an identity provider's response and returns the user's identity. Throws if the provider hasn't signed the
+ * response, if it is meant for another service or request, or if it is out of date.
  */
 export async function readAnswer(
   service: Service,
@@ -93,7 +105,7 @@ export async function readAnswer(
   return { email: email.trim(), name: (nameOf(told) ?? email.split('@')[0]).slice(0, 100), until }
 }
 
-/** What of the signed assertion is read here. */
+/** The parts of a signed assertion (the provider's statement about a user) that `checkTimes` reads */
 interface Parsed {
   Assertion: {
     Conditions?: Timed[]
@@ -101,6 +113,7 @@ interface Parsed {
     AuthnStatement?: Timed[]
   }
 }
+/** An XML element with its attributes in `$` */
 interface Timed {
   $?: Partial<
     Record<
@@ -110,7 +123,10 @@ interface Timed {
   >
 }
 
-/** Holds an assertion to its time and its place, and says when the provider ends the session. */
+/**
+ * Checks that an assertion is currently valid and meant for this service and request. Returns when the identity
+ * provider ends the user's session, or null if it sets no end.
+ */
 function checkTimes(
   { Conditions, Subject, AuthnStatement }: Parsed['Assertion'],
   { now, question, address }: { now: number; question: string; address: string },
@@ -129,9 +145,11 @@ function checkTimes(
   return ends.length > 0 ? Math.min(...ends) : null
 }
 
-/** How providers call an address, and a name. */
+/** Prefix of some providers' attribute names */
 const CLAIMS = 'http://schemas.xmlsoap.org/ws/2005/05/identity/claims'
+/** Names under which identity providers send a user's email address, the preferred ones first */
 const EMAIL = ['email', 'mail', 'emailAddress', `${CLAIMS}/emailaddress`, 'urn:oid:0.9.2342.19200300.100.1.3']
+/** Names under which identity providers send a user's full name, the preferred ones first */
 const WHOLE = [
   'displayName',
   'name',

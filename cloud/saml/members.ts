@@ -9,7 +9,10 @@ import { withRules } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import type { Tenant } from './tenants.ts'
 
-/** Whoever comes through an organisation's provider is one of its people from now on. Guests stay guests. */
+/**
+ * Makes a user a member of the organisation when they log in through its identity provider. Guests stay guests, and
+ * people whom an admin has removed aren't added again.
+ */
 export async function joinBySignIn(
   service: Service,
   org: Org,
@@ -34,7 +37,10 @@ export async function joinBySignIn(
   if (hasJoined) await tellOrg(service, org.id, { what: 'orgs' })
 }
 
-/** The provider let somebody in: members may be held to it from now on. A test is noted each time. */
+/**
+ * Stores when a login through an identity provider first worked, and the time of each later test. An organisation can
+ * only require its members to log in through a provider that has worked.
+ */
 export async function noteTest(service: Service, { org, idp }: Tenant, isTest: boolean): Promise<void> {
   if (idp.testedAt !== null && !isTest) return
   await service.db.tx(async (t) => {

@@ -22,7 +22,7 @@ async function read(input: Partial<IdpInput>) {
   return desk.connection
 }
 
-it('reads where people log in, and what answers are held against', async () => {
+it('reads a provider’s login page and signing certificates from its metadata or from single fields', async () => {
   const metadataXml = metadata(
     key('encryption', 'unread') + page('POST', 'https://idp.test/post') + page() + key(),
   )

@@ -20,11 +20,17 @@ const add =
     desk.connection = connection
   }
 
-/** What the rules need to know of a provider that an admin sets up. One that gets a name alone isn't asked. */
+/**
+ * Reads the connection data of an identity provider that an admin sets up, and returns a function that passes them to
+ * the organisation's rules. If the admin only renames the provider, there is nothing to read.
+ */
 export const askProvider = async (service: Service, input: Partial<IdpInput>): Promise<Add> =>
   input.provider ? add(await connectionFrom(service, input)) : () => {}
 
-/** What a provider says of itself by now, at the address that it was set up from. */
+/**
+ * Loads the metadata of an organisation's identity provider again from its URL, for example because it has a new
+ * certificate. Without `tenantId`, this is the organisation's first provider.
+ */
 export async function askProviderAgain(service: Service, org: string, tenantId?: string): Promise<Add> {
   const idps = await idpsOf(service.db, org)
   const idp = tenantId === undefined ? idps[0] : idps.find((each) => each.tenantId === tenantId)
@@ -35,7 +41,10 @@ export async function askProviderAgain(service: Service, org: string, tenantId?:
   return add(connection)
 }
 
-/** At the address that an admin typed, in what they pasted, or field by field. */
+/**
+ * Reads an identity provider's connection data from its metadata URL, from pasted metadata or from single fields,
+ * whichever the admin has filled in.
+ */
 async function connectionFrom(service: Service, input: Partial<IdpInput>): Promise<IdpConnection> {
   const metadataUrl = input.metadataUrl?.trim()
   if (metadataUrl) {
@@ -60,7 +69,7 @@ function readMetadata(service: Service, xml: string): Omit<IdpConnection, 'metad
   if (hasDoctype(xml)) throw invalid("The metadata can't contain a DOCTYPE")
   const root = readXml(xml)
   if (!root) throw invalid("That isn't an identity provider's metadata")
-  // a list of several names the others beside it
+  // The metadata may list several services. Accept them if exactly one is an identity provider.
   const entities =
     root.localName === 'EntitiesDescriptor' ? childrenOf(root, METADATA, 'EntityDescriptor') : [root]
   const [found, ...more] = entities.flatMap((entity) =>
@@ -75,7 +84,7 @@ function readMetadata(service: Service, xml: string): Omit<IdpConnection, 'metad
   )
   if (!page) throw invalid('The metadata has no SSO service with the HTTP-Redirect binding')
   const certificates = childrenOf(idp, METADATA, 'KeyDescriptor')
-    // a key without a use is for everything
+    // A key without the attribute `use` is for both signing and encryption.
     .filter((key) => key.getAttribute('use') !== 'encryption')
     .flatMap((key) => [...Array.from(key.getElementsByTagNameNS(SIGNATURES, 'X509Certificate'))])
     .flatMap((each) => readCertificates(each.textContent ?? ''))
@@ -83,7 +92,7 @@ function readMetadata(service: Service, xml: string): Omit<IdpConnection, 'metad
   return { idpEntityId, ssoUrl: pageOf(service, page.getAttribute('Location')), certificates }
 }
 
-/** Where people are sent to log in. */
+/** Returns the URL of an identity provider's login page. HTTP is only accepted if local servers are allowed. */
 function pageOf({ settings }: Service, text: string | null | undefined): string {
   const address = text?.trim() ?? ''
   const { protocol } = URL.canParse(address) ? new URL(address) : { protocol: '' }
@@ -91,7 +100,9 @@ function pageOf({ settings }: Service, text: string | null | undefined): string 
   throw invalid('The IdP SSO Target URL must start with https://', 'ssoUrl')
 }
 
-/** Certificates in PEM, or the letters of one alone, as metadata has them. */
+/**
+ * Parses certificates in PEM format. Also accepts a single certificate without the PEM header, as metadata contains it.
+ */
 function readCertificates(text: string): IdpCertificate[] {
   const blocks = text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [text]
   return blocks.flatMap((block) => {

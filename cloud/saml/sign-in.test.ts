@@ -69,7 +69,10 @@ const verifier = 'v'.repeat(64)
 const challenge = createHash('sha256').update(verifier).digest('base64url')
 const flow = { port: '4321', state: 'its state', challenge }
 
-/** Somebody logs in at the provider: what their browser is to send back. */
+/**
+ * Logs in at the identity provider as one of `PEOPLE`. Returns the form with the response that the browser would now
+ * send to the service.
+ */
 async function answerFor(name: keyof typeof PEOPLE): Promise<Posted> {
   const gone = await cloud.call(null, 'GET /auth/login', { query: { ...flow, tenant } })
   return idp.logIn(gone.headers.get('location')!, name)
@@ -92,14 +95,14 @@ async function headersOf(name: keyof typeof PEOPLE) {
   return { authorization: `Bearer ${token}` }
 }
 
-it('logs somebody in who was never here, and makes them a member', async () => {
+it('creates an account at the first login, and makes the user a member', async () => {
   expect((await settle({ authMethod: 'saml' })).json.error).toBe('Test SAML SSO first')
   const answer = await answerFor('ada')
   expect(answer.action).toBe((await overview()).idp.spAcsUrl)
   const { code } = await send(answer)
   const { json: session } = await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })
   expect(session.user).toMatchObject({ email: 'ada@corp.test', name: 'ada' })
-  // this provider ends what it began after eight hours
+  // The session ends after eight hours, because this identity provider limits its own sessions to that.
   const hours = (session.expiresAt - cloud.service.now()) / 3_600_000
   expect(Math.round(hours)).toBe(8)
   expect(await people()).toContainEqual(
@@ -116,7 +119,7 @@ it('logs somebody in who was never here, and makes them a member', async () => {
   expect(await bell()).toMatchObject([{ kind: 'org_domain_captured', text: 'Studio' }])
 })
 
-it('keeps out whom an admin removed, until they are invited again', async () => {
+it('doesn’t make removed people members again until an admin invites them', async () => {
   const cem = async () => (await people()).find(({ email }) => email === 'cem@corp.test')
   await signIn('cem')
   const { id } = (await cem())!
@@ -128,13 +131,13 @@ it('keeps out whom an admin removed, until they are invited again', async () => 
   const body = { emails: ['cem@corp.test'], role: 'member' as const }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body })
   expect(await cem()).toMatchObject({ pending: false, role: 'member' })
-  // from now on the provider's word counts again
+  // After the invitation, Cem can leave, and the next login makes him a member again.
   await cloud.call(null, 'DELETE /orgs/:org/me', { params, headers: await headersOf('cem') })
   await signIn('cem')
   expect(await cem()).toBeDefined()
 })
 
-it('takes people of proven domains only, whoever the provider says they are', async () => {
+it('accepts only email addresses at verified domains of the organisation', async () => {
   const { status, code, text } = await signIn('owner')
   expect([status, code]).toEqual([403, ''])
   expect(text).toContain('example.com isn’t a verified domain of Studio')
@@ -143,7 +146,10 @@ it('takes people of proven domains only, whoever the provider says they are', as
   expect(count).toBeUndefined()
 })
 
-/** The answer with something changed, signed again by the provider itself where `key` is its own. */
+/**
+ * Returns the identity provider's response with changed XML. If `key` is given, the assertion is signed again with this
+ * private key.
+ */
 function changed(answer: Posted, change: (xml: string) => string, key?: string): Posted {
   let xml = change(Buffer.from(answer.fields.SAMLResponse!, 'base64').toString())
   if (key) {
@@ -180,7 +186,7 @@ const swap = (from: string | RegExp, to: string) => (xml: string) => {
 }
 const same = (xml: string) => xml
 
-it('takes no answer that the provider didn’t give, or not for this', async () => {
+it('refuses responses that are forged, out of date or meant for another service', async () => {
   const { key } = idp
   const own = (await overview()).idp
   const foreign = (await import('node:crypto')).generateKeyPairSync('rsa', {
@@ -230,9 +236,9 @@ it('takes no answer that the provider didn’t give, or not for this', async () 
       code: '',
       error: 'saml_invalid',
     })
-  // what isn't changed is signed as well as the provider does it
+  // Without a change, a response that `changed` has signed with the provider's key is accepted.
   expect((await send(changed(await answerFor('ada'), same, key))).code).toBeTruthy()
-  // entities could grow without end
+  // A DOCTYPE is refused, because its entities could expand without limit.
   const doctype = changed(await answerFor('ada'), (xml) => `<!DOCTYPE a [<!ENTITY b "c">]>${xml}`)
   expect(await send(doctype)).toMatchObject({ code: '', error: 'saml_invalid' })
   expect(said.join('\n')).not.toContain('its state')
@@ -243,7 +249,7 @@ it('takes no answer that the provider didn’t give, or not for this', async () 
   cloud.service.faults.ahead = 0
 })
 
-it('has members log in through it once an admin asks for that, and leaves guests alone', async () => {
+it('requires only members to log in through the provider, not guests or admins', async () => {
   await signIn('ada')
   const password = await hashPassword('correct horse')
   await cloud.service.db.all("UPDATE users SET password = $1 WHERE email = 'ada@corp.test'", [password])
@@ -262,20 +268,20 @@ it('has members log in through it once an admin asks for that, and leaves guests
   expect((await signIn('ada')).code).toBeTruthy()
   const ada = (await people()).find(({ email }) => email === 'ada@corp.test')!
   const of = (role: 'guest' | 'member' | 'admin') => ({ params, body: { userIds: [ada.id], role } })
-  // a provider that is down mustn't keep out who can change it
+  // Guests and admins can still use a password. If the provider is down, admins must be able to change the settings.
   for (const role of ['guest', 'admin'] as const) {
     await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of(role))
     expect(String(await byPassword())).toContain('/callback?code=')
   }
 
-  // a connection that nobody tried yet keeps nobody out
+  // Nobody has logged in through the new connection yet, so members can still use a password.
   await connect({ metadataXml: idp.metadata })
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('member'))
   expect(String(await byPassword())).toContain('/callback?code=')
   await settle({ authMethod: 'any' })
 })
 
-it('has an admin try it out without logging anybody in', async () => {
+it('lets an admin test the connection without logging anybody in', async () => {
   await connect({
     idpEntityId: new URL('/', idp.metadataUrl).href,
     ssoUrl: new URL('/saml2/idp/SSOService.php', idp.metadataUrl).href,
@@ -299,7 +305,7 @@ it('has an admin try it out without logging anybody in', async () => {
   expect((await people()).map(({ email }) => email)).not.toContain('ben@corp.test')
 })
 
-it('sends each address to the provider of its domain', async () => {
+it('redirects users to the identity provider that is set for their email domain', async () => {
   await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
   const { json } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/idps', { params, body: IDP })
   const ask = async (email: string) => {

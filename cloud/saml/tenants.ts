@@ -7,13 +7,16 @@ import { orgNamed } from '../orgs/domains.ts'
 import { type Org, orgItself, settingsOf } from '../orgs/orgs.ts'
 import type { Service } from '../service.ts'
 
-/** An identity provider with the organisation that set it up. */
+/** An identity provider and the organisation that has set it up */
 export interface Tenant {
   org: Org
   idp: IdpConfig
-  /** Whether the organisation proved that the domain is its own: it could name anybody's address otherwise. */
+  /**
+   * Whether the organisation has verified that it owns a domain. Without this check, its identity provider could log in
+   * as anybody.
+   */
   isProven(domain: string): boolean
-  /** Whether people with addresses there log in through this one, of all that the organisation has. */
+  /** Whether users at this email domain log in through this provider, if the organisation has several */
   hasDomain(domain: string): boolean
 }
 
@@ -23,7 +26,10 @@ export const idpsOf = async (db: Db, orgId: string): Promise<IdpConfig[]> =>
     governance: await partOf(db, orgId, 'governance'),
   })
 
-/** One provider of an organisation. `choose` gets the one whose people have addresses at a domain. */
+/**
+ * Reads an organisation's identity providers and returns the one that `choose` selects. `ofDomain` returns the provider
+ * for an email domain.
+ */
 async function read(
   db: Db,
   orgId: string | null,
@@ -49,14 +55,18 @@ async function read(
 export const tenantOf = async (db: Db, tenantId: string): Promise<Tenant | null> =>
   read(db, await orgNamed(db, 'tenant', tenantId), (idps) => idps.find((idp) => idp.tenantId === tenantId))
 
-/** Where people with such an address log in: the provider of their domain, or their organisation's first one. */
+/**
+ * Returns the identity provider through which a user with this email address can log in. It is the provider set for
+ * their domain, or the first one of the organisation that owns the domain.
+ */
 export async function tenantFor(db: Db, email: string): Promise<Tenant | null> {
   const domain = emailDomain(email)
   return domain ? read(db, await orgNamed(db, 'domain', domain), (_, ofDomain) => ofDomain(domain)) : null
 }
 
 /**
- * The provider that people with such an address have to log in through. One that never let anybody in keeps nobody out.
+ * Returns the identity provider through which a user with this email address must log in, or null if none is required.
+ * A provider is only required if a login through it has worked before.
  */
 export async function requiredTenant(db: Db, email: string): Promise<Tenant | null> {
   const tenant = await tenantFor(db, email)
@@ -68,8 +78,9 @@ export async function requiredTenant(db: Db, email: string): Promise<Tenant | nu
 type Asked = { by: 'saml'; tenant: string } | { by: 'google' }
 
 /**
- * How the organisations of somebody have them log in; null where any way will do. Guests choose for themselves. A
- * provider that is down, or doesn't know them, keeps out neither admins nor who runs the service: nobody else could mend it.
+ * Returns the login method that a user's organisations require, or null if any is allowed. Guests can always choose.
+ * Admins and the service's operators don't have to use the identity provider, so that they can change the settings if
+ * it is down or doesn't know them.
  */
 export async function methodAsked(
   { db, provider }: Service,
@@ -82,7 +93,8 @@ export async function methodAsked(
     [id],
   )
   if (orgs.length === 0) return null
-  // who owns the address has the first word, so that two organisations never ask for two ways at once
+  // The organisation that owns the user's email domain decides, so that two organisations can't require different
+  // methods.
   const required = await requiredTenant(db, email)
   const owner = required && orgs.find((org) => org.id === required.org.id)
   if (owner)

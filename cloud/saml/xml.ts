@@ -2,10 +2,15 @@ import { DOMParser } from '@xmldom/xmldom'
 
 export type Element = globalThis.Element
 
-/** Such a document is never read: it could name files of this computer, or grow without end. */
+/**
+ * Whether XML has a DOCTYPE or entities. Never parse such XML: it could include files of this server or expand without
+ * limit.
+ */
 export const hasDoctype = (text: string): boolean => /<!(DOCTYPE|ENTITY)/i.test(text)
 
-/** The root of a document from outside; null for what is none. */
+/**
+ * Parses XML from an external source and returns its root element. Returns null if the XML is invalid or has a DOCTYPE.
+ */
 export function readXml(text: string): Element | null {
   if (hasDoctype(text)) return null
   let isBroken = false

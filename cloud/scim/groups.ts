@@ -4,11 +4,18 @@ import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { type Fields, GROUP, ScimError, textOf } from './protocol.ts'
 import { dropLink, type Link, linkOf, linksOf, metaOf, putLink, ruled, type Work } from './work.ts'
 
-/** What a provider's group fills: one of the organisation's with the same name, or else a new user group. */
+/**
+ * What a group of the identity provider corresponds to in the organisation: a workspace, a billing group or a user
+ * group
+ */
 type Kind = 'workspace' | 'billing' | 'group'
 
 const sameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
 
+/**
+ * Returns what a new group of the identity provider corresponds to, such as "workspace:12": a workspace, billing group
+ * or user group with the same name that isn't in `taken`. If there is none, a user group is created.
+ */
 function targetOf(desk: Desk, rules: OrganisationRules, name: string, taken: ReadonlySet<string>): string {
   const { workspaces, billingGroups, groups } = desk.org
   const lists: [Kind, { id: string; name: string }[]][] = [
@@ -73,7 +80,10 @@ export async function group(work: Work, id: string): Promise<Fields> {
   return ruled(work, (_, desk) => groupOf(work, link, linkedIn(desk, link.target, people)))
 }
 
-/** Members whom the provider doesn't know stay as they are. */
+/**
+ * Creates or updates a group of the identity provider, and adds and removes its members in the organisation. Members
+ * whom the provider doesn't manage aren't changed.
+ */
 export async function saveGroup(work: Work, fields: Fields, id?: string): Promise<Fields> {
   const before = id === undefined ? null : await linkOf(work, 'group', id)
   const name = textOf(fields.displayName)
@@ -105,7 +115,10 @@ export async function saveGroup(work: Work, fields: Fields, id?: string): Promis
   return groupOf(work, await putLink(work, { ...before, kind: 'group', target, record }), members)
 }
 
-/** What the provider made goes with it. Workspaces, billing groups and groups made by hand stay. */
+/**
+ * Deletes a group of the identity provider. The organisation's user group is deleted only if the provider has created
+ * it. Workspaces and billing groups are never deleted.
+ */
 export async function deleteGroup(work: Work, id: string): Promise<void> {
   const link = await linkOf(work, 'group', id)
   const [kind, groupId] = partsOf(link.target)

@@ -1,4 +1,7 @@
-/** The words of SCIM 2.0: how identity providers write people and groups, and what they change of them. */
+/**
+ * Parses and formats messages of SCIM 2.0, the protocol with which identity providers manage an organisation's people
+ * and groups.
+ */
 
 const CORE = 'urn:ietf:params:scim:schemas:core:2.0'
 export const USER = `${CORE}:User`
@@ -30,7 +33,9 @@ const invalid = (detail: string, type = 'invalidValue') => new ScimError(400, de
 type Json = unknown
 export type Fields = { [name: string]: Json }
 
-/** Attributes that are read. Providers write them as they like: "DisplayName" is "displayName". */
+/**
+ * SCIM attributes that this service reads. Providers may use other capitals, such as "DisplayName" for "displayName".
+ */
 const NAMES = [
   ...['id', 'externalId', 'userName', 'name', 'givenName', 'familyName', 'formatted', 'displayName', 'title'],
   ...['active', 'emails', 'members', 'value', 'display', 'type', 'primary'],
@@ -45,11 +50,14 @@ const listOf = (value: Json): Json[] => (Array.isArray(value) ? value : value ==
 
 interface Path {
   names: string[]
-  /** Which entries of a list are meant. */
+  /** Selects entries of a list, as in `emails[type eq "work"]`. If undefined, all entries are meant. */
   where?: (entry: Json) => boolean
 }
 
-/** Null for an attribute that nobody reads here. */
+/**
+ * Parses the path of a SCIM attribute, such as `emails[type eq "work"].value`. Returns null if this service doesn't
+ * read the attribute.
+ */
 function pathOf(text: string): Path | null {
   const lower = text.toLowerCase()
   for (const [start, first] of [
@@ -69,10 +77,14 @@ function pathOf(text: string): Path | null {
   return { names: names as string[], ...(filter && { where: filterOf(filter) }) }
 }
 
+/** Maximum length of a SCIM filter, in characters */
 const LONGEST = 1000
 const CLAUSE = /^([\w$:.-]+(?:\[[^\]]*\])?(?:\.[\w$-]+)?)\s+eq\s+("(?:[^"\\]|\\.)*"|true|false)$/i
 
-/** The equalities of a filter, joined by "and", which is all that identity providers ask. */
+/**
+ * Parses a SCIM filter into its conditions. Only `eq` and `and` are supported, because identity providers use nothing
+ * else.
+ */
 function clausesOf(text: string): { path: Path | null; wanted: string }[] {
   if (text.length > LONGEST) throw invalid('That filter is too long', 'invalidFilter')
   return text.split(/\s+and\s+(?=[^"]*(?:"[^"]*"[^"]*)*$)/i).map((part) => {
@@ -94,7 +106,7 @@ export function filterOf(text: string): (entry: Json) => boolean {
     )
 }
 
-/** The `userName` that everybody whom a filter finds has, in lower case. */
+/** Returns the `userName` that a SCIM filter searches for, in lower case; undefined if the filter has none. */
 export const userNameIn = (filter: string): string | undefined =>
   clausesOf(filter).find(({ path }) => path?.names.join() === 'userName')?.wanted
 
@@ -105,7 +117,7 @@ function read(value: Json, { names: [name, ...rest], where }: Path): Json[] {
   const meant = where ? found.filter(where) : found
   return rest.length > 0
     ? meant.flatMap((one) => read(one, { names: rest }))
-    : // a list's entries are compared by their value
+    : // for an object, such as an email address, take its `value`
       meant.map((one) => (isFields(one) && 'value' in one ? one.value : one))
 }
 
@@ -115,7 +127,7 @@ interface Operation {
   value?: Json
 }
 
-/** The operations of a PATCH. */
+/** Parses the operations in the body of a SCIM PATCH request. */
 export function operationsOf(body: Json): Operation[] {
   const operations = isFields(body)
     ? Object.entries(body).find(([key]) => key.toLowerCase() === 'operations')
@@ -131,7 +143,10 @@ export function operationsOf(body: Json): Operation[] {
   })
 }
 
-/** A resource with the operations done to it. What nobody reads here is left out. */
+/**
+ * Returns a copy of a person or group to which the operations of a PATCH request are applied. Attributes that this
+ * service doesn't read are ignored.
+ */
 export function changed(resource: Fields, operations: readonly Operation[]): Fields {
   const next = structuredClone(resource)
   for (const { op, path, value } of operations) {
@@ -149,7 +164,7 @@ export function changed(resource: Fields, operations: readonly Operation[]): Fie
   return next
 }
 
-/** A whole resource as somebody sends it. */
+/** Parses the body of a request that contains a whole person or group. */
 export function fieldsOf(body: Json): Fields {
   if (!isFields(body)) throw invalid('There is no resource', 'invalidSyntax')
   return changed({}, [{ op: 'add', value: body }])
@@ -165,7 +180,7 @@ function change(fields: Fields, op: string, { names: [name = '', ...rest], where
     if (rest.length > 0) for (const one of meant) change(one, op, { names: rest }, value)
     else if (op === 'remove') fields[name] = all.filter((one) => !meant.includes(one as Fields))
     else for (const one of meant) Object.assign(one, clean(value))
-    // "emails[type eq "work"].value" of somebody without one
+    // If no entry matches a path such as `emails[type eq "work"].value`, add the value as a new entry.
     if (meant.length === 0 && rest[0] === 'value' && op !== 'remove') fields[name] = [...all, { value }]
     return
   }
@@ -186,7 +201,10 @@ function change(fields: Fields, op: string, { names: [name = '', ...rest], where
   else fields[name] = value
 }
 
-/** Known attributes with plain values: nothing else is kept. */
+/**
+ * Returns the attributes of an object that this service reads, with their usual capitals. Throws if the value isn't an
+ * object.
+ */
 function clean(value: Json): Fields {
   if (!isFields(value)) throw invalid('That value isn’t right')
   const known = Object.entries(value).flatMap(([key, one]) => {
@@ -196,13 +214,13 @@ function clean(value: Json): Fields {
   return Object.fromEntries(known)
 }
 
-/** A text of an attribute, without what would only fill the database. */
+/** Returns an attribute as text, cut off after 400 characters; undefined if it is empty or has another type. */
 export const textOf = (value: Json): string | undefined =>
   typeof value === 'string' || typeof value === 'number'
     ? String(value).trim().slice(0, 400) || undefined
     : undefined
 
-/** Some providers send "False". */
+/** Parses a boolean attribute. Some identity providers send the text "False". */
 export const flagOf = (value: Json, otherwise: boolean): boolean =>
   value === undefined ? otherwise : String(value).toLowerCase() === 'true'
 
@@ -218,7 +236,7 @@ export const listAnswer = (all: readonly Fields[], query: { startIndex?: string;
     Resources,
   }
 }
-/** Resources in one answer. */
+/** Maximum number of people or groups in one response */
 const MOST = 200
 
 const attribute = (name: string, more: Fields = {}) => ({

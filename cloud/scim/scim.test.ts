@@ -20,7 +20,10 @@ afterAll(async () => {
   names.stop()
 })
 
-/** An organisation whose identity provider manages `domain`; `scim` calls what the provider calls. */
+/**
+ * Creates an organisation whose identity provider manages the people at `domain`. `scim` sends requests as the identity
+ * provider.
+ */
 async function provided(domain: string) {
   const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
   const params = { org: json.org.id }
@@ -48,7 +51,7 @@ async function provided(domain: string) {
   return { params, record: added.json.domain.txtRecord, verify, scim, people, token: made.token }
 }
 
-it('believes a domain once its name server shows the record', async () => {
+it('verifies a domain once DNS contains the required TXT record', async () => {
   const { verify, record, scim } = await provided('shown.test')
   const ada = { userName: 'ada@shown.test' }
   expect((await scim('POST', '/Users', ada)).status).toBe(400)
@@ -60,7 +63,7 @@ it('believes a domain once its name server shows the record', async () => {
   expect((await scim('POST', '/Users', ada)).status).toBe(201)
 })
 
-it('lets an identity provider make, change and remove people', async () => {
+it('lets an identity provider add, update and remove people', async () => {
   const { verify, record, scim, people, params } = await provided('studio.test')
   records.set('studio.test', [record])
   await verify()
@@ -90,7 +93,7 @@ it('lets an identity provider make, change and remove people', async () => {
     idp: { provisionedBy: 'scim', title: 'Engineer', department: 'Compilers' },
   })
 
-  // as one provider writes it, then another
+  // Identity providers write these operations in different ways, for example "Replace" or "replace".
   const patch = (...Operations: object[]) => scim('PATCH', `/Users/${id}`, { Operations })
   const renamed = await patch(
     { op: 'Replace', path: 'title', value: 'Admiral' },
@@ -117,12 +120,12 @@ it('lets an identity provider make, change and remove people', async () => {
   expect((await patch({ op: 'Replace', path: 'active', value: 'False' })).json.active).toBe(false)
   expect((await me()).status).toBe(401)
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
-  // neither a sign-in through the provider nor one at the domain brings them back
+  // The provider has deactivated Grace, so logging in doesn't make her a member again.
   const org = (await orgItself(service.db, params.org))!
   await joinBySignIn(service, org, grace, { client: '', ip: '' })
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
-  // married: her team in another organisation goes by the address too
+  // When the provider changes Grace's address, she stays in her team at another organisation.
   const other = await cloud.call('viewer', 'POST /orgs', { body: { name: 'Elsewhere' } })
   const team = await cloud.call('viewer', 'POST /orgs/:org/teams', {
     params: { org: other.json.org.id },
@@ -147,7 +150,7 @@ it('lets an identity provider make, change and remove people', async () => {
   expect(log.json.activity_logs[0]).toMatchObject({ actor: null, action: { type: 'org_user_delete' } })
 })
 
-it('leaves whom an admin removed outside until the provider makes them active again', async () => {
+it('doesn’t add people whom an admin has removed until the provider activates them again', async () => {
   const { verify, record, scim, people, params } = await provided('left.test')
   records.set('left.test', [record])
   await verify()
@@ -168,7 +171,7 @@ it('leaves whom an admin removed outside until the provider makes them active ag
   expect([await save({ title: 'Chief' }), await signIn()]).toEqual([false, 1])
   expect([await save({ active: false }), await save({ active: true })]).toEqual([false, true])
 
-  // a colleague's second account was removed: the directory goes on telling of the first
+  // An admin removes Ada's second account. Updates of her first account by the provider still work.
   const second = await createUser(service, service.db, { ...account, email: 'ada+trial@left.test' })
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
     params,
@@ -177,11 +180,11 @@ it('leaves whom an admin removed outside until the provider makes them active ag
   await remove(second.id)
   expect(await save({ title: 'Chief of all' })).toBe(true)
 
-  // who leaves after that comes back as anybody at the domain does
+  // After the provider has deleted Ada, she becomes a member again when she logs in.
   await scim('DELETE', `/Users/${id}`)
   expect([(await people()).length, await signIn()]).toEqual([1, 2])
 
-  // an invitation that was taken back keeps nobody out
+  // Removing Bob before he has accepted his invitation doesn't prevent him from joining at login.
   await scim('DELETE', `/Users/${(await scim('POST', '/Users', { userName })).json.id}`)
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
     params,
@@ -193,7 +196,7 @@ it('leaves whom an admin removed outside until the provider makes them active ag
   expect((await people()).map(({ email }) => email)).toContain('bob@left.test')
 })
 
-it('leaves the accounts of a domain alone that its organisation gave up', async () => {
+it('doesn’t change accounts at a domain that the organisation has given up', async () => {
   const { verify, record, scim, params } = await provided('sold.test')
   records.set('sold.test', [record])
   await verify()
@@ -210,7 +213,7 @@ it('leaves the accounts of a domain alone that its organisation gave up', async 
   expect((await cloud.call('owner', 'DELETE /orgs/:org/admin/domains/:name', { params: sold })).status).toBe(
     200,
   )
-  // whoever has the address could log in as her
+  // If the provider could change Ada's address to one of its own, its admins could log in as her.
   for (const active of [true, false])
     expect((await scim('PUT', `/Users/${id}`, { userName: 'eve@kept.test', active })).status).toBe(400)
   expect(await service.db.all('SELECT email, name FROM users WHERE id = $1', [ada.id])).toEqual([
@@ -218,7 +221,7 @@ it('leaves the accounts of a domain alone that its organisation gave up', async 
   ])
 })
 
-it('fills workspaces and user groups from the provider’s groups', async () => {
+it('updates the members of workspaces and user groups from the provider’s groups', async () => {
   const { verify, record, scim, people, params } = await provided('groups.test')
   records.set('groups.test', [record])
   await verify()
@@ -251,7 +254,7 @@ it('fills workspaces and user groups from the provider’s groups', async () => 
   expect(await groups()).toMatchObject([
     { name: 'Authors', external: true, members: [{ email: 'bob@groups.test' }] },
   ])
-  // they log in for the first time: still the same member
+  // When Bob logs in for the first time, he stays a member of the group.
   const { service } = cloud
   const account = { email: 'bob@groups.test', name: 'Bob', provider: 'dev', confirmed: true } as const
   const { id: bobs } = await createUser(service, service.db, account)
@@ -266,7 +269,7 @@ it('fills workspaces and user groups from the provider’s groups', async () => 
   expect((await people())[1].workspaceId).toBe(id)
 })
 
-it('finds and changes one person, and leaves everybody else as they are', async () => {
+it('finds and updates one person without changing others', async () => {
   const { verify, record, scim, people, params } = await provided('many.test')
   records.set('many.test', [record])
   await verify()
@@ -291,7 +294,7 @@ it('finds and changes one person, and leaves everybody else as they are', async 
     scim('PATCH', `/Users/${ada}`, { Operations: [{ op: 'replace', value: { active } }] })
   await activate(false)
   expect(await members()).toEqual(['bob@many.test'])
-  // they come back without what they had
+  // Activating Ada again doesn't bring her back into the group.
   await activate(true)
   expect(await members()).toEqual(['bob@many.test'])
   expect((await people()).map(({ email }) => email).sort()).toEqual([
@@ -301,14 +304,14 @@ it('finds and changes one person, and leaves everybody else as they are', async 
   ])
 })
 
-it('leaves guests, roles and the last admin alone', async () => {
+it('doesn’t change guests or roles, or remove the last admin', async () => {
   const { verify, record, scim, people, params, token } = await provided('example.com')
   records.set('example.com', [record])
   await verify()
   const add = (emails: string[], role: 'guest' | 'admin') =>
     cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body: { emails, role } })
   await add(['stranger@example.com'], 'guest')
-  // who was there before the provider came is found, but no guest
+  // The provider finds people who were members before it was connected, but no guests.
   const { Resources } = (await scim('GET', '/Users')).json
   expect(Resources).toMatchObject([{ userName: 'owner@example.com', active: true }])
   const owner = `/Users/${Resources[0].id}`

@@ -23,7 +23,10 @@ const EMAIL = /^[^@\s]+@[^@\s]+$/
 const fieldsIn = (value: unknown): Fields =>
   (typeof value === 'object' && value !== null ? value : {}) as Fields
 
-/** The address that somebody logs in with: their name at the provider, or their first address there. */
+/**
+ * Returns the email address with which a person logs in. This is their `userName` if it is an email address, or else
+ * their primary address.
+ */
 function addressOf({ userName, emails }: Fields): string {
   const list = (Array.isArray(emails) ? emails : []).map(fieldsIn)
   const first = list.find(({ primary }) => flagOf(primary, false)) ?? list[0]
@@ -38,7 +41,9 @@ function nameOf({ displayName, name }: Fields): string | undefined {
   return textOf(displayName) ?? textOf(formatted) ?? (whole || undefined)
 }
 
-/** What the organisation keeps of it. */
+/**
+ * Returns the details about a person that the organisation stores from the identity provider, such as their department.
+ */
 function idpOf(fields: Fields): PersonIdp {
   const { manager, ...work } = fieldsIn(fields[ENTERPRISE])
   const boss = fieldsIn(manager)
@@ -62,21 +67,25 @@ const userOf = ({ base }: Work, link: Link, people: ReadonlySet<string>): Fields
   emails: [{ value: link.target, type: 'work', primary: true }],
   ...link.record,
   id: link.id,
-  // an admin may have removed them since
+  // An admin may have removed the person after the provider's last update.
   active: flagOf(link.record.active, true) && people.has(link.target),
   meta: metaOf(base, 'User', link),
 })
 
-/** Those whom providers may manage, never guests; or the one with an address. */
+/**
+ * Returns the organisation's members, or only the one with this email address. Guests are left out, because identity
+ * providers can't manage them.
+ */
 const membersIn = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
   (await peopleOf(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
- * Everybody at the provider's domains, or who can have the `userName` that it asks for. Who was there before it came is
- * found too, so that it can take them over.
+ * Returns everybody at the identity provider's domains in SCIM format. This includes people who were members before the
+ * provider was connected, so that it can manage them. If `userName` is an email address, only the person with this
+ * address is returned.
  */
 export async function users(work: Work, userName?: string): Promise<Fields[]> {
-  // an address as a name is the one that they log in with
+  // A `userName` that is an email address is always the one with which the person logs in.
   const name = textOf(userName)
   const email = name && EMAIL.test(name) ? name.toLowerCase() : undefined
   const links = await linksOf(work, 'user', email)
@@ -98,7 +107,10 @@ export async function user(work: Work, id: string): Promise<Fields> {
   return userOf(work, link, new Set(members.map(({ email }) => email)))
 }
 
-/** Makes somebody a member, changes what is known of them, or takes them out where they aren't active any more. */
+/**
+ * Adds a person for the identity provider, or updates them. Removes them from the organisation if the provider has
+ * deactivated them.
+ */
 export async function saveUser(work: Work, fields: Fields, id?: string): Promise<Fields> {
   const { t, org } = work
   const before = id === undefined ? null : await linkOf(work, 'user', id)
@@ -114,7 +126,8 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   )
   if (same) throw new ScimError(409, `${email} is there already`, 'uniqueness')
   if (before && before.target !== email) {
-    // the address is what somebody logs in with: only who has both may change it
+    // People log in with their email address. So the provider may only change it if it manages both the old and the new
+    // domain.
     if (!isOwn(before.target))
       throw new ScimError(
         400,
@@ -128,7 +141,8 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   const active = flagOf(fields.active, true)
   const account = await userByEmail(t, email)
   const proven = account?.confirmed_at ? account : null
-  // of somebody whom an admin removed the provider tells on: only when it makes them active is that its word
+  // If an admin has removed a person, the provider's updates don't add them again. They are only added if the provider
+  // changes them from inactive to active.
   const identity = await partOf(t, org.id, 'identity')
   const staysOut =
     before !== null &&
@@ -147,7 +161,7 @@ export async function saveUser(work: Work, fields: Fields, id?: string): Promise
   const { id: _, active: __, ...kept } = fields
   const link = await putLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
   const name = nameOf(fields)
-  // a name that the person chose stays until the provider has another one
+  // Keep a name that the user has chosen, unless the provider's name for them has changed.
   if (isIn && proven && name && before && nameOf(before.record) !== name)
     await t.all('UPDATE users SET name = $2 WHERE id = $1', [proven.id, name])
   return userOf(work, link, new Set(isIn ? [email] : []))
@@ -159,7 +173,7 @@ export async function deleteUser(work: Work, id: string): Promise<void> {
   await dropLink(work, link)
 }
 
-/** Ends somebody's seat and their sign-ins. */
+/** Removes a member from the organisation and ends their sessions. */
 async function takeOut(work: Work, email: string) {
   const gone = await ruledAlone(work, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return

@@ -14,24 +14,30 @@ import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type Fields, ScimError } from './protocol.ts'
 
-/** An identity provider at work on its organisation, in one transaction. */
+/**
+ * The context of an identity provider's request: its organisation, and the database transaction in which everything
+ * runs
+ */
 export interface Work {
   service: Service
   t: Db
   org: Org
   tenant: string
   from: { client: string; ip: string }
-  /** Where its resources are. */
+  /** Base URL of the identity provider's people and groups */
   base: string
-  /** What is told once the transaction stands: ended sessions, people who are out, and whose record changed. */
+  /**
+   * Clients to notify after the transaction: `sessions` that have ended, people who have left (`gone`), and people
+   * whose details have changed
+   */
   after: { sessions: string[]; gone: string[]; changed: string[] }
 }
 
-/** What a provider calls a person or a group. */
+/** Connects a person or group of the identity provider with the organisation's member or group */
 export interface Link {
   id: string
   kind: 'user' | 'group'
-  /** A person's address; a group's kind and id. */
+  /** A member's email address. For a group, the kind and ID of what it corresponds to, such as "workspace:12". */
   target: string
   record: Fields
   created_at: number
@@ -40,15 +46,16 @@ export interface Link {
 
 const NOBODY = { id: '', email: '', name: '', picture: '' }
 
-/** Runs the organisation's rules for the provider. */
+/** Calls `run` with the organisation's rules on behalf of the identity provider, and stores the changes. */
 export const ruled = <T>(
   { service, t, org, from }: Work,
   run: (rules: OrganisationRules, desk: Desk) => T,
 ): Promise<T> => withRules(service, t, org, { ...from, caller: { user: NOBODY } }, run)
 
 /**
- * Runs the rules for one person. Providers send thousands one by one: no more of the organisation is read than that
- * takes.
+ * Like `ruled`, but loads only the person with this email address. Identity providers send a separate request for each
+ * of thousands of people, so loading the whole organisation each time would be slow. Set `mayLeave` if `run` may remove
+ * the person.
  */
 export async function ruledAlone<T>(
   { service, t, org, from }: Work,
@@ -57,7 +64,8 @@ export async function ruledAlone<T>(
   mayLeave = false,
 ): Promise<T> {
   const [person] = await peopleOf(t, org.id, email)
-  // whoever is there longest takes over what somebody leaves, and is the admin whom an organisation keeps
+  // The admin who joined first takes over what a removed person leaves behind. Loading them also shows the rules that
+  // the organisation still has an admin.
   const heir =
     mayLeave &&
     (await one(
@@ -90,7 +98,9 @@ export async function ruledAlone<T>(
 
 type Row = Omit<Link, 'record'> & { record: string }
 
-/** All of a kind, or the one for a target. */
+/**
+ * Returns the identity provider's people or groups. If `target` is given, returns only the one that corresponds to it.
+ */
 export async function linksOf({ t, tenant }: Work, kind: Link['kind'], target?: string): Promise<Link[]> {
   const rows = await t.all<Row>(
     `SELECT * FROM scim_links WHERE tenant = $1 AND kind = $2 ${target === undefined ? '' : 'AND target = $3'}
@@ -127,7 +137,10 @@ export async function putLink(
 export const dropLink = ({ t, tenant }: Work, { id }: Link) =>
   t.all('DELETE FROM scim_links WHERE tenant = $1 AND id = $2', [tenant, id])
 
-/** Says whether an address is the provider's to manage: at a verified domain that no other provider has. */
+/**
+ * Returns a function that checks whether the identity provider manages an email address. The address must be at a
+ * verified domain that isn't assigned to another provider.
+ */
 export async function ownAddresses({ t, tenant }: Work): Promise<(email: string) => boolean> {
   const own = await tenantOf(t, tenant)
   return (email) => {

@@ -1,4 +1,4 @@
-// Run by `npm run bench cloud`: prints one line a figure.
+// Benchmarks of the cloud service, run by `npm run bench cloud`. Prints one measured value per line.
 import { killRepeatedly } from './kills.ts'
 import { drawThroughOutages } from './outages.ts'
 import { hasServers, startServers } from './servers.ts'

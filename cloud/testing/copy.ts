@@ -18,29 +18,35 @@ import {
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
 import { random } from '../secrets.ts'
 
-/** One frame's worth of a change that this copy made. */
+/**
+ * A change of this client that the service hasn't acknowledged yet. Large changes are split into several with the same
+ * `batch`.
+ */
 interface Own {
   batch: number
   message: Uint8Array
   at: number
 }
 
-/** ms without a word from the room after which a socket with something under way is given up. */
+/** If the service sends nothing for this long, the client disconnects and tries again, in ms. */
 const PATIENCE = 10_000
 
 /**
- * A local copy of a shared file, linked to its room as the application links it: its own changes stand at once, and
- * win over what comes in until the room has them. `Disk` outlives a kill of the application.
+ * What a simulated client has on disk, which stays when the application is killed: its local copy of a shared file, and
+ * the changes that it still has to send
  */
 export interface Disk {
   copy: string
   table: NodeTable
   since: number
   batches: number
-  /** The numbers this copy had in the room: frames of theirs are its own changes. */
+  /**
+   * IDs that the service has given to this client's connections. Changes with these IDs are acknowledgements of its own
+   * changes.
+   */
   sessions: Set<number>
   waiting: Own[]
-  /** Everything ever made here, in its order. */
+  /** Identifiers of all changes that this client has ever made, in order */
   made: string[]
 }
 
@@ -54,15 +60,19 @@ export const newDisk = (document: Message, since = 0): Disk => ({
   made: [],
 })
 
-/** Names a change by what it holds. */
+/** Returns an identifier of a change, made of its number and a hash of its content. */
 export const markOf = (batch: number, message: Uint8Array): string =>
   `${batch} ${createHash('sha1').update(message).digest('hex')}`
 
+/**
+ * Simulates how the application connects to a shared file. Its own changes apply at once, and take precedence over
+ * other clients' changes until the service has acknowledged them.
+ */
 export class CopyLink {
   ready = false
-  /** What a sound room never lets happen. */
+  /** Errors that a correct service never causes, such as changes in the wrong order */
   readonly problems: string[] = []
-  /** ms from a change to its echo. */
+  /** How long each change took to be acknowledged, in ms */
   readonly echoes: number[] = []
   readonly said: FromRoom[] = []
   readonly closes: number[] = []
@@ -147,7 +157,7 @@ export class CopyLink {
     disk.table.apply(decodeMessage(withPendingOnRemade(left, this.#touched, () => waiting)))
   }
 
-  /** What a person does here; `parts` are frames of one change. */
+  /** Makes a change as if a user did. A large change is split into several `parts`. */
   edit(...parts: Message[]): void {
     const { disk } = this
     const batch = ++disk.batches
@@ -165,7 +175,10 @@ export class CopyLink {
     this.#socket?.send(JSON.stringify(message), () => {})
   }
 
-  /** Forgets the connection without a goodbye, and is offline for ms. What is on its way may arrive late. */
+  /**
+   * Disconnects without telling the service, and connects again after `pause` ms. Data that was sent before may still
+   * arrive.
+   */
   cut(pause = 20): void {
     const socket = this.#socket
     if (!socket) return
@@ -173,7 +186,7 @@ export class CopyLink {
     socket.terminate()
   }
 
-  /** Ends the application; the disk stays. */
+  /** Ends the simulated application. `disk` stays, so another `CopyLink` can continue with it. */
   stop(): void {
     this.#stopped = true
     clearInterval(this.#watch)

@@ -20,16 +20,17 @@ const oneOf = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list
 const chance = (share: number) => Math.random() < share
 const position = () => String.fromCharCode(33 + Math.random() * 90, 33 + Math.random() * 90)
 
+/** Length of a large layer's name, in characters */
 const LARGE = 100_000
 const IN_FRAME = 10
 
-/** So many layers fit one frame however large they are. */
+/** Splits layers into messages of 10 layers, so that even the largest layers fit. */
 const inFrames = (nodes: NodeChange[]): Message[] =>
   Array.from({ length: Math.ceil(nodes.length / IN_FRAME) }, (_, i) =>
     change(...nodes.slice(i * IN_FRAME, (i + 1) * IN_FRAME)),
   )
 
-/** Somebody who draws by chance: layers are made, changed, moved into each other, deleted, brought back. */
+/** A simulated user who creates, changes, moves, deletes and restores random layers */
 export class Hand {
   #localID = 0
   #deleted: NodeChange[][] = []
@@ -39,7 +40,7 @@ export class Hand {
     readonly table: NodeTable,
   ) {}
 
-  /** The next change, in as many frames as it needs. */
+  /** Returns the next random change. A large change is split into several messages. */
   next(): Message[] {
     const layers = this.#layers()
     if (chance(0.002)) return this.#large()
@@ -91,7 +92,7 @@ export class Hand {
     return change(...[...gone].reverse().map(({ guid }): NodeChange => ({ guid, phase: 'REMOVED' })))
   }
 
-  /** 5 MB: more than one frame takes. */
+  /** Returns new layers of 5 MB in total, which is more than one message can contain. */
   #large(): Message[] {
     const layers = this.#layers()
     return inFrames(Array.from({ length: 50 }, () => this.#make(layers, 'y'.repeat(LARGE))))

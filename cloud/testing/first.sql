@@ -1,4 +1,5 @@
--- The tables as the first version of the service made them. Stored databases begin here, so this stays as it is.
+-- The tables of the service's first version. A test updates them to the current tables with the migrations in
+-- engines/steps.mjs, as it happens to existing databases. So never change them.
 
 -- People -------------------------------------------------------------------------------------------------------
 
@@ -81,7 +82,8 @@ CREATE TABLE quotas (
   PRIMARY KEY (user_id, kind)
 );
 
--- Raised whenever rights change. Whoever judged them earlier judges again before anything more is written.
+-- Counters that increase whenever access rights change. If one has changed since the rights of a user were checked,
+-- they are checked again before anything is stored.
 CREATE TABLE revs (
   scope TEXT PRIMARY KEY,
   n BIGINT NOT NULL
@@ -141,7 +143,8 @@ CREATE TABLE edit_requests (
   PRIMARY KEY (file_key, user_id)
 );
 
--- When a person last looked. Files that came to them by a link are listed as shared until it is switched off.
+-- When a user has last viewed a file. Files that were opened by a link stay in the user's list of shared files until the
+-- link is turned off.
 CREATE TABLE opened (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,
@@ -234,7 +237,7 @@ CREATE TABLE objects (
 );
 CREATE INDEX objects_content ON objects (sha256, size);
 
--- Equal bytes are stored once, but a file has only what was sent to it.
+-- The images of each file. Identical ones share an object, but a file has only those that were uploaded for it.
 CREATE TABLE file_blobs (
   file_key TEXT NOT NULL,
   sha1 TEXT NOT NULL,

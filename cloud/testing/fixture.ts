@@ -1,4 +1,5 @@
-// One computer of `outages.ts`: a store with its cloud in a process of its own, which can be killed.
+// Program of a simulated computer in `outages.ts`: the application's local store with its connection to the service. It
+// runs in a separate process, which can be killed.
 import { encodeMessage, type GUID, type NodeChange } from '../../src/shared/schema/index.ts'
 import { connectCloud } from '../../src/store/cloud/connect.ts'
 import { LocalStore } from '../../src/store/root.ts'
@@ -48,7 +49,7 @@ const calls = {
       const parentIndex = { guid: PAGE, position: placeAt(session.layers) }
       return [{ guid, phase: 'CREATED', type: 'FRAME', name, parentIndex }]
     }),
-  /** Changes, moves or removes one of the layers; answers the names of removed ones. */
+  /** Changes, moves or removes a layer. Returns the names of all layers that were removed. */
   async change(fileKey: string, how: 'fade' | 'move' | 'remove', which: number, value: number) {
     const layers = await layersOf(fileKey)
     const layer = layers[which % layers.length]
@@ -70,7 +71,7 @@ const calls = {
     })
     return how === 'remove' ? all.map(({ name }) => name) : []
   },
-  /** Every layer in full, as text that compares. */
+  /** Returns all layers as text with sorted keys, so that the layers of several computers can be compared. */
   async layers(fileKey: string) {
     const sorted = (_: string, value: unknown) =>
       value && typeof value === 'object' && !Array.isArray(value)

@@ -5,11 +5,14 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { freePort } from './process.ts'
 
-/** Where Debian puts it. */
+/** Folder in which Debian installs the identity provider's program */
 const PROGRAM = '/usr/share/simplesamlphp'
 const run = promisify(execFile)
 
-/** What a service says of itself to its identity provider. */
+/**
+ * What an identity provider must know about a service that uses it: its name (entity ID), and the URL that receives
+ * responses
+ */
 interface Trusted {
   spEntityId: string
   spAcsUrl: string
@@ -17,25 +20,28 @@ interface Trusted {
 
 export interface IdentityProvider {
   metadataUrl: string
-  /** Its metadata, as an admin pastes it. */
+  /** The provider's metadata as XML, which an admin can paste into the settings */
   metadata: string
   certificate: string
-  /** What it signs with. */
+  /** Private key with which the provider signs its responses */
   key: string
-  /** Lets people log in to these services. */
+  /** Sets the services whose users can log in here. */
   trust(...services: Trusted[]): Promise<void>
-  /** What somebody's browser is to send where, after they logged in at this address with their password. */
+  /**
+   * Logs in as the person `name`, starting from the URL to which the service has redirected. Returns the form that the
+   * browser would now send to the service.
+   */
   logIn(address: string, name: string): Promise<Posted>
   stop(): Promise<void>
 }
 
-/** A form that a page of the provider sends by itself. */
+/** A form that a page of the identity provider submits automatically */
 export interface Posted {
   action: string
   fields: Record<string, string>
 }
 
-/** People's passwords are their names. */
+/** Converts a value to PHP source code. */
 const php = (value: unknown): string =>
   value !== null && typeof value === 'object'
     ? `[${Object.entries(value)
@@ -51,7 +57,10 @@ $request = openssl_csr_new(['commonName' => 'Identity provider of the tests'], $
 openssl_x509_export_to_file(openssl_csr_sign($request, null, $key, 30), $argv[1] . '/idp.crt');
 openssl_pkey_export_to_file($key, $argv[1] . '/idp.key');`
 
-/** A real identity provider in a folder of its own, with these people: their names, and what it tells of each. */
+/**
+ * Starts a real identity provider in a temporary folder. `people` contains its users by name, with the attributes that
+ * it sends about each. Their passwords are the same as their names.
+ */
 export async function startIdentityProvider(
   people: Record<string, Record<string, string>>,
 ): Promise<IdentityProvider> {
@@ -147,7 +156,7 @@ async function untilReady(address: string, server: ChildProcess): Promise<string
   throw new Error('The identity provider doesn’t start')
 }
 
-/** What a browser does there: follows, keeps cookies, fills in the form. */
+/** Logs in as a browser would: follows redirects, stores cookies and fills in the login form. */
 const logInBy = (origin: string) => async (address: string, name: string) => {
   const cookies = new Map<string, string>()
   const visit = async (to: string, body?: URLSearchParams): Promise<{ at: string; page: string }> => {
@@ -178,6 +187,7 @@ const logInBy = (origin: string) => async (address: string, name: string) => {
   return { action: plain(action), fields }
 }
 
+/** Replaces HTML entities with the characters that they stand for. */
 const plain = (text: string) =>
   text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (_, hex, number, name) =>
     name

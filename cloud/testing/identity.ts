@@ -1,4 +1,7 @@
-/** What an admin types of an identity provider. Nobody has the key of its certificate. */
+/**
+ * Example settings of an identity provider, as an admin enters them. The certificate's private key doesn't exist any
+ * more, so nobody can log in through this provider.
+ */
 export const IDP = {
   provider: 'okta',
   idpEntityId: 'https://idp.example.com/entity',

@@ -12,14 +12,16 @@ import { startTestCloud } from './service.ts'
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const between = (low: number, high: number) => low + Math.random() * (high - low)
 
-/** Two people and the second computer of one of them, each at the end of a line of its own. */
+/** The users of the simulated clients. "editor" has two devices, and each device has its own network connection. */
 const WHO = ['owner', 'editor', 'editor'] as const
 
 export interface KillReport {
   kills: number
-  /** Frames that came back to who sent them. */
+  /** Number of messages with changes that the service has acknowledged */
   acknowledged: number
-  /** Frames that are missing, stand twice or out of order, and copies that don't agree. */
+  /**
+   * Number of problems: changes that are missing, duplicated or out of order, and copies that differ from each other
+   */
   lost: number
   problems: string[]
 }
@@ -32,8 +34,9 @@ interface Person {
 }
 
 /**
- * Everybody edits by chance while the service is killed again and again, every other time when changes are stored and
- * nobody knows; applications are killed too, and lines get slow and are given up with packets still on their way.
+ * Simulates clients that edit a file at random while the service is killed again and again. Every other time, it is
+ * killed after storing changes but before acknowledging them. Clients are killed as well, and slow connections are cut
+ * while data is in flight.
  */
 export async function killRepeatedly(kills: number): Promise<KillReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
@@ -46,7 +49,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
         ...init,
         headers: { authorization: `Bearer ${tokens.editor}`, ...init.headers },
       })
-    // the first try may take the connection of a process that is dead
+    // The first attempt may reuse a connection to a process that was killed.
     return call().catch(call)
   }
   const tell = (path: string, body: object) => ask(path, { method: 'POST', ...json(body) }).catch(() => {})
@@ -84,7 +87,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       if (round % 3 > 0) {
         troubled.line.delay = between(100, 700)
         await edit(between(100, 300))
-        // what it sent is still under way when the new connection is there
+        // What the client has sent is still in flight when it connects again.
         troubled.link.cut(round % 5 === 0 ? 2000 : 20)
         troubled.line.delay = 0
         await edit(700)
@@ -96,12 +99,13 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       }
       await edit(between(0, 200))
       if (round % 2 === 0) {
-        // it may die before it answers, and the call may meet the connection of a process that was killed
+        // Repeat the request until the process has ended. It may fail because it reuses a connection to an earlier
+        // process.
         for (; !service.hasEnded; await edit(100)) await fault({ dieUntold: true })
       } else await service.end('SIGKILL')
       await edit(between(0, 50))
       await service.start()
-      // nobody's clock decides anything: a process may be an hour behind the last one, or a day ahead
+      // The service must not depend on its clock. A new process may be an hour behind the previous one, or a day ahead.
       await tell('/dev/clock', { ahead: [0, -3_600_000, 86_400_000][round % 3] })
       if (round % 4 === 0) await compact(people[0].disk, people[0].link)
     }
@@ -136,7 +140,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
   }
 }
 
-/** A folder for the service in which people share a file. */
+/** Creates a data folder for the service, with a file that "owner" and "editor" share. */
 export async function sharedFile(document: Message) {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
   const cloud = await startTestCloud({ data })
@@ -157,7 +161,7 @@ const json = (body: object) => ({
   headers: { 'content-type': 'application/json' },
 })
 
-/** Waits until everybody is connected and all that they did came back. */
+/** Waits until all clients are connected and have received all changes, but at most `most` ms. */
 export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 60_000): Promise<void> {
   const end = Date.now() + most
   const isSettled = () => {
@@ -167,7 +171,10 @@ export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 6
   while (!isSettled() && Date.now() < end) await sleep(20)
 }
 
-/** What is wrong between a room's frames, its snapshot and the copies. */
+/**
+ * Compares the changes that the service has stored, its snapshot and the clients' copies of the file. Returns
+ * descriptions of all differences.
+ */
 export async function compare(
   ask: (path: string) => Promise<Response>,
   key: string,

@@ -2,10 +2,12 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 
+/** DNS record type for text */
 const TXT = 16
+/** DNS response code for a domain that doesn't exist */
 const NOBODY = 3
 
-/** A name server of a test's own: it knows the TXT records in `records`, by domain, and nothing else. */
+/** Starts a DNS server for tests. It returns only the TXT records in `records`, which are listed by domain. */
 export async function startNameServer(records: Map<string, string[]>) {
   const socket = createSocket('udp4')
   socket.on('message', (question, { port, address }) => {
@@ -26,7 +28,7 @@ export async function startNameServer(records: Map<string, string[]>) {
       const parts = text.match(/.{1,255}/g) ?? ['']
       const data = Buffer.concat(parts.map((part) => Buffer.from([part.length, ...Buffer.from(part)])))
       const start = Buffer.alloc(12)
-      // the name is the question's
+      // Refer to the domain name in the question, instead of repeating it.
       start.writeUInt16BE(0xc00c, 0)
       start.writeUInt16BE(TXT, 2)
       start.writeUInt16BE(1, 4)

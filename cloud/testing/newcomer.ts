@@ -3,7 +3,7 @@ import { createUser } from '../accounts/users.ts'
 import { random } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
-/** An account that nobody used before. */
+/** Creates an account with a random email address. `login` creates a session and returns its token. */
 export async function newcomer(cloud: TestCloud) {
   const { service } = cloud
   const email = `${random(8)}@example.com`
@@ -14,7 +14,7 @@ export async function newcomer(cloud: TestCloud) {
     confirmed: true,
   })
   const login = async () => {
-    // it may have started again since
+    // Read `service` again, because the test may have restarted it.
     const { service } = cloud
     const session = { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }
     return (await openSession(service, service.db, session)).token

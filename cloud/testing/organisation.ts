@@ -3,7 +3,7 @@ import { partOf, storePart } from '../orgs/desk.ts'
 import { fingerprint } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
-/** An organisation has proved a domain to be its own. */
+/** Marks a domain as verified for an organisation, without the DNS record that this usually needs. */
 export async function ownDomain({ service }: TestCloud, org: string, domain: string): Promise<void> {
   await service.db.tx(async (t) => {
     const identity = await partOf(t, org, 'identity')
@@ -14,7 +14,7 @@ export async function ownDomain({ service }: TestCloud, org: string, domain: str
   })
 }
 
-/** Everybody whom an organisation asked to join says yes in their bell. */
+/** Accepts all open invitations to an organisation on behalf of the invited users. */
 export async function sayYes(cloud: TestCloud, org: string): Promise<void> {
   const { service } = cloud
   const { db } = service
@@ -42,8 +42,9 @@ export interface Place {
 }
 
 /**
- * An organisation of "owner" with a team, a folder in it and one in its trash. "editor" and "viewer" are members with
- * these roles in the team, "stranger" is a guest who looks at it. Whoever `leads` it owns the team.
+ * Creates an organisation of "owner" with a team, a folder in the team and another folder in its trash. "editor" and
+ * "viewer" are members of the organisation with these roles in the team. "stranger" is a guest who can view the team.
+ * `leads` is the user who creates the team and owns it; without it, this is "owner".
  */
 export async function organisation(
   cloud: TestCloud,

@@ -9,12 +9,15 @@ import { SlowLine } from './process.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 
 const PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
-/** ms until all computers have to agree; a lost connection is tried again after at most 30 s. */
+/**
+ * How long all computers may take to have the same content at the end, in ms. After losing the connection, they may
+ * wait up to 30 s until they try again.
+ */
 const PATIENCE = 90_000
 
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** Numbers by chance, the same for the same seed. */
+/** Returns a random number generator. The same seed always gives the same numbers. */
 function chance(seed: number) {
   let state = seed
   return (below: number) => {
@@ -23,7 +26,9 @@ function chance(seed: number) {
   }
 }
 
-/** The store of a person's computer, in a process of its own and at the end of a line of its own. */
+/**
+ * A simulated computer: the application's local store in a separate process, with a network connection that can be cut
+ */
 class Computer {
   fileKey = ''
   readonly #line: SlowLine
@@ -53,7 +58,10 @@ class Computer {
     })
   }
 
-  /** Fails when the computer is killed meanwhile. */
+  /**
+   * Calls a function of the program in `fixture.ts`, which runs in the computer's process. Rejects if the process is
+   * killed before it responds.
+   */
   ask<C extends keyof ComputerCalls>(call: C, ...given: Parameters<ComputerCalls[C]>) {
     const id = ++this.#calls
     const asked = this.#process!
@@ -91,14 +99,17 @@ class Computer {
 }
 
 export interface OutageReport {
-  /** Layers that a computer said it had saved, without removed ones. */
+  /** Number of layers that were saved according to a computer, without those that were removed later */
   saved: number
   kills: number
-  /** What the computers don't agree on in the end, and saved layers that are gone. */
+  /** Layers that differ between the computers at the end, and saved layers that are missing */
   problems: string[]
 }
 
-/** Three computers of one person change a file by chance, while their lines are cut and they are killed. */
+/**
+ * Changes a file at random on three computers of one user, while their connections are cut and their processes are
+ * killed.
+ */
 export async function drawThroughOutages(steps: number, seed = 1): Promise<OutageReport> {
   const below = chance(seed)
   const cloud = await startTestCloud()
@@ -123,7 +134,7 @@ export async function drawThroughOutages(steps: number, seed = 1): Promise<Outag
       await first.ask('find', 'Plan')
       other.fileKey = (await other.ask('find', 'Plan')) ?? ''
     }
-    // its content may still be on its way
+    // Drawing fails until the file's content is loaded.
     while (
       !(await draw(other).then(
         () => true,

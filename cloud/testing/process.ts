@@ -10,7 +10,10 @@ import { enginesFor } from './service.ts'
 
 const CLOUD = fileURLToPath(new URL('../', import.meta.url))
 
-/** The service in one file: it starts in a tenth of the time, and tests start it many times. */
+/**
+ * Bundles the service into one file, which starts ten times faster than its source code. Tests start it many times.
+ * Returns the folder of the bundle.
+ */
 export async function bundleService(): Promise<string> {
   const folder = join(CLOUD, 'node_modules/.bundle', random(8))
   const { dependencies } = JSON.parse(await readFile(join(CLOUD, 'package.json'), 'utf8'))
@@ -21,7 +24,7 @@ export async function bundleService(): Promise<string> {
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    // hundreds of small files
+    // Bundle this package, because it consists of hundreds of small files.
     external: Object.keys(dependencies).filter((name) => name !== 'typebox'),
     logLevel: 'warning',
   })
@@ -30,7 +33,7 @@ export async function bundleService(): Promise<string> {
   return folder
 }
 
-/** The service as a process of its own, so that it can be killed. Its port stays the same. */
+/** The service in a separate process, so that tests can kill it. It uses the same port each time it starts. */
 export class ServiceProcess {
   #process: ChildProcess | null = null
 
@@ -38,7 +41,7 @@ export class ServiceProcess {
     readonly bundle: string,
     readonly data: string,
     readonly port: number,
-    /** One of several on the same database. */
+    /** Whether this is one of several processes that share a database */
     readonly isOneOfSeveral = false,
   ) {}
 
@@ -75,7 +78,7 @@ export class ServiceProcess {
     })
   }
 
-  /** Stands still, as a process whose computer is overloaded or asleep. */
+  /** Pauses the process, as if its computer were overloaded or asleep. */
   freeze(): void {
     this.#process?.kill('SIGSTOP')
   }
@@ -96,10 +99,15 @@ export class ServiceProcess {
   }
 }
 
-/** Ports that systems don't give to whoever asks for any, or connects: they stay free until their server starts, and again. */
+/**
+ * First port that tests may use. The operating system doesn't assign ports in this range by itself. So a port stays
+ * free until its server starts, even for the second time.
+ */
 const FIRST_PORT = 12_000
+/** Number of ports that tests may use */
 const PORTS = 20_000
 
+/** Returns a random port that no other program uses. */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = FIRST_PORT + randomInt(PORTS)
@@ -112,9 +120,12 @@ export async function freePort(): Promise<number> {
   }
 }
 
-/** A line to the service that can be slow. What was sent on it arrives even when its sender has long hung up. */
+/**
+ * A proxy in front of the service that simulates a slow or broken network. Data is delivered even if its sender has
+ * disconnected since.
+ */
 export class SlowLine {
-  /** ms that each packet takes. */
+  /** How long each packet is delayed, in ms */
   delay = 0
   #isCut = false
   readonly #server: Server

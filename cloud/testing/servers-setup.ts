@@ -1,6 +1,6 @@
 import { startServers } from './servers.ts'
 
-/** Before the tests of this project: servers that all their services use. */
+/** Starts the database and the object store that all tests of this Vitest project share. */
 export default async function setup() {
   const { database, objects, stop } = await startServers()
   process.env.MIRELO_TEST_DATABASE = database

@@ -11,12 +11,13 @@ import { freePort } from './process.ts'
 
 const run = promisify(execFile)
 
-/** Whether this machine has a PostgreSQL and an S3-compatible server to try the service with. */
+/** Whether PostgreSQL and an S3-compatible object store are installed, to test the service with them */
 export const hasServers = (): boolean => missingTools('PostgreSQL', 'Swift', 'memcached').length === 0
 
 export interface Servers {
-  /** What MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS take, without a name behind; there is a bucket "files". */
+  /** URL of the database server, without the name of a database */
   database: string
+  /** URL of the object store, without a bucket. It contains an empty bucket called "files". */
   objects: string
   stop(): Promise<void>
 }
@@ -35,7 +36,10 @@ async function untilOpen(port: number, process: ChildProcess, name: string): Pro
   throw new Error(`${name} doesn’t open its port`)
 }
 
-/** A database server of its own (which waits for the disk only if it is to be safe), and an object store as Debian has them, in a folder that goes with them. */
+/**
+ * Starts a database server and an object store in a temporary folder. `stop` ends them and deletes the folder. `isSafe`
+ * makes the database wait until data is on the disk, which is slower.
+ */
 export async function startServers({ isSafe = false } = {}): Promise<Servers> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-servers-'))
   const started: ChildProcess[] = []
@@ -44,7 +48,7 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
     started.push(server)
     return server
   }
-  // an interrupted run asks nobody to stop them
+  // If a test run is interrupted, nobody calls `stop`, so kill the servers when this process exits.
   const kill = () => {
     for (const server of started) server.kill('SIGKILL')
   }
@@ -88,7 +92,7 @@ type Start = (program: string, args: string[], who?: object) => ChildProcess
 async function startPostgres(data: string, start: Start, isSafe: boolean): Promise<string> {
   const programs = findPostgres()!
   await mkdir(data, { recursive: true })
-  // it refuses to run as root
+  // PostgreSQL refuses to run as root, so start it as the user "postgres".
   const who: { uid?: number; gid?: number } = {}
   if (process.getuid?.() === 0) {
     for (const name of ['u', 'g'] as const)
@@ -106,7 +110,7 @@ async function startPostgres(data: string, start: Start, isSafe: boolean): Promi
     port,
     listen_addresses: '127.0.0.1',
     unix_socket_directories: '',
-    // each service has up to 22, and a large machine runs many tests at once
+    // Each service opens up to 22 connections, and a large machine runs many tests at once.
     max_connections: 2000,
     fsync: isSafe ? 'on' : 'off',
     log_min_messages: 'fatal',
@@ -118,7 +122,7 @@ async function startPostgres(data: string, start: Start, isSafe: boolean): Promi
   return `postgres://mirelo@127.0.0.1:${port}`
 }
 
-/** Swift as one computer with one disk, speaking S3. */
+/** Starts the object store Swift with a single disk and its S3 interface. Returns the URL with the login. */
 async function startSwift(folder: string, start: Start): Promise<string> {
   await mkdir(join(folder, 'disks/one'), { recursive: true })
   const ports = { account: 0, container: 0, object: 0, proxy: 0, memory: 0 }

@@ -16,8 +16,8 @@ export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspen
 export type Person = (typeof PEOPLE)[number]
 
 /**
- * The servers of this run of the tests, where it has any: a database and a bucket's folder of its own for each data
- * folder.
+ * Returns the database and the object store for a service with this data folder. Each data folder has its own. Returns
+ * null if the tests run without such servers, so the service stores everything in its data folder.
  */
 export async function enginesFor(data: string): Promise<{ database: string; objects: string } | null> {
   const { MIRELO_TEST_DATABASE: database, MIRELO_TEST_OBJECTS: objects } = process.env
@@ -43,7 +43,7 @@ export interface Sent<R extends RouteName> {
 export interface Got<R extends RouteName> {
   status: number
   headers: Headers
-  /** The declared answer, or a refusal's fields. */
+  /** The route's declared response, or the fields of an error */
   json: (Answer<R> extends undefined ? unknown : Answer<R>) & {
     code?: string
     error?: string
@@ -55,24 +55,30 @@ export interface Got<R extends RouteName> {
 
 export interface TestCloud {
   service: Running
-  /** Ids and tokens of everybody. "suspended" had a session before. */
+  /** The users with their access tokens. "suspended" has logged in before being suspended. */
   people: Record<Person, { id: string; email: string; token: string }>
-  /** A call of the shared table, as one of them or as nobody. Redirects are answers. */
+  /** Sends a request as one of the users, or without a login if `who` is null. Redirects aren't followed. */
   call<R extends RouteName>(who: Person | null, route: R, sent?: Sent<R>): Promise<Got<R>>
-  /** The same call as everybody, in the order of `PEOPLE`: their statuses. */
+  /** Sends the same request as each user, in the order of `PEOPLE`. Returns the HTTP status codes. */
   asEverybody<R extends RouteName>(route: R, sent?: Sent<R> | (() => Sent<R>)): Promise<number[]>
-  /** A file of "owner" with its editor and viewer, put into the database; `columns` are those of `files`. */
+  /**
+   * Adds a file of "owner" to the database, which "editor" can edit and "viewer" can view. `columns` are values for the
+   * table `files`. Returns the file's key.
+   */
   addFile(columns?: Record<string, string | number | null>): Promise<string>
-  /** By way of the trash. */
+  /** Moves a file to the trash and deletes it there. */
   deleteFile(who: Person, key: string): Promise<void>
-  /** The disk loses what a table's row points to, but for its first bytes. */
+  /** Simulates a damaged disk: deletes the stored object that a database row refers to, or leaves only `left` bytes. */
   damage(table: string, where: string, arg: string, left?: number): Promise<void>
-  /** Counts tries, with the time at the start of a window of so many ms: none ends while a test runs. */
+  /**
+   * Turns on the limits for repeated attempts, which tests usually run without. Also sets the clock to the start of a
+   * period of `window` ms, so that the period doesn't end during the test.
+   */
   countTries(window: number): void
   stop(): Promise<void>
 }
 
-/** A real service in a folder of its own, on a free port, with a few people. */
+/** Starts a real service for a test, with a free port, its own data folder and the users in `PEOPLE`. */
 export async function startTestCloud(settings: Partial<Settings> = {}): Promise<TestCloud> {
   const data = settings.data ?? (await mkdtemp(join(tmpdir(), 'mirelo-cloud-')))
   const engines = await enginesFor(data)
@@ -99,7 +105,7 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     ...settings,
   })
   const { db } = service
-  // letters, webhooks and sweeping wait for the test that calls them, and never come in between
+  // Don't run background jobs, such as sending emails and webhooks. Tests run them explicitly when they need them.
   service.nodes.leads = () => false
 
   const people = {} as TestCloud['people']

@@ -9,18 +9,19 @@ import { bundleService, freePort, ServiceProcess } from './process.ts'
 const PEOPLE = 4
 
 export interface SeveralReport {
-  /** The longest that anybody waited for an acknowledgement, in ms, while a process stood still. */
+  /** The longest time until a change was acknowledged while one process was paused, in ms */
   back: number
-  /** The same while each process was started anew. */
+  /** The longest time until a change was acknowledged while the processes were restarted, in ms */
   restarted: number
   acknowledged: number
-  /** What is missing, stands twice, or differs between the copies. */
+  /** Changes that are missing or duplicated, and differences between the clients' copies */
   problems: string[]
 }
 
 /**
- * People edit one file through several processes. The one that has its room stands still for a while and wakes up
- * believing that it has it still; then each process ends in order and is started again.
+ * Simulates clients that edit a file through several processes of the service. First, the process that manages the
+ * file's live session is paused for `frozen` ms, and another one takes over. When the first process continues, it must
+ * notice this. Then each process is shut down and restarted.
  */
 export async function troubleProcesses(count: number, frozen: number): Promise<SeveralReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
@@ -28,7 +29,7 @@ export async function troubleProcesses(count: number, frozen: number): Promise<S
   const bundle = await bundleService()
   const processes: ServiceProcess[] = []
   for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
-  /** Those that a balancer would lead people to. */
+  /** The processes to which a load balancer would currently send clients */
   const sound = new Set(processes)
   const people: { disk: ReturnType<typeof newDisk>; link: CopyLink; hand: Hand }[] = []
   try {
@@ -63,7 +64,7 @@ export async function troubleProcesses(count: number, frozen: number): Promise<S
     await edit(1000)
     await settled(people)
     counted()
-    // the first hello went to the first process, so it has the room
+    // The first client has connected to the first process, so this process manages the file's live session.
     const [owner] = processes as [ServiceProcess]
     sound.delete(owner)
     owner.freeze()

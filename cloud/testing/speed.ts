@@ -14,12 +14,12 @@ import { bundleService, freePort, ServiceProcess } from './process.ts'
 import { enginesFor, startTestCloud } from './service.ts'
 
 const ROOMS = 500
-/** Changes that each room has under way while all are busy. */
+/** Number of unacknowledged changes per file while the throughput is measured */
 const AT_ONCE = 4
 const TIME = 5000
-/** Processes that send changes to several of the service. */
+/** Number of processes that simulate clients while several processes of the service are measured */
 const DRIVERS = 3
-/** Changes that the database's own tool puts into one commit. */
+/** Number of changes per transaction when the database is measured without the service */
 const IN_COMMIT = 10
 
 const message = encodeMessage({
@@ -27,7 +27,7 @@ const message = encodeMessage({
   nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'a page with a name of some length' }],
 })
 
-/** A connected socket that is ready for changes. */
+/** Connects to a file's live session and waits until the service accepts changes. */
 async function enter(address: string): Promise<WebSocket> {
   const socket = new WebSocket(address, { perMessageDeflate: false })
   await new Promise((done, failed) => {
@@ -40,7 +40,10 @@ async function enter(address: string): Promise<WebSocket> {
   return socket
 }
 
-/** The median of ms from a change to its echo, one at a time, with somebody else in the room. */
+/**
+ * Returns the median time until a change is acknowledged, in ms. Changes are sent one by one, while a second client is
+ * connected to the file.
+ */
 async function echoOf(address: string): Promise<number> {
   const [socket, other] = [await enter(address), await enter(address)]
   const times: number[] = []
@@ -63,7 +66,7 @@ async function echoOf(address: string): Promise<number> {
   return times.sort((a, b) => a - b)[times.length / 2]
 }
 
-/** Changes a second over many rooms. */
+/** Returns how many changes per second are acknowledged if clients edit many files at once. */
 async function throughput(addresses: string[]): Promise<number> {
   const sockets: WebSocket[] = []
   for (let at = 0; at < addresses.length; at += 50)
@@ -86,7 +89,10 @@ async function throughput(addresses: string[]): Promise<number> {
   return speed
 }
 
-/** The same talk with a server that only passes frames on: what is above it is the price of keeping them. */
+/**
+ * Starts a server that only forwards messages between clients, without storing them. The service's additional delay is
+ * the cost of storing changes.
+ */
 async function relay(): Promise<{ address: string; close(): void }> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', perMessageDeflate: false })
   server.on('connection', (socket) => {
@@ -100,7 +106,7 @@ async function relay(): Promise<{ address: string; close(): void }> {
   return { address: `ws://127.0.0.1:${port}`, close: () => server.close() }
 }
 
-/** Changes a second that so many processes of the service carry together on one PostgreSQL. */
+/** Returns how many changes per second `count` processes of the service can store in one PostgreSQL database. */
 async function carry(
   count: number,
   data: string,
@@ -112,7 +118,7 @@ async function carry(
   for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
   try {
     await Promise.all(processes.map((each) => each.start()))
-    // as a balancer does that goes by the file's key
+    // Distribute the files over the processes, as a load balancer does.
     const addresses = keys.map(
       (key, i) => `ws://127.0.0.1:${processes[i % count]!.port}/files/${key}/ws?token=${token}`,
     )
@@ -125,7 +131,7 @@ async function carry(
   }
 }
 
-/** `throughput` in a process of its own: one that measures is as busy as one that serves. */
+/** Runs `throughput` in a separate process, because simulating the clients takes as much CPU time as the service. */
 async function drive(addresses: string[]): Promise<number> {
   const driver = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(import.meta.url), 'drive'], {
     stdio: ['pipe', 'pipe', 'inherit'],
@@ -138,7 +144,10 @@ if (process.argv[2] === 'drive') {
   process.exit(0)
 }
 
-/** The same commits by the database's own tool: what is below it is the price of everything else. */
+/**
+ * Returns how many changes per second the database can store without the service, measured with PostgreSQL's benchmark
+ * tool. The difference to `carry` is the cost of everything else.
+ */
 async function pgbench(database: string): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))
   const script = join(folder, 'commit.sql')
@@ -178,13 +187,15 @@ async function pgbench(database: string): Promise<number> {
 }
 
 export interface SharedSpeed {
+  /** Changes per second with one process of the service */
   one: number
+  /** Changes per second with three processes of the service */
   three: number
-  /** Changes a second that the database takes without the service. */
+  /** Changes per second that the database can store without the service */
   database: number
 }
 
-/** On the servers of this run. */
+/** Measures the throughput of several processes that share a database. Needs the servers from `startServers`. */
 export async function measureProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()
