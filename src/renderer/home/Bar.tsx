@@ -13,7 +13,7 @@ import { useBrowser } from './browser.ts'
 
 /** If the bar is narrower than this, its buttons show icons instead of text. In px. */
 const NARROW = 740
-/** The same limit for a title that is a path of folders, which needs more space. */
+/** Like `NARROW`, for a bar whose title is a path of folders and needs more space. In px. */
 const NARROW_PATH = 860
 /** If the bar is narrower than this, the blue "New design file" button also shows only its icon. In px. */
 const TIGHT = 480

@@ -20,7 +20,7 @@ export interface MainFile {
   canManage: boolean
 }
 
-/** How many files have their branches requested at the same time. */
+/** Number of files whose branches are requested at the same time. */
 const BATCH = 6
 
 /** Counts the active branches of each file that is currently shown. */

@@ -3,11 +3,13 @@ import type { BoxData, FolderData } from '../../shared/wire.ts'
 interface OpenBox {
   id: number
   scrim: HTMLElement
-  /** The frame that had the keyboard. */
+  /** The frame that had the keyboard focus before the dialog opened. */
   before: HTMLElement | null
 }
 
-/** Boxes wait for one another: only the first is seen. */
+/**
+ * Open dialogs, in the order in which they opened. Only the first one is visible; the others follow when it is closed.
+ */
 const boxes: OpenBox[] = []
 
 export const hasBox = () => boxes.length > 0
@@ -30,7 +32,7 @@ function open(id: number, panel: HTMLElement, label: string) {
   panel.ariaLabel = label
   panel.tabIndex = -1
   const scrim = make('div', 'scrim', [panel])
-  // a press beside the box would take the keyboard from it
+  // a click next to the dialog must not take the keyboard focus from it
   scrim.addEventListener('mousedown', (event) => event.target === scrim && event.preventDefault())
   const active = document.activeElement
   boxes.push({ id, scrim, before: active instanceof HTMLIFrameElement ? active : null })
@@ -51,7 +53,10 @@ export function withdrawBox(id: number) {
   next.scrim.querySelector<HTMLElement>('[data-first]')?.focus()
 }
 
-/** Tab stays inside, Escape is the cancel button, and after a press on its text Enter is still the main one. */
+/**
+ * Handles a dialog's keys. Tab stays inside the dialog, Escape cancels it, and Enter presses the main button, even if
+ * the focus is on the dialog itself after a click on its text.
+ */
 function keysOf(panel: HTMLElement, escape: () => void) {
   panel.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') escape()
@@ -81,7 +86,7 @@ export function showBox(id: number, box: BoxData, answer: (button: number) => vo
   })
   const texts = [make('h1', '', box.message)]
   if (box.detail) texts.push(make('p', '', box.detail) as never)
-  // the main choice stands at the end, where the eye ends
+  // reversed, so that the main button is at the end, where users expect it
   const panel = make('div', 'box', [
     make('div', 'body', [make('span', `sign ${box.type}`), make('div', 'texts', texts)]),
     make('div', 'buttons', [...buttons].reverse()),
@@ -93,18 +98,24 @@ export function showBox(id: number, box: BoxData, answer: (button: number) => vo
 
 type FolderAnswer = { path: string | null; open: boolean; make?: string }
 
-/** The folder that is shown was reached by "..", which then stands where it was clicked. */
+/**
+ * Whether the user reached the current folder through "..". The next ".." is then at the same position, so a double
+ * click may go up two levels.
+ */
 let wentUp = false
 
-/** Chooses a folder; main lists what lies in it. A second call with the same id shows the next folder. */
+/**
+ * Shows a dialog to choose a folder. The main process lists the subfolders. When it calls this again with the same id,
+ * the dialog shows another folder.
+ */
 export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
   const known = boxes.find((box) => box.id === id)
-  // a name that was refused can be mended
+  // keep the name that the user has typed, so that they can correct it if it was refused
   const before = known?.scrim.querySelector('input')?.value
   const row = (name: string, path: string, isUp = false) => {
     const button = make('button', isUp ? 'folder up' : 'folder', name)
     button.addEventListener('click', ({ detail }) => {
-      // the second half of a double click would fall on what lies in the folder that the first one opened
+      // the second click of a double click would open an entry of the folder that the first click has just opened
       if (detail > 1 && !(isUp && wentUp)) return
       wentUp = isUp
       answer({ path, open: true })
@@ -127,7 +138,7 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   cancel.addEventListener('click', () => finish(null))
   const choose = make('button', 'button primary', data.button)
   choose.dataset.first = ''
-  // a typed name means the folder that it names; the box stays until that is made
+  // A typed name means a new folder, which the main process creates. The dialog stays open until then.
   const typed = () => name.value.trim()
   choose.addEventListener('click', () =>
     typed() ? answer({ path: data.path, open: false, make: typed() }) : finish(data.path),
@@ -137,7 +148,8 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   })
   const panel = make('div', 'box wide', [
     make('h1', '', data.title),
-    // a long path loses its beginning, so the line runs from the right; the path inside it must not
+    // The line runs from right to left, so that a long path is cut off at its beginning. `bdi` keeps the path itself
+    // readable.
     make('div', 'path', [make('bdi', '', data.path)]),
     list,
     ...(data.problem ? [make('p', 'problem', data.problem)] : []),

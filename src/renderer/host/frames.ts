@@ -3,14 +3,17 @@ import { closePreview } from './previews.ts'
 
 const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 
-/** What pages may ask the browser for; it asks nobody, since main has granted these. */
+/**
+ * What pages in frames may use. The browser doesn't ask the user, because the main process has already granted these
+ * permissions.
+ */
 const ALLOW =
   'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
 
 export function placeFrame(frame: FrameState) {
   let own = frames.get(frame.id)
   if (own?.load !== frame.load) {
-    // a new frame, not a new address: a dead page has no history to keep
+    // create a new frame instead of loading the page again: the old page has ended, and its history isn't needed
     removeFrame(frame.id)
     own = { element: makeFrame(frame), load: frame.load }
     frames.set(frame.id, own)
@@ -21,16 +24,17 @@ export function placeFrame(frame: FrameState) {
     zoom: String(zoom),
     left: `${frame.x / zoom}px`,
     top: `${frame.y / zoom}px`,
-    // main hears of a new size after the window has it, on a busy computer much later
+    // frames at the window's edges follow its size by themselves, because on a busy device the main process learns of a
+    // new size much later
     width: frame.toRight ? `calc(100% - ${frame.x / zoom}px)` : `${frame.width / zoom}px`,
     height: frame.toBottom ? `calc(100% - ${frame.y / zoom}px)` : `${frame.height / zoom}px`,
-    // hidden frames keep their size and go on running
+    // hidden frames keep their size, and their pages keep running
     visibility: frame.shown ? 'visible' : 'hidden',
     zIndex: String(frame.layer),
     background: frame.background,
-    // a frame turns opaque when its scheme differs from its page's
+    // browsers make a frame opaque if its colour scheme differs from that of its page
     colorScheme: frame.dark ? 'dark' : 'light',
-    // the line between the halves of a split; at the window's edge nobody sees it
+    // the line between two pages that are shown side by side; a single page has it outside the window
     boxShadow: frame.background === 'transparent' ? 'none' : '1px 0 0 var(--vuzir-color-border)',
     pointerEvents: frame.background === 'transparent' || frame.deaf ? 'none' : 'auto',
   })
@@ -38,7 +42,10 @@ export function placeFrame(frame: FrameState) {
   own.element.title = frame.title
 }
 
-/** Nobody writes to the window but pages of plugins. One that floods it would hold up all views. */
+/**
+ * Maximum number of messages per second that plugins may send to this window; no other pages send any. More would slow
+ * down all pages, so the page that runs the plugin is notified.
+ */
 const MOST_STRAY = 1000
 let strays = 0
 let second = 0
@@ -48,12 +55,12 @@ addEventListener('message', ({ source, timeStamp }) => {
   let frame = source as Window | null
   let view = frame?.parent
   while (frame && view && view.parent !== window) [frame, view] = [view, view.parent]
-  // the view knows whose frame that is
+  // tell the page the number of the frame from which the messages come, so that it finds the plugin
   for (let flooding = 0; view && flooding < view.length; flooding++)
     if (view[flooding] === frame) view.postMessage({ flooding }, '*')
 })
 
-/** Before it has loaded it would lose a call to go elsewhere. */
+/** An empty frame that is kept ready for the next page. Until it has loaded, it would ignore a new URL. */
 let blank: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 
 export function keepBlank(url: string | null) {
@@ -75,7 +82,10 @@ function newFrame(url: string): HTMLIFrameElement {
   return element
 }
 
-/** The blank frame with its process, when it comes from the same host. */
+/**
+ * Returns the empty frame and loads the URL in it, which saves starting a new process. Returns null if there is no such
+ * frame, or if it belongs to another host.
+ */
 function takeBlank(url: string): HTMLIFrameElement | null {
   if (!blank || new URL(blank.url).origin !== new URL(url).origin) return null
   const { element, loaded } = blank
@@ -88,9 +98,9 @@ function takeBlank(url: string): HTMLIFrameElement | null {
 function makeFrame(frame: FrameState): HTMLIFrameElement {
   const taken = takeBlank(frame.url)
   const element = taken ?? newFrame(frame.url)
-  // moving a frame within the page would load it again
+  // this frame stays where it is in the document, because moving it would load its page again
   if (taken) return taken
-  // the strip is read first, whenever it was made
+  // the tab strip comes first in the document, so that screen readers read it first, even if it was created later
   if (frame.y === 0) document.body.prepend(element)
   else document.body.append(element)
   return element
@@ -103,16 +113,19 @@ export function removeFrame(id: string) {
 }
 
 export function focusFrame(id: string, anew = false) {
-  // a box above the frames keeps the focus until it is answered
+  // an open dialog keeps the focus until the user has answered it
   if (document.querySelector('.scrim')) return
   const element = frames.get(id)?.element
   if (anew) element?.blur()
   element?.focus({ preventScroll: true })
 }
 
-/** The keys come to the window's own page. A frame that stayed its active element couldn't be given them again. */
+/**
+ * Moves the keyboard focus from a frame to the window's own page. The frame must not stay the active element, because
+ * it couldn't be focused again later.
+ */
 export function takeFocus() {
-  // asked for while another program has the keyboard, it would bring the whole window to the front
+  // `window.focus` would bring the window to the front while the user is working in another program
   const isOurs = document.hasFocus()
   if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()
   if (isOurs) window.focus()

@@ -3,10 +3,16 @@ import { eventsForPage, isFilesKey, isPasteKey } from '../hands.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
-/** The browser gives the window what it meant for a page's frame while another one comes to the front. */
+/**
+ * Elements that receive input meant for a page. The browser sends such input to the window while another page's frame
+ * comes to the front.
+ */
 const PAGES = 'html, body, iframe'
 
-/** What reaches the window itself, and none of its boxes and menus, was done on a page that doesn't hear yet. */
+/**
+ * Forwards input that the window has received for a page that can't receive input yet. Input for the window's own
+ * dialogs and menus isn't forwarded.
+ */
 export function hearForPages(take: (events: HandEvent[]) => void) {
   for (const type of TYPES)
     addEventListener(type, (event) => {
@@ -14,7 +20,8 @@ export function hearForPages(take: (events: HandEvent[]) => void) {
       if (event.defaultPrevented || !isOnPage || document.querySelector('.scrim')) return
       if (!(event instanceof KeyboardEvent ? isFilesKey(event) : type !== 'pointermove' || event.buttons > 0))
         return
-      // otherwise the browser pastes a second time if the page has the focus by then
+      // the page will paste when it gets the event; the browser would paste a second time if the page has the focus by
+      // then
       if (isPasteKey(event)) event.preventDefault()
       take(eventsForPage(event))
     })

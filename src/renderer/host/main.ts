@@ -1,6 +1,6 @@
 /**
- * A window's own page: it places one frame for each view and draws the menus and boxes above them.
- * The application's pages run in the frames, never here.
+ * The page of a whole window. It shows every view of the application, such as an editor or Home, in a frame of its own,
+ * and draws menus and dialogs above them.
  */
 import './host.css'
 import { pressed } from '../../shared/accelerator.ts'
@@ -107,7 +107,7 @@ for (const query of ['(prefers-color-scheme: dark)', '(prefers-contrast: more)']
   matchMedia(query).addEventListener('change', () => send({ t: 'system', system: system() }))
 }
 
-// armed, it lets main hold a close back until everything is saved
+// cancelling this event keeps the window open until the main process has saved everything
 const holdBack = (event: Event) => event.preventDefault()
 addEventListener('beforeunload', holdBack)
 addEventListener('contextmenu', (event) => event.preventDefault())
@@ -125,7 +125,7 @@ keepCompositions()
 addEventListener('keydown', (event) => {
   if (menuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return
-  // an open box keeps the keys from the pages behind it, and its field edits its own text
+  // while a dialog is open, its text field handles the keys, and no shortcut reaches the pages behind it
   const accelerator = hasBox() ? null : pressed(keys, event, mac)
   if (accelerator || isBrowserKey(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })

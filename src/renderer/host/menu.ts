@@ -4,7 +4,7 @@ import { searchKey } from '../../shared/store/browse.ts'
 
 const mac = /Mac/.test(navigator.platform)
 const SUBMENU_DELAY = 100
-/** Kept free between a menu and the window's edge. */
+/** Minimum distance between a menu and the edge of the window, in px. */
 const EDGE = 4
 
 interface OpenList {
@@ -16,7 +16,7 @@ interface OpenList {
 
 let veil: HTMLElement | null = null
 let lists: OpenList[] = []
-/** What had the focus before the keyboard went through the menu. */
+/** The element that had the focus before the user moved through the menu with the keyboard. */
 let opener: HTMLElement | null = null
 let finish: (pick: string | null) => void = () => {}
 let timer = 0
@@ -29,7 +29,7 @@ export function showMenu(
   finish = done
   veil = document.createElement('div')
   veil.className = 'veil'
-  // the page below keeps the focus, as under a native menu
+  // the page below the menu keeps the focus, as it does with a native menu
   veil.addEventListener('mousedown', (event) => {
     event.preventDefault()
     if (event.target === veil) close(null)
@@ -45,14 +45,14 @@ function close(pick: string | null) {
   veil?.remove()
   veil = null
   lists = []
-  // before the answer: what was chosen is for the page that had the focus
+  // return the focus before calling `finish`, because the chosen command applies to the element that had it
   opener?.focus({ preventScroll: true })
   opener = null
   finish(pick)
   finish = () => {}
 }
 
-/** `beside` is in the veil's own units, which grow with the interface. */
+/** Opens a menu or submenu next to a rectangle. Its coordinates are scaled with the interface, like the menu itself. */
 function openList(
   items: MenuItemData[],
   beside: { left: number; top: number; right: number; bottom: number },
@@ -104,7 +104,7 @@ function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
     item.type === 'radio' ? 'menuitemradio' : item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
   row.dataset.id = item.id ?? ''
   row.tabIndex = -1
-  // the keys beside it are no part of its name
+  // screen readers should read only the name, not the keyboard shortcut next to it
   row.ariaLabel = item.label ?? ''
   if (item.checked !== undefined) row.ariaChecked = String(item.checked)
   if (item.enabled === false) row.ariaDisabled = 'true'
@@ -145,8 +145,8 @@ function highlight(list: OpenList, index: number, byPointer = false) {
 }
 
 /**
- * Gives the current line the focus, which is what screen readers follow. Only the keyboard does: under the pointer the
- * page keeps it, as under a native menu.
+ * Focuses the current item, so that screen readers read it. Only the keyboard does this: when the mouse moves over an
+ * item, the page keeps the focus, as it does with a native menu.
  */
 function readOut({ rows, at }: OpenList) {
   opener ??= document.activeElement as HTMLElement | null
@@ -158,7 +158,7 @@ function openSubmenu(list: OpenList, index: number): boolean {
   if (!item?.submenu || item.enabled === false) return false
   const { box, rows } = list
   const row = rows[index]!
-  // its first line stands beside the row
+  // the first item of the submenu is level with this row
   const top = box.offsetTop + row.offsetTop - box.scrollTop - rows[0]!.offsetTop
   const left = box.offsetLeft
   openList(item.submenu, { left, right: left + box.offsetWidth, top, bottom: top }, true)
@@ -175,7 +175,7 @@ function choose(list: OpenList, index: number) {
   openSubmenu(list, index)
 }
 
-/** A key for the open menu; false when there is none. */
+/** Handles a key press for the open menu. Returns false if no menu is open. */
 export function menuKey(key: string): boolean {
   const list = lists.at(-1)
   if (!veil || !list) return false

@@ -1,4 +1,7 @@
-/** One notice of the system's own. The system may have them turned off: then it closes unseen. */
+/**
+ * Shows a notification of the operating system. `end` is called with "notice" if the user clicks it. It is called with
+ * null if the notification is closed or can't be shown.
+ */
 export function showNotice(title: string, body: string, end: (pick: string | null) => void) {
   const notice = new Notification(title, { body })
   let isOver = false

@@ -1,9 +1,9 @@
 import { isBrowserKey } from '../../shared/browser-keys.ts'
 
-/** Preview windows, for browsers in which an editor can't open its own. */
+/** Open preview windows, by the id of the editor's view. In some browsers an editor can't open such a window itself. */
 const previews = new Map<string, Window>()
 
-/** A bare window filled by one frame of the editor's host name. */
+/** Opens an empty window and fills it with a frame, which loads its page from the editor's host name. */
 export function openPreview(id: string, url: string, features: string) {
   closePreview(id)
   const preview = window.open('about:blank', '_blank', features)

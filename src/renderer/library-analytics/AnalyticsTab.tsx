@@ -18,7 +18,9 @@ import { InsertionsGraph } from './InsertionsGraph.tsx'
 import { Freshness, Loading, Share } from './parts.tsx'
 import { ModesTable, StatsTable } from './StatsTable.tsx'
 
-/** The others of the organisation; none where they can't be read. */
+/**
+ * Lists the organisation's other libraries, to compare the usage of this library with. Empty if they can't be loaded.
+ */
 async function othersIn(store: FiguresStore, orgId: string | null, own: string) {
   if (!store.orgLibraries || !orgId) return []
   const found = await store.orgLibraries.list(orgId).catch(() => [])

@@ -6,14 +6,18 @@ import { useT } from '../design/index.ts'
 import { dayText, formatCount, insertionsText } from './figures.ts'
 import { type GraphWeek, graphWeeks, segments } from './weeks.ts'
 
-/** In px. */
+/** Height of the graph, in px. */
 const HEIGHT = 200
+/** Space around the plotted lines for labels, in px. */
 const EDGE = { top: 12, right: 16, bottom: 24, left: 44 }
-/** Between the names of weeks. */
+/** Minimum distance between the labels of two weeks, in px. */
 const LABEL_ROOM = 72
 const LINES = 4
 
-/** The end of the axis: a round number that `LINES` lines divide evenly. */
+/**
+ * Returns the highest value of the vertical axis. It is at least `most`, and a round number that the grid lines divide
+ * evenly.
+ */
 export function roundTop(most: number): number {
   const step = Math.max(1, most / LINES)
   const power = 10 ** Math.floor(Math.log10(step))
@@ -25,7 +29,7 @@ interface InsertionsGraphProps {
   type: AssetType
   data: { series: readonly LibraryWeek[]; compare?: readonly LibraryWeek[]; throughDay: string }
   name: string
-  /** The name of the library beside. */
+  /** Name of the library to compare with. */
   beside?: string
   today: string
 }
@@ -100,7 +104,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
             ))}
             {weeks.map(
               ({ week }, index) =>
-                // counted from the newest week, whose name always stands
+                // the labels are counted back from the newest week, so that this week always has one
                 (weeks.length - 1 - index) % each === 0 && (
                   <text
                     key={week}

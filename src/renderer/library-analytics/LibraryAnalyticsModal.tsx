@@ -10,21 +10,23 @@ import { UsageView } from './UsageView.tsx'
 
 interface LibraryAnalyticsModalProps {
   store: FiguresStore
-  /** The library's key. */
+  /** Key of the library. */
   library: string
   name?: string | null
   orgId?: string | null
   onClose: () => void
-  /** The day to take for today's, in UTC. */
+  /** The current day in UTC. By default, the device's clock provides it. */
   today?: string
 }
 
-/** How people use an organisation's library, for those who publish it. */
+/** Shows how a library is used in an organisation, for the people who publish it. */
 export function LibraryAnalyticsModal({ store, library, onClose, ...props }: LibraryAnalyticsModalProps) {
   const t = useT()
   const today = props.today ?? utcDay(Date.now())
   const [tab, setTab] = useState<'overview' | 'analytics'>('overview')
-  /** The asset looked into, with those that led to it before it. */
+  /**
+   * The assets that the user has opened one after another. The last one is shown, and "Back" returns to the one before.
+   */
   const [path, setPath] = useState<readonly LibraryAssetFigures[]>([])
   const [found, setFound] = useState<{ name?: string; orgId?: string }>({})
   const name = props.name ?? found.name

@@ -18,7 +18,7 @@ interface OverviewProps {
   onOpen: (asset: LibraryAssetFigures) => void
 }
 
-/** What the library holds, and how much of it is used. */
+/** Lists what the library contains, and how often each component, style and variable collection is used. */
 export function Overview({ analytics, library, onOpen }: OverviewProps) {
   const t = useT()
   const { data, error } = useRead(() => analytics.overview(library), [library])

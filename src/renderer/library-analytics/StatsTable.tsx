@@ -7,7 +7,7 @@ import type { FiguresStore } from './context.ts'
 import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './figures.ts'
 import { Loading } from './parts.tsx'
 
-/** Rows that are drawn at once; the others when somebody asks. */
+/** Number of rows to render at first. A button shows more. */
 const ROWS = 100
 
 interface SortHeaderProps {
@@ -46,7 +46,7 @@ function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: 
   const [sort, setSort] = useState({ column: props.first, direction: 'desc' as Direction })
   const [most, setMost] = useState(ROWS)
   const by = columns.find(({ id }) => id === sort.column) ?? columns[0]!
-  /** Large numbers and first letters are what people look for. */
+  /** Sorts by a column. Numbers start with the largest and texts with A, because users usually look for these first. */
   const toggle = ({ id, numeric }: Column<Row>) =>
     setSort(
       id === sort.column
@@ -127,7 +127,7 @@ export function StatsTable({ type, rows, onOpen }: StatsTableProps) {
 interface ModesTableProps {
   analytics: FiguresStore['analytics']
   library: string
-  /** Empty for all. */
+  /** Key of the variable collection whose modes are shown, or an empty string for all collections. */
   collection: string
 }
 

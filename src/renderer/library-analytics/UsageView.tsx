@@ -16,7 +16,9 @@ interface UsageViewProps {
   onBack: () => void
 }
 
-/** One asset: how often it came and went, and who has it. */
+/**
+ * Shows how one component, style or variable is used: how often it was inserted and detached, and which teams use it.
+ */
 export function UsageView({ analytics, library, asset, today, onOpen, onBack }: UsageViewProps) {
   const t = useT()
   const { key, type } = asset

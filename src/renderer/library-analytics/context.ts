@@ -1,10 +1,10 @@
 import type { AnalyticsRepository, LibrariesRepository } from '../../shared/store/index.ts'
 
-/** What the dialog reads: the store's services, as far as there are any. */
+/** The store's services that the analytics dialog uses. */
 export interface FiguresStore {
   analytics: Omit<AnalyticsRepository, 'record'>
-  /** For the others that a library is compared with. */
+  /** Lists an organisation's libraries, to compare a library's usage with another one. */
   orgLibraries?: { list(orgId: string): Promise<readonly { key: string; name: string }[]> }
-  /** For what the caller doesn't know of the library. */
+  /** Finds the library's name and organisation if the caller doesn't know them. */
   libraries?: Pick<LibrariesRepository, 'getRecord'>
 }

@@ -7,7 +7,7 @@ import { graphWeeks, segments } from './weeks.ts'
 
 const series = ['2026-03-01', '2026-03-08', '2026-03-15'].map((week, i) => ({ week, insertions: i + 1 }))
 
-test('a graph reaches today, marks the running week, and has gaps where nothing is known', () => {
+test('the graph continues up to today, marks the incomplete week, and has gaps where data is missing', () => {
   const beside = [{ week: '2026-03-08', insertions: 7 }]
   const weeks = graphWeeks('component', series, beside, '2026-03-18', '2026-03-30', {
     component: '2026-03-08',
@@ -34,11 +34,11 @@ test('a graph reaches today, marks the running week, and has gaps where nothing 
   expect(graphWeeks('style', [], null, '2020-01-01', '2026-03-21')).toHaveLength(60)
 })
 
-test('the axis ends at a round number that its lines divide', () => {
+test('the axis ends at a round number that its grid lines divide evenly', () => {
   expect([0, 3, 5, 9, 41, 101, 1999, 12_345].map(roundTop)).toEqual([4, 4, 8, 20, 80, 200, 2000, 20_000])
 })
 
-test('rows that are alike stay in the order of their names either way', () => {
+test('rows with equal values are sorted by name in both directions', () => {
   const rows = ['b', 'a', 'c'].map((name) => ({
     name,
     insertions: name === 'c' ? 2 : 1,
@@ -51,7 +51,7 @@ test('rows that are alike stay in the order of their names either way', () => {
   expect([order('asc'), order('desc')]).toEqual(['abc', 'cab'])
 })
 
-test('a set’s variants are read out of the table of components', () => {
+test('the variants of a component set are read from the CSV table of components', () => {
   const columns = ['component_key', 'component_name', 'component_set_key', 'insertions']
   const rows = [
     ['set', 'Button', '', 9],

@@ -8,7 +8,7 @@ export type Direction = 'asc' | 'desc'
 
 export interface Column<Row> {
   id: string
-  /** In English. */
+  /** The column's heading in English. */
   label: string
   numeric: boolean
   value: (row: Row) => string | number
@@ -50,7 +50,7 @@ export const RANGE_LABEL: Readonly<Record<Range, string>> = {
   365: 'Last year',
 }
 
-/** Rows that are alike in the column stay in the order of their names. */
+/** Sorts the rows of a table by one column. Rows with equal values are sorted by name. */
 export function sortRows<Row>(
   rows: readonly Row[],
   { value }: Pick<Column<Row>, 'value'>,
@@ -69,7 +69,7 @@ export function sortRows<Row>(
   })
 }
 
-/** Variants count in their set's row. */
+/** Whether tables list the asset in a row of its own. Variants are counted in the row of their component set. */
 export const isListed = (row: LibraryAssetFigures): boolean => !row.componentSetKey
 
 const TOP_TEAMS = 5
@@ -80,7 +80,9 @@ export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
     .toSorted((a, b) => b.insertions - a.insertions)
     .slice(0, TOP_TEAMS)
 
-/** The variants of a component set, as a library's table of components has them. */
+/**
+ * Returns the usage figures of a component set's variants. `text` is the CSV table of all components of the library.
+ */
 export function variantsFromCsv(text: string, set: string): LibraryAssetFigures[] {
   return parseCsv(text).flatMap((row): LibraryAssetFigures[] => {
     const cell = (name: string) => plainCell(row[name] ?? '')
@@ -105,7 +107,7 @@ export function variantsFromCsv(text: string, set: string): LibraryAssetFigures[
   })
 }
 
-// ---------------------------------------------------------------------------------------------------- in words
+// Texts for numbers, dates and teams
 
 export const formatCount = (count: number): string => count.toLocaleString(intlLocale())
 
@@ -131,6 +133,6 @@ export const variablesText = (count: number): string =>
 export const filesText = (count: number): string =>
   tp(count, '{count} file', '{count} files', { count: formatCount(count) })
 
-/** Drafts, and teams that the reader isn't told of. */
+/** Returns the name of a team. Figures without a team come from drafts and from teams that the user may not see. */
 export const teamText = ({ teamId, teamName }: Pick<LibraryTeam, 'teamId' | 'teamName'>): string =>
   teamId === null ? t('Drafts and other teams') : teamName

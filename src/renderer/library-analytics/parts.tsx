@@ -25,7 +25,7 @@ export const Stat = ({ id, label, value }: { id: string; label: string; value: R
   </div>
 )
 
-/** How new the figures are. */
+/** Says up to which day the figures are complete. */
 export function Freshness({ throughDay }: { throughDay: string }) {
   const t = useT()
   return (
@@ -38,7 +38,7 @@ export function Freshness({ throughDay }: { throughDay: string }) {
   )
 }
 
-/** One team's part of the whole: 0 to 1. */
+/** A bar that shows one team's share of the total, from 0 to 1. */
 export const Share = ({ share }: { share: number }) => (
   <span className="figures-share" style={{ '--share': share } as CSSProperties} />
 )

@@ -2,25 +2,27 @@ import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { DAY, isSaturday, nextWeek, parseDay, weekOf } from '../../shared/library-usage/weeks.ts'
 
-/** The first day from which a type's actions were counted; missing where they always were. */
+/**
+ * The first day on which insertions were counted, by type of asset. Types without an entry have always been counted.
+ */
 const TRACKED_SINCE: Partial<Record<AssetType, string>> = {}
 
 export interface GraphWeek {
-  /** Its first day. */
+  /** The first day of the week. */
   week: string
-  /** Null where there is no data yet. */
+  /** Number of insertions in this week, or null if there is no data yet. */
   insertions: number | null
-  /** Of the library beside; null without one. */
+  /** Number of insertions of the library to compare with, or null if there is none. */
   compare: number | null
-  /** Nobody counted then. */
+  /** Whether insertions weren't counted yet in this week. */
   unavailable: boolean
-  /** Still running. */
+  /** Whether the data doesn't cover the whole week yet. */
   incomplete: boolean
 }
 
 const MOST_EMPTY = 60
 
-/** The weeks of a graph, up to today's. */
+/** Returns the weeks that the graph shows, up to the current one. */
 export function graphWeeks(
   type: AssetType,
   series: readonly LibraryWeek[],
@@ -51,12 +53,12 @@ export function graphWeeks(
 }
 
 export interface Segment {
-  /** Of an SVG path. */
+  /** The line, as the `d` attribute of an SVG path. */
   d: string
   kind: 'data' | 'incomplete' | 'unavailable'
 }
 
-/** A line between each two neighbouring weeks that have a value: elsewhere the graph has gaps. */
+/** Returns a line between every two neighbouring weeks. Where a week has no value, the graph has a gap. */
 export function segments(
   weeks: readonly GraphWeek[],
   value: (week: GraphWeek) => number | null,

@@ -1,12 +1,17 @@
 import { base64ToBytes, bytesToBase64 } from '../../shared/schema/base64.ts'
 
-/** Stands for a property whose parts differ. */
+/**
+ * The value of a property that differs between the parts of a layer, such as the font size of a text with several
+ * sizes.
+ */
 export const MIXED: unique symbol = Symbol('vuzir.mixed')
 
-/** A layer on its way to a script, which makes a node object of it. On the way back it's the id alone. */
+/**
+ * A layer in the data for a script, where it becomes a node object. Data from the script contains only the layer's id.
+ */
 export class NodeHandle {
   readonly id: string
-  /** Decides which members the node object has. */
+  /** The layer's type, which determines the members of the node object. */
   readonly type: string | undefined
   constructor(id: string, type?: string) {
     this.id = id
@@ -14,7 +19,10 @@ export class NodeHandle {
   }
 }
 
-/** Keys that mean something on the way. Those of plain data get one more "$", and lose it on arrival. */
+/**
+ * Keys with a special meaning in the encoded JSON. If ordinary data contains such a key, the key gets another "$" while
+ * it is encoded.
+ */
 const TAG = /^\$+(u8|mixed|node)$/
 
 const renamed = (value: object, rename: (key: string) => string): object =>
@@ -24,7 +32,7 @@ const renamed = (value: object, rename: (key: string) => string): object =>
       )
     : value
 
-/** Values as JSON that a script's side reads; numbers that aren't finite become null. */
+/** Converts a value to JSON that the script's side can decode. Numbers that aren't finite become null. */
 export const encodeValue = (value: unknown): string =>
   JSON.stringify(value ?? null, (_key, each: unknown) => {
     if (each === MIXED) return { $mixed: 1 }
@@ -44,6 +52,9 @@ const revive = (_key: string, each: unknown): unknown => {
   return renamed(each, (key) => (key.startsWith('$$') ? key.slice(1) : key))
 }
 
-/** Most values hold nothing to revive, and walking them costs more than reading them. */
+/**
+ * Converts JSON from the script's side to a value. Data without special keys is only parsed: visiting each of its
+ * values would take longer than parsing it.
+ */
 export const decodeValue = (json: string): unknown =>
   json.includes('"$') ? JSON.parse(json, revive) : JSON.parse(json)

@@ -6,13 +6,16 @@ import { interruptible, TABLE } from './interruptible.ts'
 
 let prepared: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
-/** Once for the page: each machine then takes an instance of it. */
+/** Compiles the interpreter once for the page. Each virtual machine then gets its own instance. */
 async function prepare() {
   const { module, clock } = interruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))
   return { module: await WebAssembly.compile(module), clock }
 }
 
-/** An interpreter of its own, with its functions. `check` is called all the time while it works, and ends it by throwing. */
+/**
+ * Creates a new instance of the interpreter, and returns it with its function table. The interpreter calls `check` very
+ * often while it works. If `check` throws an error, the interpreter stops.
+ */
 export async function newInterpreter(
   check: () => void,
 ): Promise<{ module: QuickJSWASMModule; table: WebAssembly.Table }> {

@@ -1,17 +1,21 @@
 /**
- * Interpreters ask whether they may go on between steps of a script, and not within their own functions: one that walks
- * an array of 2^53 elements never comes back. So each loop of the compiled interpreter counts down, and at zero calls
- * its clock, which may throw.
+ * Changes the interpreter's WebAssembly code so that all its loops can be stopped. The interpreter itself can only be
+ * interrupted between the steps of a script. A single step, such as searching an array of 2^53 elements, would never
+ * end. So each loop in the changed code counts down, and calls the imported clock function at zero. The clock may throw
+ * an error, which stops the loop.
  */
 
-/** Passes of loops between two looks at the clock: a few microseconds. */
+/** Number of loop iterations between two calls of the clock. They take a few microseconds. */
 const PASSES = 5000
-/** What is copied at once counts as a pass for every so many bytes, as a power of two. */
+/** Instructions that copy or fill memory count as one iteration per 256 bytes. The value is an exponent of 2. */
 const BYTES_A_PASS = 8
-/** The interpreter's main loop, known by its switch over all instructions, asks by itself. */
+/**
+ * A function whose jump table has more targets than this is the interpreter's main loop. It isn't changed, because it
+ * can be interrupted anyway.
+ */
 const MOST_TARGETS = 200
 
-/** Under which the module gives out its functions. */
+/** The name under which the changed module exports its function table. */
 export const TABLE = 'table'
 
 const I32 = 0x7f
@@ -26,7 +30,7 @@ class Reader {
   byte(): number {
     return this.bytes[this.at++]
   }
-  /** An unsigned number. */
+  /** Reads an unsigned integer in LEB128, the variable-length encoding of WebAssembly. */
   number(): number {
     let value = 0
     let shift = 1
@@ -46,7 +50,7 @@ class Reader {
   }
 }
 
-/** As `Reader.number` reads it. Small enough numbers are the same with a sign. */
+/** Encodes an unsigned integer in LEB128, as `Reader.number` reads it. */
 const unsigned = (value: number): number[] => {
   const bytes: number[] = []
   for (let left = value; ; left = Math.floor(left / 128)) {
@@ -54,9 +58,10 @@ const unsigned = (value: number): number[] => {
     bytes.push((left % 128) + 128)
   }
 }
+/** Encodes a positive integer for operands that may be negative. */
 const signed = (value: number): number[] => {
   const bytes = unsigned(value)
-  // the last byte's highest bit says that a number is negative
+  // bit 6 of the last byte is the sign; if it is set, another byte must follow to keep the number positive
   return bytes[bytes.length - 1] < 64 ? bytes : [...bytes.slice(0, -1), bytes[bytes.length - 1] + 128, 0]
 }
 
@@ -81,8 +86,8 @@ class Writer {
 }
 
 /**
- * The module with loops that can be ended: `clock` is the import, without arguments, that they call. It gives out its
- * table of functions, too.
+ * Returns the interpreter's module with loops that can be stopped, and with its function table exported. `clock` is the
+ * name of the imported function that the loops call. It has no parameters.
  */
 export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuffer>; clock: string } {
   const reader = new Reader(module)
@@ -151,7 +156,9 @@ export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuf
   return { module: out.done(), clock: clock.name }
 }
 
-/** How many numbers follow each instruction; those with other operands are told apart where they are read. */
+/**
+ * Number of integers that follow each instruction, by opcode. `countLoops` handles instructions with other operands.
+ */
 const OPERANDS = new Uint8Array(256)
 for (const [first, last, numbers] of [
   [0x02, 0x04, 1],
@@ -213,11 +220,11 @@ function countLoops(body: Uint8Array, parameters: number, left: number, clock: n
 
   const get = [0x23, ...unsigned(left)]
   const set = [0x24, ...unsigned(left)]
-  // if (left <= 0) { left = PASSES; clock() }
+  // WebAssembly code for: if (left <= 0) { left = PASSES; clock() }
   const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...signed(PASSES), ...set]
   look.push(0x10, ...unsigned(clock), 0x1a, 0x0b)
   const pass = new Uint8Array([...get, 0x41, 1, 0x6b, ...set, ...look])
-  // the length is what was pushed last
+  // the top of the stack is the number of bytes to copy; it is stored in an additional local variable
   const length = unsigned(locals)
   const counted = [...get, 0x20, ...length, 0x41, BYTES_A_PASS, 0x76, 0x6b, ...set]
   const copy = new Uint8Array([0x22, ...length, ...counted, ...look])

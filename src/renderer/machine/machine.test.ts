@@ -13,7 +13,7 @@ afterEach(() => {
   for (const vm of machines.splice(0)) vm.dispose()
 })
 
-test('values cross both ways as they are', async () => {
+test('values arrive unchanged in both directions', async () => {
   const data = { $node: 'plain', $$u8: 'too', $mixed: 1, deep: [{ $u8: 'x' }, null, 'ş'] }
   const sent: unknown[] = [
     data,
@@ -51,7 +51,7 @@ test('values cross both ways as they are', async () => {
   ])
 })
 
-test('a failure says what and where', async () => {
+test('an error contains its message and its line in the script', async () => {
   const errors: string[] = []
   const vm = await machine({
     host() {
@@ -76,7 +76,7 @@ test('a failure says what and where', async () => {
   expect(errors).toEqual([])
 })
 
-test('promises that fail while nobody waits for them are told, and no others', async () => {
+test('rejected promises are reported only if the script doesn’t handle them', async () => {
   const errors: string[] = []
   const vm = await machine({ onError: ({ message, vmStack }) => errors.push(`${message} ${vmStack}`) })
   await vm.evaluate(
@@ -91,12 +91,12 @@ test('promises that fail while nobody waits for them are told, and no others', a
   expect(errors).toEqual([expect.stringMatching(/^RangeError: alone.*code\.js:1/s), 'a text undefined'])
 })
 
-test('what takes too long is cut, and the machine goes on', async () => {
+test('a script that takes too long is stopped, and the machine can run other scripts', async () => {
   const vm = await machine({ sliceTimeoutMs: 400 })
   await expect(vm.evaluate('try { for (;;); } catch {}', 'code.js')).rejects.toThrow(
     'The plugin took too long and was stopped',
   )
-  // jobs that beget jobs
+  // promise jobs that create new ones without end
   await vm.evaluate('(function again() { Promise.resolve().then(again) })()', 'code.js')
   expect(vm.ranOut).toBe(true)
   await vm.evaluate('1', 'code.js')
@@ -114,7 +114,7 @@ test.each([
   'BigInt("9".repeat(3e7))',
   'const list = Array(5e6).fill(1); for (;;) list.unshift(1)',
   '/(a*)*b/.test("a".repeat(1e6))',
-])('one step that never ends is cut too: %s', async (code) => {
+])('a single step that never ends is stopped, too: %s', async (code) => {
   const vm = await machine({ sliceTimeoutMs: 200 })
   await expect(vm.evaluate(code, 'code.js')).rejects.toThrow('The plugin took too long and was stopped')
   expect(vm.ranOut).toBe(true)
@@ -128,7 +128,7 @@ test.each([
   ['calls without end', '(function f() { return f() + 1 })()', /stack overflow/],
   ['memory without end', 'const a = []; for (;;) a.push(new Uint8Array(1e6))', /out of memory/],
   ['brackets without end', 'JSON.parse("[".repeat(1e6))', /./],
-])('%s end that machine only', async (_name, code, message) => {
+])('%s end only their own machine', async (_name, code, message) => {
   const other = await machine()
   const vm = await machine({ memoryMb: 32 })
   await expect(vm.evaluate(code, 'code.js')).rejects.toThrow(message)
@@ -137,7 +137,7 @@ test.each([
   expect(await other.call('f')).toBe('well')
 })
 
-test('a host function may close the machine that waits for it', async () => {
+test('a host function may dispose of the machine that is waiting for its result', async () => {
   const host = vi.fn(() => {
     vm.dispose()
     return '{"ok":null}'

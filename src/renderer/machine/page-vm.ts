@@ -2,31 +2,34 @@ import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from
 import { Rejections } from './rejections.ts'
 
 export interface VmOptions {
-  /** Answers a script's `__hostCall`; `args` is the JSON of a list, and so is what it answers. */
+  /** Handles a script's call of `__hostCall` and returns the result as JSON. `args` is a list in JSON. */
   host(op: string, args: string): string
-  /** Hears what no call of the machine reports: promises that fail while nobody waits for them. */
+  /** Receives errors that `evaluate` and `call` don't report: rejected promises that the script doesn't handle. */
   onError?(error: VmError): void
   memoryMb?: number
   stackKb?: number
-  /** The longest that one evaluation or call may take, its promise jobs included. */
+  /** Maximum duration of one `evaluate` or `call` in ms, including the promise jobs that it starts. */
   sliceTimeoutMs?: number
 }
 
-/** What runs other people's scripts, wherever it does. */
+/** A virtual machine that runs scripts from other people, either on the page's thread or in a worker. */
 export interface Vm {
-  /** Whether the last slice was cut for its length, wherever in it that was. */
+  /**
+   * Whether the last `evaluate` or `call` was stopped because it took too long, even if the script has caught the
+   * error.
+   */
   readonly ranOut?: boolean
   evaluate(code: string, file: string): Promise<void>
-  /** Calls a global function and answers its text; empty when there is none. */
+  /** Calls a global function of the script. Returns its result if that is a string, otherwise an empty string. */
   call(name: string, ...args: (string | number)[]): Promise<string>
-  /** Ends what runs; everything after it is refused. */
+  /** Stops the running script. The machine refuses everything after that. */
   interrupt(): void
   dispose(): void
 }
 
 export class VmError extends Error {
   readonly vmStack?: string
-  /** The machine itself broke down: nothing runs in it any more. */
+  /** Whether the machine itself has failed. It can't run scripts any more. */
   fatal = false
   constructor(message: string, vmStack?: string) {
     super(message)
@@ -39,19 +42,27 @@ export const CLOSED = 'The plugin was closed'
 export const STOPPED = 'The plugin was stopped'
 export const TOO_LONG = 'The plugin took too long and was stopped'
 
-/** Of a module's memory. */
+/** Size of a page of WebAssembly memory. */
 const PAGE_BYTES = 65536
 const MAX_JOB_PASSES = 1000
 const MAX_STACK_TEXT = 4000
-/** The interpreter's calls lie on the page's own stack too, which ends at about twice this depth. */
+/**
+ * Maximum size of a script's stack. The interpreter also uses the page's own stack, which would overflow at about twice
+ * this depth.
+ */
 const MAX_STACK_KB = 256
 
-/** A script between two steps ends in order; within one, a moment later, its machine breaks off. */
+/**
+ * How long after its time limit a script may still end in the usual way, which is possible between two of its steps.
+ * After that the machine is aborted. In ms.
+ */
 const BREAK_AFTER_MS = 200
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
-/** The interpreter's own limit counts how often it took memory, not how much. */
+/**
+ * Limits a machine's memory. The interpreter's own limit doesn't work, because it counts allocations instead of bytes.
+ */
 function limitMemory(memory: WebAssembly.Memory, bytes: number) {
   memory.grow = (pages) => {
     if (memory.buffer.byteLength + pages * PAGE_BYTES > bytes) throw new RangeError('out of memory')
@@ -60,8 +71,8 @@ function limitMemory(memory: WebAssembly.Memory, bytes: number) {
 }
 
 /**
- * An interpreter on the page's thread. Each machine has an instance and so a memory of its own: one that breaks down
- * takes no other with it, and the page gets all its memory back.
+ * A virtual machine on the page's thread. Each one has its own instance of the interpreter with its own memory. If one
+ * fails, the others continue, and all its memory is freed.
  */
 export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
@@ -72,9 +83,9 @@ export class PageVm implements Vm {
   private stopped = false
   private disposed = false
   ranOut = false
-  /** Whether a script is on the stack. */
+  /** Whether a script is running, which includes waiting for a host function. */
   private inside = false
-  /** The interpreter itself failed; nothing of it may be touched again. */
+  /** Whether the interpreter itself has failed. Nothing of it may be used after that. */
   private broken = false
 
   static async create(options: VmOptions): Promise<PageVm> {
@@ -113,7 +124,7 @@ export class PageVm implements Vm {
     hostCall.dispose()
   }
 
-  /** Ends what the interpreter itself never comes back from, such as the search in a list without an end. */
+  /** Aborts a step of a script that the interpreter can't interrupt, such as a search in an endless list. */
   private breakOff() {
     if (!this.inside || performance.now() < this.deadline + BREAK_AFTER_MS) return
     this.ranOut = true
@@ -151,7 +162,7 @@ export class PageVm implements Vm {
   }
 
   private async slice(run: () => VmCallResult<QuickJSHandle> | undefined): Promise<string> {
-    // a host function may ask for a call while a script waits for its answer
+    // a host function may call this while the script is still waiting for the function's result
     while (this.inside) await null
     if (this.disposed) throw new VmError(CLOSED)
     if (this.stopped) throw new VmError(STOPPED)
@@ -164,7 +175,7 @@ export class PageVm implements Vm {
       const value = result && !result.error ? this.textOf(result.value) : ''
       this.runJobs()
       const unheard = this.rejections.take().map((reason) => this.errorOf(reason))
-      // what a cut leaves behind is no fault of the script's
+      // if the script was stopped, its unhandled rejections aren't its own fault
       if (!this.ranOut) for (const error of unheard) this.options.onError?.(error)
       if (failed) throw failed
       return value
@@ -194,7 +205,8 @@ export class PageVm implements Vm {
         if (this.stopped) throw error
         this.options.onError?.(error)
       } else if (ran.value === 0) return
-      // jobs that beget jobs would hold the page for all passes; those left run with the next slice
+      // Promise jobs that create new ones could block the page for all passes. The remaining jobs run with the next
+      // `evaluate` or `call`.
       if (this.ranOut) return
     }
   }
@@ -235,7 +247,7 @@ export class PageVm implements Vm {
       this.context.dispose()
       this.runtime.dispose()
     } catch {
-      // its instance goes with it
+      // this error doesn't matter, because the machine's whole memory is freed anyway
     }
   }
 }

@@ -1,6 +1,7 @@
 import type { FromWorker, ToWorker } from './worker-vm.ts'
 
-// The worker of `WorkerVm`. It imports nothing, and takes from its own global object what leads outside.
+// The code of the worker that `WorkerVm` starts. It imports nothing, and removes everything from its global object that
+// could reach the network or stored data.
 
 interface Scope extends Record<string, unknown> {
   postMessage(message: FromWorker): void
@@ -29,7 +30,7 @@ const OUTSIDE = [
 let header: Int32Array | undefined
 let data: Uint8Array = new Uint8Array()
 
-/** Stands still until the page has answered. */
+/** Calls a function of the page, and blocks the worker until the result has arrived. */
 function hostCall(op: string, args?: string): string {
   if (!header) throw new Error("The developer VM isn't ready")
   const decoder = new TextDecoder()
@@ -40,7 +41,7 @@ function hostCall(op: string, args?: string): string {
     Atomics.wait(header, 0, 0)
     const state = Atomics.load(header, 0)
     if (state === 0) continue
-    // a character may lie across two pieces
+    // long results arrive in several parts, and a character can be split between two of them
     text += decoder.decode(data.slice(0, Atomics.load(header, 1)), { stream: state === 2 })
     if (state === 1) return text
     Atomics.store(header, 0, 0)
@@ -52,7 +53,7 @@ function lock() {
   for (const name of OUTSIDE) {
     for (let owner: object | null = scope; owner; owner = Object.getPrototypeOf(owner))
       if (Object.hasOwn(owner, name)) Reflect.deleteProperty(owner, name)
-    // plugins get a `fetch` that asks the page
+    // still writable, because plugins get their own `fetch`, which sends its requests through the page
     Reflect.defineProperty(scope, name, { value: undefined, writable: true, configurable: false })
   }
 }

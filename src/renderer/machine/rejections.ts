@@ -1,29 +1,39 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime } from 'quickjs-emscripten-core'
 
-/** A module that hands back the function it gets, as one of (i32, i64, i64, i32, i32). */
+/**
+ * A WebAssembly module that exports the function it imports, with parameters of the types i32, i64, i64, i32 and i32.
+ * The interpreter's function table accepts only functions with WebAssembly types.
+ */
 const TYPED = new Uint8Array([
   ...[0, 0x61, 0x73, 0x6d, 1, 0, 0, 0],
   ...[1, 9, 1, 0x60, 5, 0x7f, 0x7e, 0x7e, 0x7f, 0x7f, 0],
   ...[2, 7, 1, 1, 0x61, 1, 0x61, 0, 0],
   ...[7, 5, 1, 1, 0x61, 0, 0],
 ])
-/** As much of the interpreter's record of a runtime as holds its handlers, in words of 4 bytes. */
+/** Size of the part of the interpreter's runtime record that contains its handlers, in words of 4 bytes. */
 const RECORD = 256
-/** From the interrupt handler's word to that of the function for rejections: what goes with the first lies between. */
+/**
+ * Distance from the interrupt handler to the handler for rejections in the runtime record, in words. The word between
+ * them belongs to the interrupt handler.
+ */
 const NEXT = 2
 
 /**
- * Promises that failed while nobody waited for them. The interpreter tells its host of them, but its wrapper has no call
- * to ask for it: a function of our own joins the interpreter's table, and its number the record of the runtime.
+ * Collects rejected promises that a script doesn't handle. The interpreter can report them, but the library around it
+ * offers no way to listen. So this class adds a function to the interpreter's function table, and writes its index into
+ * the interpreter's runtime record.
  */
 export class Rejections {
-  /** By where the promises lie. */
+  /** The reasons of the rejections, by the memory address of the promise. */
   private readonly reasons = new Map<bigint, QuickJSHandle>()
-  /** A handle whose value is written makes handles of any value. */
+  /** A handle that can be given the address of any value for a moment, to create a handle for that value. */
   private readonly any: QuickJSHandle
   private readonly memory: WebAssembly.Memory
 
-  /** `setInterruptHandler` shows where in the record that handler lies. */
+  /**
+   * `setInterruptHandler` must set the interrupt handler. The constructor finds the handler's position in the runtime
+   * record by comparing the record before and after.
+   */
   constructor(
     memory: WebAssembly.Memory,
     table: WebAssembly.Table,
@@ -53,12 +63,12 @@ export class Rejections {
     const [number] = place
     place[0] = value
     const handle = this.any.dup()
-    // making it may have moved the memory
+    // creating the handle may have replaced the memory's buffer, so a new view is needed
     new BigInt64Array(this.memory.buffer, this.any.value, 1)[0] = number
     return handle
   }
 
-  /** Why they failed, each once. Whoever takes them disposes of them. */
+  /** Returns the reasons of all unhandled rejections since the last call. The caller must dispose of them. */
   take(): QuickJSHandle[] {
     const reasons = [...this.reasons.values()]
     this.reasons.clear()

@@ -11,7 +11,7 @@ afterEach(() => {
   for (const each of open.splice(0)) each.dispose()
 })
 
-test('a script has what it is given, and nothing else', async () => {
+test('a script can use the data and functions that it is given, and nothing else', async () => {
   const api = {
     list: [1, 2],
     bytes: new Uint8Array([5]),
@@ -38,7 +38,7 @@ test('a script has what it is given, and nothing else', async () => {
   await expect(createSandbox({ kind: 'template', code: 'nowhere()', api })).rejects.toThrow('ReferenceError')
 })
 
-test('a call that loops ends after its time, wherever it does', async () => {
+test('an endless loop is stopped at the time limit, also in promises and timers', async () => {
   const script = await sandbox(
     `function now() { for (;;); }
     async function soon() { await 0; for (;;); }
@@ -51,7 +51,7 @@ test('a call that loops ends after its time, wherever it does', async () => {
   expect(await script.call('fine')).toBe('fine')
 })
 
-test('timers fire once or never, and calls end with the sandbox', async () => {
+test('timers fire once unless they are cleared, and disposing of the sandbox ends pending calls', async () => {
   const heard = vi.fn()
   const script = await sandbox(
     `function run() {

@@ -3,16 +3,16 @@ import { decodeValue, encodeValue } from './codec.ts'
 import { PageVm } from './page-vm.ts'
 
 export interface SandboxOptions {
-  /** What the script is for; its console lines begin with it. */
+  /** The purpose of the script, such as "template". Lines that it writes to the console start with this word. */
   kind: string
   code: string
-  /** The script's globals: data, and functions that run here. */
+  /** The script's global variables: data, and functions that run outside the sandbox. */
   api: Record<string, unknown>
   timeoutMs?: number
   memoryMb?: number
 }
 export interface Sandbox {
-  /** Calls a function of the script and waits for what it promises. */
+  /** Calls a function of the script, and waits for its result if it returns a promise. */
   call(name: string, ...args: unknown[]): Promise<unknown>
   dispose(): void
 }
@@ -30,7 +30,9 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
   !(value instanceof Uint8Array) &&
   !(value instanceof ArrayBuffer)
 
-/** The script that makes globals of `api`; its functions come into `functions`, by their paths. */
+/**
+ * Returns a script that defines the members of `api` as global variables. Adds their functions to `functions`, by path.
+ */
 function apiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {
     if (typeof value === 'function') {
@@ -39,7 +41,7 @@ function apiScript(api: Record<string, unknown>, functions: Map<string, HostFunc
     }
     if (!isTree(value) || depth >= MAX_DEPTH) return `bridge.decode(${JSON.stringify(encodeValue(value))})`
     const entries = Object.entries(value).map(
-      // in brackets even "__proto__" is a key like any other
+      // in square brackets, "__proto__" is an ordinary key, too
       ([key, each]) => `[${JSON.stringify(key)}]: ${write(each, `${path}.${key}`, depth + 1)}`,
     )
     return `{ ${entries.join(', ')} }`
@@ -68,7 +70,7 @@ globalThis.__sandboxCall = (id, name, json) => {
 }`
 }
 
-/** Runs a script that reaches nothing but what `api` holds. */
+/** Runs a script that can only use the data and functions in `api`. */
 export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { kind, code, api, timeoutMs = 5000, memoryMb = 256 } = options
   const functions = new Map<string, HostFunction>()
@@ -81,7 +83,10 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
     for (const { reject } of pending.values()) reject(new Error(message))
     pending.clear()
   }
-  /** A cut script can't say which of its calls it was busy with, so none may go on waiting. */
+  /**
+   * Calls a function in the virtual machine. If it takes too long and is stopped, all pending calls are rejected,
+   * because it is unknown which of them it was working on.
+   */
   const enter = async (name: string, ...args: (string | number)[]) => {
     try {
       await vm.call(name, ...args)
@@ -89,7 +94,7 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
       if (vm.ranOut) rejectAll(TOO_LONG)
     }
   }
-  /** For calls that nobody waits for. */
+  /** Calls a function whose result and errors don't matter. */
   const tell = (name: string, ...args: (string | number)[]) => void enter(name, ...args).catch(() => {})
 
   const ops: Partial<Record<string, HostFunction>> = {

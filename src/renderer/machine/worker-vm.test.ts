@@ -7,7 +7,7 @@ import { decodeValue, encodeValue } from './codec.ts'
 import type { VmOptions } from './page-vm.ts'
 import { BUFFER, type WorkerLike, WorkerVm } from './worker-vm.ts'
 
-/** The page's worker, in a thread of Node.js. */
+/** Runs the code of the browser's worker in a thread of Node.js. */
 function startThread(): WorkerLike {
   const { code } = transformSync(readFileSync(new URL('./plugin-worker.ts', import.meta.url), 'utf8'), {
     loader: 'ts',
@@ -33,7 +33,7 @@ function machine(host: VmOptions['host']): WorkerVm {
   return vm
 }
 
-test('answers of any length arrive whole, and the ways out are shut', async () => {
+test('results of any length arrive complete, and the script can’t reach the network', async () => {
   const heard: unknown[] = []
   const vm = machine((op, args) => {
     if (op === 'fail') throw new Error('no')
@@ -42,7 +42,8 @@ test('answers of any length arrive whole, and the ways out are shut', async () =
     return '{"ok":null}'
   })
   await vm.evaluate(bridge, 'bridge.js')
-  // each letter takes two bytes behind the seven of {"ok":", so that one lies across the end of a piece
+  // each character takes two bytes, and the seven bytes of {"ok":" come first, so a character is split between two
+  // parts
   const letters = [1, BUFFER]
   await vm.evaluate(
     `const lengths = ${JSON.stringify(letters)}.map((count) => __bridge.call('text', count))
@@ -59,7 +60,7 @@ test('answers of any length arrive whole, and the ways out are shut', async () =
   })
 })
 
-test('stopping ends a script that never would', async () => {
+test('`interrupt` stops an endless loop', async () => {
   const vm = machine(() => {
     setTimeout(() => vm.interrupt())
     return '{"ok":null}'

@@ -11,7 +11,7 @@ export type FromWorker =
   | { t: 'more' }
   | { t: 'error'; message: string; stack?: string }
 
-/** What the machine needs of a worker. */
+/** The members of a worker that `WorkerVm` uses. Tests replace the worker by a thread of Node.js. */
 export interface WorkerLike {
   postMessage(message: ToWorker): void
   onmessage: ((event: MessageEvent<FromWorker>) => void) | null
@@ -19,9 +19,12 @@ export interface WorkerLike {
   terminate(): void
 }
 
-/** How much of an answer crosses at once. */
+/** Maximum number of bytes of a result that are sent to the worker at once. */
 export const BUFFER = 2 ** 20
-/** Two numbers: whether a piece is there (1 the last, 2 one of several), and its length. */
+/**
+ * Size of the header in the shared memory. It contains two numbers: the state (1 for the last part of a result, 2 if
+ * more parts follow, otherwise 0) and the length of the part.
+ */
 const HEADER_BYTES = 8
 
 const startWorker = (): WorkerLike =>
@@ -31,8 +34,9 @@ const startWorker = (): WorkerLike =>
   })
 
 /**
- * A worker that the page's debugger can stop in. It waits for the host in memory that both share, so its host calls
- * answer at once like those of the other machine. It has no limits but `interrupt`.
+ * A virtual machine in a worker, in which the browser's debugger can pause a developer's own plugin. When a script
+ * calls the page, the worker blocks on shared memory until the result is there, so calls return directly, as they do in
+ * `PageVm`. There are no limits of time and memory; only `interrupt` stops a script.
  */
 export class WorkerVm implements Vm {
   private readonly worker: WorkerLike
@@ -41,7 +45,7 @@ export class WorkerVm implements Vm {
   private readonly data: Uint8Array
   private readonly waiting = new Map<number, { resolve(text: string): void; reject(error: VmError): void }>()
   private lastId = 0
-  /** What the script hasn't taken yet. */
+  /** The rest of the current result, which the script hasn't received yet. */
   private answer = new Uint8Array()
   private ended = false
 

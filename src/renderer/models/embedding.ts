@@ -1,32 +1,35 @@
-/** Turns pictures and texts into vectors: what is alike points the same way. */
+/**
+ * Converts images and texts to vectors. The more similar the content, the more similar the direction of the vectors.
+ */
 import { resize } from '../editor/image-tools/pixels/resize.ts'
 import type { FloatTensor, Tensor } from './onnx.ts'
 import { type Tokenizer, type TokenizerFile, tokenizerOf } from './tokenizer.ts'
 
-/** Pictures and words in one space, and whole sentences in another. */
+/** Converts images and short texts to vectors that can be compared with each other. */
 export const IMAGE_TEXT_MODEL = 'clip-vit-b32'
+/** Converts whole sentences to vectors, which can't be compared with those of images. */
 export const SENTENCE_MODEL = 'minilm-l6'
 
 export interface Picture {
   width: number
   height: number
-  /** Four bytes a pixel. */
+  /** Four bytes per pixel: red, green, blue and alpha. */
   pixels: Uint8Array | Uint8ClampedArray
 }
 
 export type EmbedRequest =
   | { op: 'image'; image: Picture }
-  /** A text in the space of the pictures. */
+  /** Converts a text to a vector that can be compared with those of images. */
   | { op: 'clipText'; text: string }
   | { op: 'text'; text: string }
 
 export interface ModelHost {
-  /** A settings file of a model. */
+  /** Reads one of a model's JSON files. */
   settings(model: string, file: string): Promise<unknown>
   run(model: string, file: string, inputs: Tensor[]): Promise<FloatTensor[]>
 }
 
-/** Pixels of a side, as the model takes pictures. */
+/** Width and height to which images are scaled for the model, in pixels. */
 const SIDE = 224
 
 interface PictureSettings {
@@ -34,7 +37,10 @@ interface PictureSettings {
   image_std: readonly number[]
 }
 
-/** The three colours one after the other, around 0. The picture is square and opaque. */
+/**
+ * Converts an image to the model's input: all red values, then all green and all blue ones, each normalised around 0.
+ * The image must be square and opaque.
+ */
 function pictureTensor(
   { width, height, pixels }: Picture,
   { image_mean, image_std }: PictureSettings,
@@ -52,7 +58,7 @@ const wholeNumbers = (ids: readonly number[]): Tensor => ({
   dims: [1, ids.length],
 })
 
-/** The mean over a text's tokens, at length 1. */
+/** Returns the mean of the vectors of a text's tokens, scaled to length 1. */
 function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
   const [, count = 1, width = 0] = dims
   const mean = new Float32Array(width)
@@ -63,7 +69,7 @@ function meanOfTokens({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
 
 export function embedder({ settings, run }: ModelHost) {
   const kept = new Map<string, Promise<unknown>>()
-  /** What couldn't be read is read again with the next question. */
+  /** Creates a value once per key. If that fails, the next call tries again. */
   const once = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
     const known = kept.get(key) as Promise<Value> | undefined
     if (known) return known
@@ -81,7 +87,7 @@ export function embedder({ settings, run }: ModelHost) {
       const { model_max_length } = about as { model_max_length: number }
       return tokenizerOf(file as TokenizerFile, model_max_length)
     })
-  /** The answer for the whole; some graphs answer their tokens as well. */
+  /** Returns the vector for the whole input. Some models also return one for each token. */
   const whole = (outputs: FloatTensor[]) => {
     const answer = outputs.find(({ dims }) => dims.length === 2)
     if (!answer) throw new Error('The model answered no vector.')

@@ -29,7 +29,7 @@ function lineOf() {
   return { line, workers }
 }
 
-test('the worker ends 30 s after its last answer, and the next question starts another', async () => {
+test('the worker ends 30 s after its last response, and the next request starts a new one', async () => {
   const { line, workers } = lineOf()
   const [a, b] = [line.ask('a'), line.ask('b')]
   workers[0]!.answer(1, { ok: true, output: 'A' })
@@ -45,7 +45,7 @@ test('the worker ends 30 s after its last answer, and the next question starts a
   expect(workers).toHaveLength(2)
 })
 
-test('changed files end a worker as soon as it has answered', async () => {
+test('after a change of its files, the worker ends as soon as it has responded', async () => {
   const { line, workers } = lineOf()
   const asked = line.ask('a')
   line.renew()
@@ -54,14 +54,14 @@ test('changed files end a worker as soon as it has answered', async () => {
   expect([await asked, workers[0]!.ended]).toEqual(['A', true])
 })
 
-test('a worker that dies fails everything it was asked', async () => {
+test('if the worker crashes, all pending requests fail', async () => {
   const { line, workers } = lineOf()
   const asked = [line.ask('a'), line.ask('b')]
   workers[0]!.onerror({ message: '' })
   for (const each of asked) await expect(each).rejects.toThrow("The model's worker failed.")
 })
 
-test('cancelling frees at once, and ends a worker that nobody else waits for', async () => {
+test('cancelling rejects the request immediately, and ends the worker if no other request is pending', async () => {
   const { line, workers } = lineOf()
   const [first, second] = [new AbortController(), new AbortController()]
   const [a, b] = [line.ask('a', { signal: first.signal }), line.ask('b', { signal: second.signal })]

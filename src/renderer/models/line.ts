@@ -1,6 +1,6 @@
 /**
- * Questions to a worker that loads a lot: it begins with the first one and ends a while after the last answer, which
- * gives everything back that it had taken.
+ * Sends requests to a worker that needs a lot of memory. The worker starts with the first request and ends some time
+ * after the last response, which frees its memory.
  */
 
 export type Question<Ask> = { reqId: number; ask: Ask } | { reqId: number; cancel: true }
@@ -17,17 +17,18 @@ interface Waiting<Answer> {
 }
 
 export interface AskOptions {
-  /** What moves to the worker and is empty here afterwards. */
+  /** Objects that are moved to the worker instead of being copied. They can't be used here afterwards. */
   transfer?: Transferable[]
   signal?: AbortSignal
   onProgress?: (share: number) => void
 }
 
 export interface WorkerLineOptions {
-  /** ms that the worker stays without work. */
+  /** How long the worker keeps running without requests, in ms. */
   idleMs?: number
-  /** What to say where the worker doesn't. */
+  /** Error message for a failed request, in case the worker gives no reason. */
   failed?: string
+  /** Error message for a crash of the worker, in case the browser gives no reason. */
   gone?: string
 }
 
@@ -40,10 +41,13 @@ export class WorkerLine<Ask, Answer> {
   #worker: Worker | null = null
   #idle: ReturnType<typeof setTimeout> | undefined
   #last = 0
-  /** What the worker has loaded is out of date. */
+  /** Whether the files that the worker has loaded are out of date. */
   #stale = false
 
-  /** `start` writes out `new Worker(new URL(…, import.meta.url))`: the build knows a worker by that form alone. */
+  /**
+   * `start` must contain `new Worker(new URL(…, import.meta.url))` in exactly this form, because the build finds
+   * workers by it.
+   */
   constructor(start: () => Worker, options: WorkerLineOptions = {}) {
     this.#start = start
     this.#options = options
@@ -73,7 +77,10 @@ export class WorkerLine<Ask, Answer> {
     })
   }
 
-  /** Whoever asked is free at once, and so is the computer when nobody else waits for the worker. */
+  /**
+   * Rejects a request immediately. If no other request is pending, the worker is ended, which also stops its
+   * computation.
+   */
   #cancel(reqId: number, reason: Error) {
     const asked = this.#waiting.get(reqId)
     this.#waiting.delete(reqId)
@@ -112,7 +119,10 @@ export class WorkerLine<Ask, Answer> {
     else this.#idle = setTimeout(() => this.stop(), this.#options.idleMs ?? IDLE_MS)
   }
 
-  /** Files that it may have loaded have changed: it ends, once it has answered what it was asked. */
+  /**
+   * Ends the worker after its current requests, because the files that it has loaded have changed. The next request
+   * starts a new worker.
+   */
   renew(): void {
     if (this.#waiting.size > 0) this.#stale = true
     else this.stop()
@@ -131,7 +141,10 @@ export interface Work {
   onProgress(share: number): void
 }
 
-/** The worker's end of a line; `run` answers what is sent back, and what of it moves. */
+/**
+ * Handles the requests of a `WorkerLine` inside the worker. `run` returns the output, and in `transfer` the objects to
+ * move instead of copying them.
+ */
 export function answerLine<Ask, Answer>(
   run: (ask: Ask, work: Work) => Promise<{ output: Answer; transfer?: Transferable[] }>,
 ): void {

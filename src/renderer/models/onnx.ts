@@ -1,4 +1,7 @@
-/** Models in the ONNX format, run by a worker: the runtime holds its thread while it computes. */
+/**
+ * Runs machine learning models in the ONNX format. Only for workers, because the runtime blocks its thread while it
+ * computes.
+ */
 import type { InferenceSession, Tensor as OrtTensor } from 'onnxruntime-web'
 import { fromHalves, toHalves } from '../../shared/half.ts'
 import { type Backend, SessionCache } from './session-cache.ts'
@@ -9,7 +12,7 @@ export interface Tensor {
   data: Float32Array<ArrayBuffer> | BigInt64Array<ArrayBuffer>
   dims: readonly number[]
 }
-/** What a model answers is always in single precision. */
+/** An output of a model. Half-precision values are converted to single precision. */
 export interface FloatTensor extends Tensor {
   data: Float32Array<ArrayBuffer>
 }
@@ -23,7 +26,7 @@ const hasGpu = async () => {
   return Boolean(await gpu?.requestAdapter())
 }
 
-/** The program for graphics cards is twice as large and opens later. */
+/** Loads the ONNX runtime. The version for graphics cards is twice as large and takes longer to start. */
 async function load(gpu: boolean): Promise<Runtime> {
   const runtime = (
     gpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
@@ -33,15 +36,18 @@ async function load(gpu: boolean): Promise<Runtime> {
 }
 
 export interface OnnxOptions {
-  /** Where the graph of a key ("isnet/onnx/model.onnx") lies. */
+  /** Returns the URL of a model's file. `key` is its path, such as "isnet/onnx/model.onnx". */
   address: (key: string) => string
   cpuOnly?: (key: string) => boolean
 }
 
-/** Runs graphs by their keys, one of them open at a time. */
+/** Runs models, which are identified by the paths of their files. Only one of them is loaded at a time. */
 export function onnxModels({ address, cpuOnly }: OnnxOptions) {
   let runtime: Promise<Runtime> | null = null
-  /** The last graph, for as long as a failing graphics card may make us open it again. */
+  /**
+   * The file of the last loaded model. It is kept while the model runs on the graphics card: if that fails, the model
+   * is loaded again for the processor.
+   */
   let kept: { key: string; bytes: Uint8Array } | null = null
 
   async function bytesOf(key: string): Promise<Uint8Array> {
@@ -100,7 +106,7 @@ async function runOn(
     return session.outputNames.map((name) => {
       const tensor = outputs[name]!
       const { data, dims } = tensor
-      // views into the runtime's own memory: copied, so that they can leave the worker
+      // the data is in the runtime's own memory, so it has to be copied before it can leave the worker
       const values =
         tensor.type === 'float16'
           ? fromHalves(new Uint16Array(...bufferOf(data as Uint16Array)))
@@ -113,7 +119,10 @@ async function runOn(
   }
 }
 
-/** Newer browsers hand halves over as a type of their own, whose bits are wanted here. */
+/**
+ * Returns the arguments for an array of the raw 16-bit values. Newer browsers return half-precision numbers in a
+ * different type of array.
+ */
 const bufferOf = ({ buffer, byteOffset, length }: Uint16Array): [ArrayBufferLike, number, number] => [
   buffer,
   byteOffset,

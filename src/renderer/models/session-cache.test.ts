@@ -15,7 +15,7 @@ function cacheOn(gpu: boolean) {
   return { opened, backend, cache: new SessionCache(backend, { cpuOnly: (key) => key.startsWith('lama/') }) }
 }
 
-test('a run that fails on the graphics card runs again on the processor, and stays there', async () => {
+test('a model that fails on the graphics card runs on the processor from then on', async () => {
   const { opened, cache } = cacheOn(true)
   const work = async (session: string) => {
     if (session === 'webgpu') throw new Error('too many storage buffers')
@@ -28,7 +28,7 @@ test('a run that fails on the graphics card runs again on the processor, and sta
   expect(opened).toEqual(['isnet/a webgpu', 'isnet/a wasm', 'other/b webgpu', 'isnet/a wasm', 'lama/c wasm'])
 })
 
-test('a model stays open between runs, and leaves before the next one comes', async () => {
+test('a model stays loaded between runs, and is released before another one is loaded', async () => {
   const { opened, backend, cache } = cacheOn(false)
   for (const key of ['a', 'a', 'b']) await cache.run(key, async () => {})
   expect([opened, vi.mocked(backend.release).mock.calls]).toEqual([['a wasm', 'b wasm'], [['wasm']]])

@@ -1,11 +1,11 @@
-/** One model at a time: a loaded one takes more than a gigabyte. */
+/** Keeps only one model loaded at a time, because each needs more than a gigabyte of memory. */
 
 export type Provider = 'webgpu' | 'wasm'
 
 export interface Backend<Session> {
-  /** Whether there is a graphics adapter. */
+  /** Whether the browser can use a graphics card. */
   hasGpu(): Promise<boolean>
-  /** With the providers in the order in which they are wished for. */
+  /** Loads a model. `providers` says where it can run, in order of preference. */
   open(key: string, providers: readonly Provider[]): Promise<Session>
   release(session: Session): Promise<void>
   log(message: string): void
@@ -17,7 +17,10 @@ interface Live<Session> {
   gpu: boolean
 }
 
-/** Keeps the last model open and prefers the graphics card; what fails there runs again on the processor. */
+/**
+ * Keeps the last model loaded and runs it on the graphics card, if there is one. If a model fails there, it runs on the
+ * processor.
+ */
 export class SessionCache<Session> {
   readonly #backend: Backend<Session>
   readonly #cpuOnly: (key: string) => boolean

@@ -44,19 +44,19 @@ test.each([
   ['世log', [1, 9, 3, 2]],
   ['nothing', [1, 0, 2]],
   ['', [1, 2]],
-])('the sentence model reads %j as %j', (text, ids) => {
+])('the sentence model converts %j to %j', (text, ids) => {
   expect(tokenizerOf(sentences, 512)(text)).toEqual(ids)
 })
 
 test.each([
   ["LOG's", [1, 6, 9, 0]],
   ['lolog', [1, 4, 6, 0]],
-  // bytes that the model has letters for
+  // each of this character's two bytes is a token of its own
   ['Ń', [1, 10, 11, 0]],
-])('the image-text model reads %j as %j', (text, ids) => {
+])('the image-text model converts %j to %j', (text, ids) => {
   expect(tokenizerOf(labels, 77)(text)).toEqual(ids)
 })
 
-test('a long text is cut and keeps its last token', () => {
+test('a long text is cut off, but keeps the closing token', () => {
   expect(tokenizerOf(sentences, 4)('log log log log')).toEqual([1, 3, 3, 2])
 })

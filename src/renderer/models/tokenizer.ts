@@ -1,4 +1,7 @@
-/** Cuts texts into the numbers that text models read, by the `tokenizer.json` that comes with a model. */
+/**
+ * Converts texts to tokens, the numbers that text models read. The rules are in the `tokenizer.json` file of each
+ * model.
+ */
 
 type Special = readonly [token: string, id: number]
 
@@ -22,7 +25,10 @@ export interface TokenizerFile {
 
 export type Tokenizer = (text: string) => number[]
 
-/** `longest`: with the tokens around the text, of which the last one stays when the text is cut. */
+/**
+ * Returns a function that converts texts to tokens. `longest` is the maximum number of tokens, including the special
+ * ones before and after each text, which are kept when a long text is cut off.
+ */
 export function tokenizerOf(file: TokenizerFile, longest: number): Tokenizer {
   const { type } = file.model
   const cut = type === 'BPE' ? pairs(file.model) : type === 'WordPiece' ? pieces(file.model) : null
@@ -34,7 +40,7 @@ export function tokenizerOf(file: TokenizerFile, longest: number): Tokenizer {
   }
 }
 
-/** What stands before every text, and behind it. */
+/** Returns the special tokens that the model expects before and after each text. */
 function around({ post_processor }: TokenizerFile): [readonly number[], readonly number[]] {
   const { cls, sep, single, special_tokens } = post_processor ?? {}
   if (cls && sep) return [[cls[1]], [sep[1]]]
@@ -49,7 +55,10 @@ const WORDS = new RegExp(`[${SYMBOLS}]|[^\\s${SYMBOLS}]+`, 'gu')
 const IDEOGRAPHS =
   /[\u{3400}-\u{4dbf}\u{4e00}-\u{9fff}\u{f900}-\u{faff}\u{20000}-\u{2ceaf}\u{2f800}-\u{2fa1f}]/gu
 
-/** Small letters without accents; each word becomes the longest pieces that the model knows. */
+/**
+ * Returns a tokenizer for models of the type WordPiece. It converts texts to lower case without accents, and splits
+ * each word into the longest parts that the model knows.
+ */
 function pieces({ vocab, ...model }: TokenizerFile['model']): Tokenizer {
   const { unk_token = '[UNK]', continuing_subword_prefix = '##', max_input_chars_per_word = 100 } = model
   const unknown = vocab[unk_token] ?? 0
@@ -84,7 +93,9 @@ function pieces({ vocab, ...model }: TokenizerFile['model']): Tokenizer {
 
 const PARTS = /'s|'t|'re|'ve|'m|'ll|'d|\p{L}+|\p{N}|[^\s\p{L}\p{N}]+/gu
 
-/** Each byte as a letter that can be seen: the names of tokens are written in these. */
+/**
+ * Returns a visible character for each of the 256 byte values. The model's vocabulary is written in these characters.
+ */
 function byteLetters(): string[] {
   const letters: string[] = []
   let next = 256
@@ -95,7 +106,10 @@ function byteLetters(): string[] {
   return letters
 }
 
-/** The bytes of each word, of which neighbours are joined in the order in which the model learnt them. */
+/**
+ * Returns a tokenizer for models of the type BPE. It splits words into bytes, then joins neighbours in the order that
+ * the model has learnt.
+ */
 function pairs({ vocab, merges = [], ...model }: TokenizerFile['model']): Tokenizer {
   const { unk_token = '', end_of_word_suffix = '' } = model
   const known = new Map(Object.entries(vocab))

@@ -12,7 +12,7 @@ interface Props {
   style?: CSSProperties
 }
 
-/** One canvas with an engine of its own on it. */
+/** A canvas with its own engine, which shows the given document. */
 export function EngineCanvas({ document, options, fit = true, onReady, onError, style }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {

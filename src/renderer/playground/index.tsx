@@ -9,7 +9,7 @@ import { Toolbar } from './Toolbar.tsx'
 
 declare global {
   interface Window {
-    /** The last engine that became ready. */
+    /** The last engine that was created, for tests and the browser's console. */
     __quorixEngine?: Engine
   }
 }
@@ -17,7 +17,7 @@ declare global {
 const OPTIONS: CreateOptions = { sessionID: 1, theme: 'DARK' }
 const KEY = IS_MAC ? '⌘' : 'Ctrl'
 
-/** The rendering engine alone: one canvas, no store, no file. */
+/** Shows the engine alone on a canvas, without a store or a file, to try it out during development. */
 export default function Playground() {
   const [store, setStore] = useState<EngineStore | null>(null)
   const [error, setError] = useState<string | null>(null)
@@ -28,7 +28,7 @@ export default function Playground() {
   const fail = useCallback((reason: Error) => setError(reason.message), [])
   useEffect(() => () => store?.dispose(), [store])
   useEffect(() => {
-    // pinching zooms the canvas, never the page
+    // pinching should zoom the canvas, not the whole page
     const stop = (event: WheelEvent) => {
       if (event.ctrlKey || event.metaKey) event.preventDefault()
     }

@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../engine/index.ts'
 import type { EngineStore } from '../editor/controller/engine-store.ts'
 
-/** A layer's record, read again when the layer changes. */
+/** Returns a layer's record, and updates it when the layer changes. */
 export function useNode(store: EngineStore, ref: string | null): NodeRecord | null {
   const subscribe = useCallback(
     (listener: () => void) => (ref ? store.subscribeNode(ref, listener) : () => {}),

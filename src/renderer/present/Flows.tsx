@@ -5,7 +5,7 @@ import { useT } from '../design/index.ts'
 interface Props {
   engine: Engine
   page?: string
-  /** Where the running prototype began. */
+  /** Id of the layer where the running prototype was started. */
   current: string | null
   onChoose: (node: string) => void
 }
@@ -33,10 +33,10 @@ function flowsOf(engine: Engine, page: string): Flow[] {
   return flows.sort((a, b) => (a.position < b.position ? -1 : a.position > b.position ? 1 : 0))
 }
 
-/** The page's flows, each to be begun by a click. */
+/** Lists the page's flows. Clicking one starts the prototype there. */
 export function Flows({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
   const t = useT()
-  // a flow that begins elsewhere shows the list may have changed meanwhile
+  // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
   const flows = useMemo(() => (current === undefined ? [] : flowsOf(engine, page)), [engine, page, current])
   return (
     <nav className="present-flows" aria-label={t('Flows')}>

@@ -2,7 +2,10 @@ import { useAccount } from '../account/use-account.ts'
 import { isWebApp } from '../boot/web.ts'
 import { Button, useT } from '../design/index.ts'
 
-/** In place of a prototype that doesn't play. Somebody invited by name may only have to say who they are. */
+/**
+ * Shown instead of a prototype that can't be played. In the web app, users who aren't logged in get a button for that,
+ * because they may have been invited by name.
+ */
 export function NotPlayed({ error }: { error: string }) {
   const t = useT()
   const { state, run } = useAccount()

@@ -29,20 +29,20 @@ interface Props {
   node?: string
   urlOptions?: PresentUrlOptions
   fonts?: FontSupply
-  /** Without it the prototype's link is copied. */
+  /** Opens the dialog to share the prototype. Without this function, the button copies the prototype's link. */
   onShare?: (screen: string | null) => void
   onOpenEditor?: (page?: string) => void
   onClose?: () => void
   onRestart?: () => void
   onReady?: (engine: Engine) => void
   onState?: (state: PresentState) => void
-  /** Embedded beside a canvas: without an interface of its own. */
+  /** Whether the player is shown next to the editor's canvas, without its own controls. */
   inline?: boolean
-  /** Kept by its host, but not shown. */
+  /** Whether the player is hidden for the moment. The prototype doesn't run then. */
   hidden?: boolean
 }
 
-/** Plays the prototype of one page. */
+/** The player: runs the prototype of one page, with menus, a list of flows and the simulated device around it. */
 export function PresentationView(props: Props) {
   const { source, page, urlOptions, fonts, onShare, onOpenEditor, onClose, onRestart, inline = false } = props
   const { hidden = false } = props
@@ -77,7 +77,7 @@ export function PresentationView(props: Props) {
   const [sidebar, setSidebar] = useState(isSidebarOpen)
   const [shortcuts, setShortcuts] = useState(false)
   const touch = matchMedia('(pointer: coarse)').matches
-  // on a phone's browser a prototype alone on its page is the page
+  // in a phone's browser, a prototype without controls fills the whole page and scrolls with it
   const edge = hideUi && touch && !inline && !onClose && typeof window.quorix !== 'object'
   const place = useEdgeToEdge({ on: edge, engine, canvas, state })
   const toggleUi = () => {
@@ -160,7 +160,7 @@ export function PresentationView(props: Props) {
   const error = ready && 'error' in ready ? ready.error : run.error
   const bar = !inline && !hideUi
   const [index, count] = state?.step ?? [0, 0]
-  // a link names a screen alone, which may lie on any page
+  // a link may name only a screen, which can be on any page
   const shownPage = page ?? (state && engine && !engine.destroyed ? engine.getSelection().pageId : undefined)
   const options = () => (state ? presentOptions(state, { shortcuts: state.shortcuts, hideUi }) : [])
   return (
@@ -204,7 +204,7 @@ export function PresentationView(props: Props) {
           <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
             <Icon name="24.adjust.small" />
           </MenuButton>
-          {/* the desktop application's own address leads nobody else anywhere */}
+          {/* without a `fileKey` there is no link to copy: this page's own URL works on no other device */}
           {(onShare || source.fileKey) && (
             <IconButton
               size="large"

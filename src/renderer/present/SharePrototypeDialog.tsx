@@ -11,14 +11,14 @@ import { AUDIENCES, type Audience, audiencePatch, audiencesOf } from './sharing.
 
 interface Props {
   fileKey: string
-  /** The screen that the link leads to. */
+  /** Id of the screen that the copied link opens. */
   nodeId: string | null
   onClose: () => void
 }
 
 const COPIED_MS = 1500
 
-/** Invites people to a prototype, says who else may see it, and copies its link. */
+/** Lets the user invite people to a prototype, choose who else can open it, and copy its link. */
 export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
   const t = useT()
   const { multiplayer, devMode } = getStoreClient()
@@ -65,7 +65,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     } catch (error) {
       showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: messageOf(error) }) })
     }
-    // whom it didn't reach stays in the field
+    // addresses that couldn't be invited stay in the text field
     setTyped([...left, ...written.filter((part) => !isEmail(part))].join(', '))
     await readMembers()
     setBusy(false)
@@ -156,7 +156,8 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
             variant="outlined"
             label={t('Who can open the prototype')}
             value={own}
-            // the field says who gets in; what is chosen in the list stays when the file's own link closes
+            // If the file's own link admits more people, the field shows them instead of the chosen option. The option
+            // applies again when the file's link is closed.
             options={offered.map((value) => ({
               value,
               label: labels[value],

@@ -6,13 +6,16 @@ interface Props {
   engine: Engine
   field: PresentField
   read: () => void
-  /** Takes the keyboard when the field goes: else the next key would be the page's. */
+  /**
+   * Moves the keyboard focus to the prototype when the text field disappears. Otherwise the next key press would go to
+   * the page.
+   */
   leave: () => void
 }
 
 /**
- * A real text field lies, unseen, over the one that the prototype draws: input methods, clipboard and undo are the
- * browser's.
+ * An invisible text field above the one that the prototype draws. It lets the browser handle input methods, the
+ * clipboard and undo.
  */
 export function TextEntry({ engine, field, read, leave }: Props) {
   const input = useRef<HTMLTextAreaElement>(null)
@@ -33,12 +36,12 @@ export function TextEntry({ engine, field, read, leave }: Props) {
   }, [text, from, to])
   const pass = () => {
     const element = input.current
-    // a key may have led to the next field, whose words aren't here yet
+    // a key may have moved the focus to another text field, whose text this element doesn't contain yet
     if (!element || engine.destroyed || engine.presentState({ peek: true })?.field?.id !== id) return
     const { value, selectionStart, selectionEnd } = element
     const taken = engine.presentText(value, selectionStart, selectionEnd, composing.current)
     if (taken !== value && !composing.current) {
-      // what was refused stood before the caret
+      // the prototype has refused some characters, which were in front of the caret
       const at = Math.max(0, selectionEnd - (value.length - taken.length))
       element.value = taken
       element.setSelectionRange(at, at)

@@ -3,15 +3,18 @@ import type { Engine, PresentState } from '../../../engine/index.ts'
 import { keep, kept } from '../kept.ts'
 
 /**
- * On a phone a prototype fills the page like a website: the page scrolls, and the canvas is a window that moves along.
- * Below it lie bands of the screen, painted ahead, so that a quick finger never uncovers an empty page.
+ * On phones, a prototype fills the page like a website. The page scrolls, and the canvas, which is only slightly higher
+ * than the window, moves along. Bands of the prototype above and below are painted in advance, so that fast scrolling
+ * never shows an empty page.
  */
 
-/** In CSS px. The canvas reaches half of this beyond the window, and follows once the window has moved so far. */
+/** How much higher than the window the canvas is, in CSS px. It is moved when the page has scrolled by half of this. */
 const OVERSCAN = 320
+/** Maximum height of a band that is painted in advance, in CSS px. */
 const TILE = 1024
-/** On each side of the middle band. */
+/** Number of bands to keep above and below the middle one. */
 const TILE_KEEP = 6
+/** Maximum resolution of the bands, in device pixels per CSS px. */
 const TILE_DPR = 1.5
 const [SOON_MS, AFTER_SCROLL_MS, AFTER_CHANGE_MS, OVERLAY_MS] = [50, 200, 300, 500]
 
@@ -21,7 +24,10 @@ function writePresentBg(color: string) {
   if (readPresentBg() !== color) keep(colorKey(), color)
 }
 
-/** The browser tints its own bars by the page's colour. Answers what undoes it. */
+/**
+ * Sets the page's background colour, which phone browsers also use for their own bars. Returns a function that restores
+ * the former colours.
+ */
 function paintPage(color: string | null): () => void {
   const { documentElement: root, body, head } = document
   const before = [root.style.background, body.style.background]
@@ -48,13 +54,13 @@ interface Band {
   fresh: boolean
 }
 
-/** Lets the page scroll an engine's screen. */
+/** Scrolls a prototype with the page instead of inside its canvas. */
 class PageScroll {
   readonly #bands = new Map<number, Band>()
   readonly #layer = document.createElement('div')
   readonly #stop = new AbortController()
   readonly #restore: () => void
-  /** Where each screen was left. */
+  /** The position to which each screen was scrolled when the viewer left it, by screen id. */
   readonly #left = new Map<string, number>()
   #screen: string | null = null
   #last: number | null = null
@@ -80,7 +86,8 @@ class PageScroll {
     canvas.style.height = `calc(100vh + ${OVERSCAN}px)`
     const { signal } = this.#stop
     const onScroll = () => {
-      // headers and overlays would ride along with the page
+      // layers with a fixed position would move with the page, so the canvas is redrawn at each scroll event if there
+      // are any
       this.place(this.#holds)
       this.#fillIn(AFTER_SCROLL_MS)
     }
@@ -113,7 +120,10 @@ class PageScroll {
     scrollTo(0, 0)
   }
 
-  /** Another screen begins at its top, or where it was left. */
+  /**
+   * Adapts the page to a new state of the prototype. Another screen is shown from its top, or where the viewer last
+   * left it.
+   */
   follow({ screen, content, viewScale, holds }: PresentState) {
     this.#holds = holds
     const stage = this.canvas.parentElement!
@@ -128,7 +138,10 @@ class PageScroll {
     this.#stale()
   }
 
-  /** Puts the canvas where the window is. */
+  /**
+   * Moves the canvas to the visible part of the page. Without `force`, this waits until the page has scrolled far
+   * enough.
+   */
   place(force = false) {
     const { engine, canvas } = this
     if (engine.destroyed) return
@@ -169,7 +182,7 @@ class PageScroll {
     const canvas = this.#bands.get(at)?.canvas
     this.#bands.delete(at)
     if (!canvas) return
-    // its memory goes at once
+    // frees the canvas's memory immediately
     canvas.width = canvas.height = 0
     canvas.remove()
   }
@@ -179,7 +192,7 @@ class PageScroll {
     const state = engine.destroyed ? null : engine.presentState({ peek: true })
     if (!state) return
     if (state.overlays.length) return this.#fillIn(OVERLAY_MS)
-    // a band is never higher than what the canvas can paint of it at once
+    // the canvas paints a band in one go, so a band can't be higher than the canvas
     const height = Math.min(TILE, canvas.clientHeight)
     const middle = Math.floor((scrollY + innerHeight / 2) / height)
     const end = state.content[1] * (state.viewScale || 1)
@@ -222,7 +235,10 @@ interface Inputs {
   state: PresentState | null
 }
 
-/** Answers what puts the canvas in its place: before a finger's press is handed on. */
+/**
+ * Lets the page scroll the prototype while `on` is set. Returns a function that moves the canvas to the visible part of
+ * the page. Call it before a touch is passed to the prototype.
+ */
 export function useEdgeToEdge({ on, engine, canvas, state }: Inputs): () => void {
   const scroll = useRef<PageScroll | null>(null)
   const color = state?.active ? state.screenColor : null

@@ -1,4 +1,4 @@
-/** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
+/** The page that plays one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
 import { FileBlocked } from '../account/FileBlocked.tsx'
 import { useClosed } from '../account/use-closed.ts'
@@ -15,7 +15,10 @@ import { useSharedNews } from './shared-news.ts'
 import { storePresentationSource } from './store-source.ts'
 import { presentUrlOptions } from './url-options.ts'
 
-/** `linked` is the file as this page's address names it, which opens in another page of a browser too. */
+/**
+ * Opens the file in the editor. `linked` is the file's key from this page's URL, which also works in another browser
+ * tab.
+ */
 function openEditor(fileKey: string, linked: string, page: string | undefined) {
   const bridge = window.quorix
   if (bridge?.role === 'editor') return void bridge.nav.openFile({ fileKey, pageId: page })
@@ -30,7 +33,7 @@ export default function PresentRoute() {
   const [opened, setOpened] = useState<string | null>(null)
   useSharedNews(opened)
   const closed = useClosed(opened)
-  // who may only play the file would find the same prototype there
+  // users who may only play the prototype get no button for the editor
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
     const query = new URLSearchParams(location.search)

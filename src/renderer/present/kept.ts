@@ -1,12 +1,15 @@
 import type { Engine } from '../../../engine/index.ts'
 import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
 
-/** What players keep between visits, in the browser's own storage. It may be closed to us: then nothing is kept. */
+/**
+ * Stores the player's settings and the viewer's progress in the browser. If the browser blocks its storage, nothing is
+ * saved.
+ */
 
 export interface WebOptions {
-  /** Escape closes overlays, Tab goes from field to field, and the like. */
+  /** Whether the prototype behaves like a website: Escape closes overlays, Tab moves between text fields, and so on. */
   websiteBehaviours: boolean
-  /** Presentations go on where the viewer left them. */
+  /** Whether a prototype continues where the viewer left it. */
   keepState: boolean
 }
 
@@ -26,7 +29,7 @@ function write(key: string, value: string | null) {
     if (value === null) localStorage.removeItem(key)
     else localStorage.setItem(key, value)
   } catch {
-    // a full or closed storage ends no presentation
+    // the prototype continues even if the storage is full or blocked
   }
 }
 
@@ -69,6 +72,6 @@ export function restoreKeptState(engine: Engine, key: string) {
     const text = localStorage.getItem(key)
     if (text) engine.presentRestore(text)
   } catch {
-    // closed to us
+    // if the storage is blocked, the prototype starts from its beginning
   }
 }

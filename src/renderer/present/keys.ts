@@ -2,20 +2,23 @@ import type { Engine } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
 import { modifiersOf } from '../editor/input/keys.ts'
 
-/** What a player's page does itself. */
+/** Functions of the player's page that can be called with a key. */
 export interface KeyActions {
-  /** Embedded beside a canvas: most keys belong to the page around it. */
+  /** Whether the player is shown next to the editor's canvas. Most keys belong to the editor then. */
   inline: boolean
   onClose?: () => void
   onRestart?: () => void
   toggleUi(): void
   toggleShortcuts(): void
   reload(): void
-  /** After whatever may have changed what shows. */
+  /** Reads the prototype's new state. Called after everything that may have changed it. */
   read(): void
 }
 
-/** Where the backslash lies on keyboards of other countries. */
+/**
+ * Characters that other keyboard layouts have in place of the backslash. With Control or Command, these keys hide the
+ * player's controls.
+ */
 const HIDE_UI_KEYS = "\\^§`$'|º@₩"
 
 const held = ({ metaKey, ctrlKey, altKey }: KeyboardEvent) => metaKey || ctrlKey || altKey
@@ -27,10 +30,10 @@ const isHideUiKey = (event: KeyboardEvent) =>
 const isReloadKey = (event: KeyboardEvent) =>
   primaryOnly(event) && !event.shiftKey && event.key.toLowerCase() === 'r'
 
-/** Keys of the interface over a presentation, or of its own text field, aren't the prototype's. */
+/** Whether a key press is for the player's own controls or a text field, and not for the prototype. */
 function isElsewhere({ target, key }: KeyboardEvent, canvas: HTMLCanvasElement) {
   if (target === canvas || !(target instanceof Element)) return false
-  // buttons of the player's bar are pressed by keys too
+  // Space and Enter press the focused button in the player's bar
   if ((key === ' ' || key === 'Enter') && target.closest('button')) return true
   return target.matches('input, textarea') || !!target.closest('[role="menu"], [role="dialog"]')
 }
@@ -42,7 +45,7 @@ export function onPresentKey(
   actions: KeyActions,
 ) {
   if (!engine || engine.destroyed || isElsewhere(event, canvas)) return
-  // the engine's calls take the old numbers of keys, as prototypes store them
+  // the engine expects the old numeric key codes, because prototypes store them
   const pass = (phase: 'down' | 'up') => engine.presentKey(phase, event.keyCode, modifiersOf(event))
   if (event.type === 'keyup') return void pass('up')
   const { inline, onClose, onRestart } = actions
@@ -83,7 +86,7 @@ export function onPresentKey(
   if (key === 'f') done(() => void toggleFullScreen())
 }
 
-/** Either fails where the page may not: then nothing changes. */
+/** Starts or ends full screen. If the browser doesn't allow it, nothing happens. */
 const toggleFullScreen = () =>
   (document.fullscreenElement
     ? document.exitFullscreen()

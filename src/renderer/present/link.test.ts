@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { openBeside } from './link.ts'
 
-test('no empty page stays beside this one when what it should show can’t come', async () => {
+test('the new tab is closed again if its page can’t be loaded', async () => {
   const opened = { close: vi.fn(), closed: false, opener: {}, location: { href: '' } }
   vi.stubGlobal('window', { open: () => opened })
   vi.stubGlobal('location', { pathname: '/' })

@@ -5,7 +5,9 @@ import { showToast } from '../design/index.ts'
 import { requireReachable } from '../files/open.ts'
 import { messageOf } from '../reads.ts'
 
-/** The link by which others play a file's prototype, from one of its screens on. */
+/**
+ * Returns the link with which other people can play a file's prototype. If `screen` is set, the prototype starts there.
+ */
 async function prototypeLink(fileKey: string, screen: string | null): Promise<string> {
   const { multiplayer } = getStoreClient()
   if (!(await multiplayer.fileState(fileKey)).shared)
@@ -26,7 +28,10 @@ export async function copyPrototypeLink(fileKey: string, screen: string | null):
   }
 }
 
-/** The address of a player in a browser. A shared file's own key opens it for others too. */
+/**
+ * Returns the URL that plays a prototype in the browser. For a shared file it contains the shared key, so that it also
+ * works for other people.
+ */
 export async function playerAddress(
   fileKey: string,
   query: Record<string, string | undefined>,
@@ -39,8 +44,9 @@ export async function playerAddress(
 }
 
 /**
- * Shows a page in a browser's tab of its own, which has what this tab keeps, such as the passwords of links. Browsers open
- * one only right after a click: what finds out its address may take its time.
+ * Opens a URL in a new browser tab, which shares the session storage of this one, such as the passwords of links.
+ * Browsers allow this only directly after a click. So an empty tab opens first, and loads its page when `findAddress`
+ * has returned the URL.
  */
 export async function openBeside(findAddress: () => Promise<string>): Promise<void> {
   const opened = window.open('', '_blank')

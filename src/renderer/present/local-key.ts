@@ -2,13 +2,16 @@ import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { openSharedFile } from '../files/shared.ts'
 
-/** The file of this workspace that a key means: a shared one is opened here first. */
+/**
+ * Returns the key of the local file for a key in a URL. If the key belongs to a shared file, this first creates a local
+ * copy.
+ */
 export async function localKey(key: string): Promise<string> {
   const { workspace } = getStoreClient()
   if (await workspace.getFile(key).catch(() => null)) return key
-  // the application keeps its copies in step by itself
+  // in a plain browser, update an existing copy; the desktop application does that by itself
   const opened = await openSharedFile(key, undefined, { fresh: typeof window.quorix !== 'object' })
-  // by the sentence with its reason stands the button that asks again
+  // the user has cancelled; the editor shows this message with a button to try again
   if (!opened) throw new Error(t('Cancelled'))
   return opened.fileKey
 }

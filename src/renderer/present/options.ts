@@ -8,7 +8,7 @@ import { frameOf } from './device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from './device/settings.ts'
 import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from './kept.ts'
 
-/** What a player's menus offer, and what their entries do. */
+/** The entries of the player's menus, and the functions that run them. */
 
 const SCALES: readonly (readonly [Scale, label: string, IconName])[] = [
   ['ACTUAL', 'Actual size (100%)', '24.proto.scale.actual'],
@@ -110,7 +110,7 @@ export function deviceOptions(state: PresentState): MenuEntry[] {
 
 type KeyOf = () => string | null
 
-/** False when the entry isn't one of these. */
+/** Runs an entry of `webMenuEntries`. Returns false if the entry belongs to another menu. */
 export function applyWebOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf): boolean {
   if (id === 'web') {
     const websiteBehaviours = !state.websiteBehaviours

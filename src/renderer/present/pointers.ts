@@ -1,7 +1,7 @@
 import { type Engine, PointerType } from '../../../engine/index.ts'
 import { modifiersOf } from '../editor/input/keys.ts'
 
-/** A finger never rests quite still: a tap may move so far, in px. */
+/** How far a finger may move during a tap, in px, because it is never completely still. */
 const TOUCH_SLOP = 10
 
 const TYPES: Readonly<Record<string, PointerType>> = {
@@ -11,19 +11,19 @@ const TYPES: Readonly<Record<string, PointerType>> = {
   pointerleave: PointerType.LEAVE,
 }
 
-/** Two fingers that rest so long bring a hidden interface back. */
+/** How long two fingers must stay on the screen to show the player's hidden controls again, in ms. */
 const RESTORE_HOLD_MS = 800
 
 export interface Hears {
-  /** Something may have changed. */
+  /** Called after an event that may have changed the prototype. */
   after(): void
-  /** Before a press is handed on. */
+  /** Called before a press is passed to the prototype. */
   before(): void
-  /** The page around the canvas scrolls, not the prototype itself. */
+  /** Whether the prototype scrolls with the page instead of inside its canvas. */
   pageScrolls: boolean
 }
 
-/** Hands a canvas's pointers and wheel to the prototype on it. */
+/** Passes pointer and wheel events on a canvas to the prototype. Returns a function that stops this. */
 export function forwardPointers(
   canvas: HTMLCanvasElement,
   engine: Engine,
@@ -34,7 +34,8 @@ export function forwardPointers(
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
     let { type, offsetX: x, offsetY: y } = event
-    // other buttons mean nothing here; one may still be held when the first is let go
+    // Only the main button counts. If another one is still pressed, releasing the main button causes no `pointerup`
+    // event.
     if (type === 'pointerdown') {
       if (event.button !== 0) return
       isDown = true
@@ -49,13 +50,13 @@ export function forwardPointers(
       else if (touch && !touch.moved) {
         if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < TOUCH_SLOP) return
         touch.moved = true
-        // the browser is about to ask whose drag this is: the prototype has to know its way by then
+        // the browser is about to decide whether the page scrolls; by then the prototype must know that this is a drag
         engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifiersOf(event))
       }
     }
     if (type === 'pointerdown') {
       before()
-      // the canvas may have moved under the press
+      // `before` may have moved the canvas, so the position is computed again
       const place = canvas.getBoundingClientRect()
       ;[x, y] = [event.clientX - place.left, event.clientY - place.top]
       if (touch) touch.at = [x, y]
@@ -65,18 +66,18 @@ export function forwardPointers(
     engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifiersOf(event))
     if (isMove) canvas.style.cursor = engine.presentCursor()
     else after()
-    // the press took the keyboard from the field that it was in
+    // the press has taken the focus from the prototype's text field, so return it
     if (type === 'pointerup' && engine.presentState({ peek: true })?.field)
       canvas.parentElement?.querySelector<HTMLElement>('.present-entry')?.focus({ preventScroll: true })
   }
-  /** A list, a sheet or a slider on the screen moves in place of the page. */
+  /** Keeps the page from scrolling while the finger moves something in the prototype, such as a list or a slider. */
   const onTouchMove = (event: TouchEvent) => {
     if (!event.cancelable || engine.destroyed) return
     if (engine.presentState({ peek: true })?.drags) event.preventDefault()
   }
   const onWheel = (event: WheelEvent) => {
     if (pageScrolls) return
-    // the browser would zoom its page
+    // otherwise the browser would zoom the page
     event.preventDefault()
     if (engine.destroyed || event.ctrlKey) return
     const { offsetX, offsetY, deltaX, deltaY, deltaMode } = event
@@ -100,7 +101,7 @@ export function onTwoFingerHold(element: HTMLElement, run: () => void): () => vo
   const follow = ({ type, touches }: TouchEvent) => {
     const [first] = touches
     if (type === 'touchmove' && first && from) {
-      // fingers never rest quite still
+      // ignore small movements, because fingers are never completely still
       if (Math.hypot(first.clientX - from.x, first.clientY - from.y) < TOUCH_SLOP) return
     }
     end()

@@ -3,16 +3,16 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
 import { signalToast } from '../editor/presence/signals.ts'
 
-/** Tells whoever plays a shared file when nothing new comes any more, as when its link was closed. */
+/** Shows a message when a shared file no longer receives changes, for example because its link was closed. */
 export function useSharedNews(fileKey: string | null): void {
   useEffect(() => {
     if (!fileKey) return
     let wasOthers = false
-    /** What was said last of a file that can't be joined: that is tried again and again. */
+    /** The last message. The store keeps trying to connect, and each attempt would cause the same message again. */
     let told = ''
     return getStoreClient().multiplayer.watch(({ fileKey: key, message, state }) => {
       if (key !== fileKey) return
-      // another page of a browser may have been the one to hear it
+      // if another tab of the browser has received the signal, only the changed state shows that access has ended
       const isOut = wasOthers && !state.shared
       wasOthers = state.shared && state.role !== 'owner'
       const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null

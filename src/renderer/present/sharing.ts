@@ -3,13 +3,16 @@ import { reachOf } from '../sharing/people.ts'
 
 type ProtoAccess = Pick<FileInfo, 'protoLinkAccess' | 'protoOrgLinkAccess'>
 
-/** Who may look at a prototype by its link. */
+/** Who can open a prototype with its link. */
 export type Audience = 'invited' | 'org' | 'anyone'
 
-/** From the fewest people to the most. */
+/** All audiences, from the smallest to the largest. */
 export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
 
-/** Whom the prototype's own access lets in, and whom the file's does anyway, where those are more. */
+/**
+ * Returns who can open a prototype. `own` is its own setting. `byFile` is set if the file itself is open to more
+ * people, who can then open the prototype, too.
+ */
 export function audiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
   const own = prototypeAudience(info)
   const { audience } = reachOf(info)
@@ -21,7 +24,10 @@ function prototypeAudience(info: ProtoAccess): Audience {
   return info.protoOrgLinkAccess === 'viewer' ? 'org' : 'invited'
 }
 
-/** `inOrg`: the file belongs to an organisation. */
+/**
+ * Returns the changes to a file's settings that open its prototype to an audience. `inOrg` says whether the file
+ * belongs to an organisation.
+ */
 export const audiencePatch = (audience: Audience, inOrg: boolean): Partial<ProtoAccess> => ({
   protoLinkAccess: audience === 'anyone' ? 'viewer' : 'none',
   ...(inOrg && { protoOrgLinkAccess: audience === 'org' ? 'viewer' : 'none' }),

@@ -1,45 +1,51 @@
 import { type Engine, OK } from '../../../engine/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 
-/** Where a presentation takes its page from. */
+/** Provides the player with a page of a document, and with later changes to it. */
 export interface PresentationSource {
   fileName: string
-  /** Stays the same for a file whatever it is called: what players keep hangs on it. */
+  /** Identifies the file, even after it was renamed. The player's settings and progress are saved under this key. */
   stateKey?: string
-  /** The workspace's file, once it is known which that is. */
+  /** Key of the local file, as soon as it is known. */
   fileKey?: string
-  /** The document's bytes, and the changes made since. */
+  /** Returns the stored document and the changes that were made since then. */
   load?(): Promise<{ bytes: Uint8Array; frames?: readonly Uint8Array[] }>
-  /** Takes the page straight from another engine of this window. */
+  /** Copies the page directly from another engine in this window. */
   loadInto?(engine: Engine): void
   subscribe?(apply: (bytes: Uint8Array) => void): () => void
   images?: ((hash: string) => Promise<Uint8Array | null>) | null
-  /** Only a part of the document is given; `has` says whether the rest holds a layer. */
+  /** Set if the player gets only a part of the document. `has` returns whether the whole document contains a layer. */
   partial?: { has(id: string): boolean }
-  /** An engine that runs on from the last view of this page. */
+  /**
+   * Returns the engine of the previous player for this page, in which the prototype is still running. Null if there is
+   * none.
+   */
   takeEngine?(): Engine | null
-  /** True when the source keeps the engine of a view that closes; `back`: that view never showed it. */
+  /**
+   * Offers the engine of a player that closes. Returns true if the source keeps it for the next player. `back` means
+   * that the closing player had taken the engine over, but never showed it.
+   */
   keepEngine?(engine: Engine, back: boolean): boolean
 }
 
-/** Puts the source's page into an engine. */
+/** Loads the page of a source into an engine. */
 export async function fill(engine: Engine, source: PresentationSource, page?: string): Promise<void> {
   if (source.loadInto) return source.loadInto(engine)
   const loaded = await source.load?.()
   if (!loaded || engine.destroyed) return
   const status = engine.loadKiwi(loaded.bytes, page ? { page } : undefined)
   if (status !== OK) throw new Error(t("The file can't be read"))
-  // one that is refused is left out, as in the editor
+  // changes that the engine refuses are skipped, as in the editor
   for (const frame of loaded.frames ?? []) engine.applyChangesKiwi(frame, 'load')
 }
 
-/** Changes that an engine hasn't heard of, because nothing plays on it. */
+/** Changes that an engine hasn't received yet, because no prototype is running on it. */
 interface Missed {
   messages: Uint8Array[]
   bytes: number
 }
 const missed = new WeakMap<Engine, Missed>()
-/** Past so many bytes it costs less to take the page anew. */
+/** Above this number of bytes, loading the whole page again is faster than applying the changes. */
 const MOST_MISSED = 1 << 20
 
 function miss(engine: Engine, { loadInto }: PresentationSource, bytes: Uint8Array) {
@@ -53,7 +59,7 @@ function miss(engine: Engine, { loadInto }: PresentationSource, bytes: Uint8Arra
 const lacks = (engine: Engine, { partial }: PresentationSource) =>
   !!partial && engine.takeLacking().some((id) => partial.has(id))
 
-/** Brings an engine that rested up to date: before a run begins on it. */
+/** Applies all missed changes to an engine. Call it before a prototype starts to run on the engine. */
 export function catchUp(engine: Engine, source: PresentationSource) {
   const own = missed.get(engine)
   if (!own) return
@@ -63,8 +69,8 @@ export function catchUp(engine: Engine, source: PresentationSource) {
 }
 
 /**
- * Keeps an engine in step with its source while a prototype plays on it; what changes meanwhile waits for `catchUp`.
- * Answers what ends that.
+ * Passes the source's changes to an engine while a prototype runs on it. At other times the changes are collected for
+ * `catchUp`. Returns a function that stops this.
  */
 export function followSource(
   engine: Engine,
@@ -77,10 +83,10 @@ export function followSource(
   const again = async () => {
     const screen = engine.presentState({ peek: true })?.screen
     engine.presentStop()
-    // with what is there, if the rest doesn't come
+    // if loading fails, continue with the layers that the engine has
     await fill(engine, source, page).catch(() => {})
     if (engine.destroyed) return
-    // the viewer stays where he is
+    // start again at the screen that the viewer was on
     const start = { ...(page && { page }), ...(screen && { node: screen }) }
     if (presenting() && engine.presentStart({ ...start, resume: true }) !== OK) engine.presentStart(start)
     after()

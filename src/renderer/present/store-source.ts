@@ -3,10 +3,12 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { localKey } from './local-key.ts'
 import type { PresentationSource } from './source.ts'
 
-/** A file of the store, read only; what is drawn in it meanwhile arrives as it is stored. */
+/**
+ * Returns a source for a file in the store. The file is only read, and changes to it arrive as soon as they are stored.
+ */
 export function storePresentationSource(
   key: string,
-  /** Hears by which key the file is known here. */
+  /** Called with the key of the local file, which can differ from the key in the URL. */
   onFound?: (fileKey: string) => void,
 ): PresentationSource {
   const store = getStoreClient()

@@ -9,7 +9,10 @@ const SCALINGS: Readonly<Record<string, Scale>> = {
 }
 const switched = (value: string | null) => (value === '1' ? true : value === '0' ? false : undefined)
 
-/** What a link asks of the player. Whatever it doesn't say, or says wrongly, is left to the player. */
+/**
+ * Reads the player's settings from the parameters of a link. Missing and invalid parameters are left out, so that the
+ * player uses its defaults.
+ */
 export function presentUrlOptions(query: URLSearchParams): PresentUrlOptions {
   const scaling = query.get('scaling') ?? ''
   const responsive = scaling === 'contain' && query.get('content-scaling') === 'responsive'

@@ -7,13 +7,13 @@ interface Inputs {
   source: PresentationSource
   page?: string
   fonts?: FontSupply
-  /** A prototype runs on the engine. */
+  /** Returns whether a prototype is running on the engine. */
   presenting: () => boolean
-  /** The canvas has another size, or the document other layers. */
+  /** Called when the size of the canvas or the document has changed. */
   changed: () => void
 }
 
-/** Tells an engine how large its canvas is, in the window that shows it. */
+/** Tells an engine the size of its canvas and the resolution of the window that contains it. */
 export function measure(engine: Engine, canvas: HTMLCanvasElement) {
   const { clientWidth, clientHeight, ownerDocument } = canvas
   const ratio = ownerDocument.defaultView?.devicePixelRatio || 1
@@ -27,7 +27,10 @@ export function measure(engine: Engine, canvas: HTMLCanvasElement) {
   )
 }
 
-/** The engine of one view: that of the view before, if it was handed on, else a new one with the page in it. */
+/**
+ * Returns the engine for a player's canvas. If the previous player has handed its engine on, that one is used.
+ * Otherwise a new one is created and the page is loaded into it.
+ */
 export function useEngine({ canvas, source, page, fonts, presenting, changed }: Inputs) {
   const [ready, setReady] = useState<{ engine: Engine } | { error: string } | null>(null)
   const hear = useRef({ presenting, changed })
@@ -47,7 +50,7 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
         engine = await createEngine(element, { theme: 'DARK', wire: 'kiwi', sessionID: 1, fonts })
         if (gone) return engine.destroy()
         if (source.images) engine.setImageSource(source.images)
-        // until the prototype runs, a frame would show the canvas with all screens
+        // until the prototype runs, the engine would draw the whole page with all its screens
         engine.setPaused(true)
         engine.setPartial({ subset: !!source.partial, screens: true })
         await fill(engine, source, page)
@@ -80,7 +83,7 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
           () => hear.current.changed(),
         ),
       )
-      // for tests and for whoever looks into a page
+      // gives tests and the browser's console access to the engine
       const host = window as { __quorixPresent?: Engine }
       host.__quorixPresent = own
       ends.push(() => {
@@ -96,7 +99,7 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
       gone = true
       for (const end of ends) end()
       setReady(null)
-      // one that is still being made ends itself
+      // an engine that is still being created destroys itself in `open`
       if (!engine || engine.destroyed || (!taken && ends.length === 1)) return
       if (!source.keepEngine?.(engine, !!taken && !shown)) engine.destroy()
     }

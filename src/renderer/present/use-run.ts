@@ -15,7 +15,7 @@ import { catchUp, type PresentationSource } from './source.ts'
 import { measure } from './use-engine.ts'
 import { PresentationVideos } from './videos.ts'
 
-/** What a link can ask of a player. */
+/** Settings of the player that a link can contain. */
 export interface PresentUrlOptions {
   node?: string
   scale?: Scale
@@ -28,7 +28,7 @@ export interface PresentUrlOptions {
 interface Inputs {
   engine: Engine | null
   source: PresentationSource
-  /** Holds the films. */
+  /** The element that contains the prototype's video elements. */
   films: RefObject<HTMLElement | null>
   canvas: RefObject<HTMLCanvasElement | null>
   file: string
@@ -36,7 +36,7 @@ interface Inputs {
   node?: string
   url?: PresentUrlOptions
   inline: boolean
-  /** Over or beside something else, which no link may replace. */
+  /** Whether the player is part of another page, such as the editor. Links in the prototype then open in a new tab. */
   embedded: boolean
   hidden: boolean
   onReady?: (engine: Engine) => void
@@ -45,7 +45,10 @@ interface Inputs {
 
 const POLL_MS = 150
 const NO_FRAMES_MS = 1000
-/** Of an idle slice: what comes next is prepared for so long at most, and only where so much is left. */
+/**
+ * Screens are prepared while the browser is idle: for at most `PREPARE_MS` at a time, and only if at least
+ * `LEAST_IDLE_MS` are left.
+ */
 const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
 
 const presentHost = (platform = navigator.platform || navigator.userAgent) => {
@@ -56,7 +59,7 @@ const presentHost = (platform = navigator.platform || navigator.userAgent) => {
 }
 const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
 
-/** Runs the prototype while its view is shown, and reads what it has become. */
+/** Runs the prototype while the player is visible, and returns its current state. */
 export function useRun(inputs: Inputs) {
   const { engine, source, canvas, films, file, page, node, url, inline, embedded, hidden, onReady, onState } =
     inputs
@@ -86,7 +89,7 @@ export function useRun(inputs: Inputs) {
     const { active, scale, responsive, websiteBehaviours } = answer
     if (!inline && active) {
       const text = JSON.stringify({ scale, responsive })
-      // what the start itself has set is nobody's choice
+      // the first value was set when the prototype started, so it isn't saved as the viewer's choice
       if (current.scale !== null && current.scale !== text) writeKeptScale(file, { scale, responsive })
       current.scale = text
     }
@@ -104,7 +107,7 @@ export function useRun(inputs: Inputs) {
   const start = url?.node && !node ? url.node : node
   const isEmpty = !!state?.active && !state.screen
   const restart = useCallback(() => {
-    // it goes on by itself once there is a frame again
+    // a page without frames starts by itself as soon as it has one
     if (!engine || engine.destroyed || isEmpty) return
     const { key } = run.current
     const keeps = key && readWebOptions().keepState && engine.presentState({ peek: true })?.websiteBehaviours
@@ -129,10 +132,10 @@ export function useRun(inputs: Inputs) {
     })
     const where = { ...(page && { page }), ...(start && { node: start }) }
     catchUp(engine, source)
-    // the view before may have handed its run on
+    // continue the prototype if the previous player has handed it on
     if (engine.presentStart({ ...where, resume: true }) !== OK) {
       setError(t('This page has no frames to present'))
-      // until somebody draws one
+      // try again regularly, until the page has a frame
       const timer = setInterval(() => {
         if (engine.destroyed) return
         catchUp(engine, source)
@@ -154,7 +157,7 @@ export function useRun(inputs: Inputs) {
       ...(scale && { scale }),
       ...(deviceFrame !== undefined && { deviceFrame }),
       ...(url?.hints !== undefined && { hints: url.hints }),
-      // a preview may have had the engine, with a scale of its own
+      // a preview in the editor may have used this engine with another scale, so reset it
       ...(!inline && !scale && { scale: null, responsive: false, ...readKeptScale(file) }),
     })
 
@@ -199,7 +202,7 @@ export function useRun(inputs: Inputs) {
 const cursorOf = ({ cursor, scrubbing, hotspot }: PresentState) =>
   cursor ?? (scrubbing ? 'grabbing' : hotspot ? 'pointer' : 'default')
 
-/** Prepares what the viewer may see next, while the page has nothing else to do. */
+/** Prepares the screens that the viewer may open next, while the browser is idle. */
 function whileIdle(engine: Engine) {
   let asked = 0
   const wake = () => {

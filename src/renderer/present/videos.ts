@@ -4,25 +4,25 @@ import { type GifFrames, gifFrames } from '../editor/images/import.ts'
 
 type Load = (hash: string) => Promise<Uint8Array | null>
 
-/** Without any media on show the engine is asked this often, in ms. */
+/** How often to look for videos while none is visible, in ms. */
 const IDLE_MS = 200
 
 interface Video {
   element: HTMLVideoElement
   hash: string
   seekSerial: number
-  /** Where to go once the film's length is known. */
+  /** The position to jump to as soon as the video's length is known, in seconds. */
   pendingSeek: number | null
   lastTime: number
   told: boolean
-  /** It has heard that this one stands at its end. */
+  /** Whether the engine knows that the video has reached its end. */
   endTold: boolean
-  /** There is a picture that the engine hasn't seen. */
+  /** Whether there is a new frame that the engine hasn't received yet. */
   fresh: boolean
   callback: number
-  /** The browser can't play it. */
+  /** Whether the browser can't play the video. */
   broken: boolean
-  /** The browser lets it play only without sound, until somebody has done something. */
+  /** Whether the browser plays the video only without sound, because the viewer hasn't clicked anything yet. */
   silenced: boolean
 }
 
@@ -30,25 +30,31 @@ interface Gif {
   canvas: HTMLCanvasElement
   hash: string
   frames: GifFrames | null
-  /** The frame on show; -1 before the first. */
+  /** Index of the current frame, or -1 before the first one. */
   index: number
   dueAt: number
   time: number
   busy: boolean
 }
 
-/** Browsers show frames that ask for next to no time as long as this one. */
+/**
+ * Returns how long to show a frame. Browsers show frames with a duration of up to 10 ms for 100 ms, so this does the
+ * same.
+ */
 const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
 
 /**
- * Plays what moves in a prototype. The engine says what shall play; films run in elements that nobody sees, and each
- * new picture goes to the engine, which draws it in its place.
+ * Plays the videos and animated images of a prototype. The engine says which ones play. They are decoded in invisible
+ * elements, and each new frame is passed to the engine, which draws it.
  */
 export class PresentationVideos {
   readonly #videos = new Map<string, Video>()
   readonly #gifs = new Map<string, Gif>()
   readonly #addresses = new Map<string, Promise<string | null>>()
-  /** The window that shows the films: another than the editor's goes on while that is hidden. */
+  /**
+   * The window that contains the player. If it isn't the editor's, its timers continue while the editor's window is
+   * hidden.
+   */
   readonly #window: Window
   #frame = 0
   #timer = 0
@@ -84,7 +90,7 @@ export class PresentationVideos {
     else this.#timer = this.#window.setTimeout(this.#step, IDLE_MS)
   }
 
-  /** In the page, so that browsers go on decoding it, but out of sight. */
+  /** Adds an element to the page almost invisibly. Browsers stop decoding a video that isn't part of the page. */
   #hide<T extends HTMLElement>(element: T): T {
     element.ariaHidden = 'true'
     element.style.cssText =
@@ -93,7 +99,7 @@ export class PresentationVideos {
     return element
   }
 
-  // ---------------------------------------------------------------- videos
+  // videos
 
   #playVideo({ id, hash, loop, muted, playing, seek, seekSerial, ended }: PresentMedia) {
     if (this.#videos.get(id)?.hash !== hash) this.#dropVideo(id)
@@ -111,7 +117,8 @@ export class PresentationVideos {
         video.fresh = true
       }
     }
-    // one at its end would begin anew: the engine hears of the end first, and says what comes then
+    // playing a finished video would start it again, so the engine learns of the end first and decides what happens
+    // next
     const atEnd = element.ended && !loop && (ended || !video.endTold)
     if (playing && element.paused && !video.broken && !atEnd)
       element.play().catch((error: Error) => {
@@ -194,14 +201,14 @@ export class PresentationVideos {
     const { element, callback } = video
     if (callback) element.cancelVideoFrameCallback(callback)
     element.pause()
-    // lets go of the film's memory
+    // frees the memory of the video
     element.removeAttribute('src')
     element.load()
     element.remove()
     this.engine.forgetVideo(element)
   }
 
-  // ---------------------------------------------------------------- animated pictures
+  // animated images
 
   #playGif({ id, hash, playing, seekSerial }: PresentMedia) {
     if (this.#gifs.get(id)?.hash !== hash) this.#dropGif(id)
@@ -235,7 +242,7 @@ export class PresentationVideos {
       }
       bitmap.close()
     }
-    // a picture that can't be decoded stays as it is
+    // if a frame can't be decoded, the previous one stays visible
     frames.frame(next).then(show, () => {})
   }
 
@@ -250,7 +257,7 @@ export class PresentationVideos {
       if (this.#gifs.get(id) === gif) gif.frames = frames
       else frames?.close()
     }
-    // its poster stays
+    // if the image can't be loaded, its still image stays visible
     read().catch(() => {})
     return gif
   }

@@ -17,7 +17,10 @@ import '../editor/features/dev-mode/inspect/inspect.css'
 
 const NO_PLUGINS = { plugins: [], plugin: null, writer: null, onPlugin() {} }
 
-/** Dev Mode's panel for whoever only looks at a copy; its owner may offer files of the layers alone. */
+/**
+ * Shows the properties and code of the selected layer to viewers of a preview, as Dev Mode does in the editor. With
+ * `exportsOnly`, viewers can only export the layer.
+ */
 export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
   const t = useT()
   const settings = { ...useLanguage(), ...NO_PLUGINS }

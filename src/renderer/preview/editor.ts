@@ -11,7 +11,7 @@ const refused = async (): Promise<never> => {
   throw new Error('A preview is only read')
 }
 
-/** Links and mappings as the package holds them; nothing changes them. */
+/** Returns the links and code mappings that a preview contains. They can't be changed. */
 function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
   const given = manifest.devMode
   if (!given || !manifest.options.inspect) return undefined
@@ -31,7 +31,7 @@ function devModeOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
   }
 }
 
-/** What Dev Mode's panels need of an editor, over a document that nobody changes. */
+/** Creates an editor for a document that can only be read, because the panels of Dev Mode need one. */
 export function previewEditor(engine: Engine, preview: LoadedPreview): { ed: EditorController; end(): void } {
   const { fileName, options, devMode } = preview.manifest
   answerForModes({ viewOnly: () => true })

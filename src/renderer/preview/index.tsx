@@ -1,4 +1,7 @@
-/** A read-only copy of a file, for whoever has its address: `?preview&p=ID`, or one HTML file by itself. */
+/**
+ * Shows a read-only copy of a file to everyone who has its link: `?preview&p=ID`. It can also be a single HTML file
+ * that contains everything.
+ */
 import { useEffect, useRef, useState } from 'react'
 import { createEngine } from '../../../engine/index.ts'
 import { dateText } from '../../shared/i18n/times.ts'
@@ -26,7 +29,7 @@ import { Inspector } from './Inspector.tsx'
 import { type LoadedPreview, loadPreview } from './load.ts'
 import './preview.css'
 
-/** Whoever opens it has no settings here: it speaks their browser's language. */
+/** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
 async function loadInTheirLanguage(): Promise<LoadedPreview> {
   if (kept(LOCALE_STORAGE_KEY) === null) await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
   return loadPreview()
@@ -56,7 +59,7 @@ export default function PreviewRoute() {
   )
 }
 
-/** The engine on the canvas, with the shown page in it. */
+/** Creates the engine and the editor for the preview's canvas, and shows one of its pages. */
 function usePreviewEditor(preview: LoadedPreview, page: string) {
   const { document, image, manifest } = preview
   const canvas = useRef<HTMLCanvasElement>(null)
@@ -91,7 +94,7 @@ function usePreviewEditor(preview: LoadedPreview, page: string) {
   useEffect(() => {
     if (!engine || engine.destroyed) return
     engine.setCurrentPage(page)
-    // the inspector has come with the editor and taken some of its width
+    // the inspector has appeared together with the editor and made the canvas narrower
     measure(engine, canvas.current!)
     engine.command('ZOOM_TO_FIT')
   }, [engine, page])

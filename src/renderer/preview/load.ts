@@ -5,7 +5,7 @@ import { INLINE_ID, type PreviewManifest, readManifest } from '../../shared/prev
 import { base64ToBytes, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
 
-/** What the viewer shows, and how it gets its pictures. */
+/** The contents of a preview, and a function that loads its images. */
 export interface LoadedPreview {
   manifest: PreviewManifest
   document: Uint8Array
@@ -20,7 +20,7 @@ const given = (manifest: unknown): PreviewManifest => {
   return read
 }
 
-/** The package that the page itself holds, or the published one that its address names. */
+/** Loads the preview that the page itself contains, or the published one whose id is in the URL. */
 export async function loadPreview(): Promise<LoadedPreview> {
   const inline = document.getElementById(INLINE_ID)?.textContent
   if (inline) {
@@ -35,7 +35,7 @@ export async function loadPreview(): Promise<LoadedPreview> {
       },
     }
   }
-  // of the page's own server alone: an address must not bring in somebody else's package
+  // previews are loaded only from the page's own server, so that a URL can't show content from elsewhere
   const id = new URLSearchParams(location.search).get('p') ?? ''
   const read = async (path: string) => {
     const answer = await fetch(`/previews/${encodeURIComponent(id)}/${path}`)
@@ -55,7 +55,7 @@ export async function loadPreview(): Promise<LoadedPreview> {
   }
 }
 
-/** The document's message out of its container, as this page's engine reads it. */
+/** Unpacks a preview's document. If it was saved in an older format, it is converted to the current one. */
 async function unpacked(bytes: Uint8Array): Promise<Uint8Array> {
   try {
     const [schema, message] = await Promise.all(

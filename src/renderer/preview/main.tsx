@@ -1,4 +1,4 @@
-/** The whole viewer as one file: what it shows stands in the same page. */
+/** Starts the preview in a single HTML file, which also contains the previewed document. */
 import { createRoot } from 'react-dom/client'
 import '../design/base.css'
 import { initLocale } from '../boot/locale.ts'

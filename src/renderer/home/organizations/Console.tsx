@@ -7,10 +7,10 @@ import { useBrowser } from '../browser.ts'
 import { afterBursts } from '../data.ts'
 import { testSso } from './test-sso.ts'
 
-/** What another admin's change is told by. */
+/** Events after which the console reloads its data, because another admin may have changed something. */
 const OF_ADMINS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
 
-/** The administration console over the person's own organisation. */
+/** The administration console of an organisation. */
 export default function Console({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
   const { org } = useBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
@@ -32,7 +32,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
       const events = afterBursts(listener)
       const stops = [
         org.orgs.watch(({ type }) => OF_ADMINS.has(type) && events.call()),
-        // somebody asks for a plugin, or published one
+        // a member has requested or published a plugin
         org.plugins.watch((event) => event.what === 'org' && event.orgId === info.id && events.call()),
       ]
       return () => {

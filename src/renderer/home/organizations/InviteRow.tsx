@@ -1,4 +1,4 @@
-/** The line that brings people and user groups into a team or a folder. */
+/** The form that adds people and user groups to a team or folder. */
 import { type KeyboardEvent, useId, useState } from 'react'
 import { addressesIn } from '../../../shared/cloud/emails.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
@@ -9,7 +9,9 @@ import { invitedText, untoldOf } from '../../sharing/invited.ts'
 import { tell } from '../messages.ts'
 import { useOrg, write } from './context.ts'
 
-/** The one address that the text holds, with a name before it or without; null for anything else. */
+/**
+ * Returns the email address if the text contains exactly one, with or without a name before it. Otherwise returns null.
+ */
 function addressOf(text: string): string | null {
   const [email = '', ...more] = addressesIn(text)
   return more.length === 0 && /^[^@]+@[^@]+$/.test(email) ? email : null
@@ -27,14 +29,17 @@ interface Suggestion {
   name: string
   second: string
   picture?: string
-  /** A person's address fills the field, a group stands in it by its name. */
+  /** Set for a person. Choosing the suggestion puts this address into the text field. */
   email?: string
+  /** Set for a user group. Choosing the suggestion puts the group's name into the text field. */
   groupId?: string
 }
 
 const MOST_SHOWN = 6
 
-/** People and groups of the organisation that the text names, but for those who are there. */
+/**
+ * Returns the people and user groups of the organisation that match the text, without those who are already members.
+ */
 function suggest({ people, groups }: OrgPeople, text: string, members: readonly OrgMember[]): Suggestion[] {
   const wanted = searchKey(text.trim())
   if (!wanted) return []
@@ -61,7 +66,7 @@ function suggest({ people, groups }: OrgPeople, text: string, members: readonly 
 
 interface InviteRowProps {
   members: readonly OrgMember[]
-  /** Answers who is there by then. */
+  /** Sends the invitation and returns all members, including the new one. */
   onInvite: (invitation: Invitation) => Promise<readonly OrgMember[]>
 }
 
@@ -81,7 +86,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
 
   const read = () => {
     setOpen(true)
-    // guests don't see who else is there
+    // guests may not see who else is in the organisation
     if (info?.role === 'guest') return
     browser.backend.org.orgs.people(orgId).then(setKnown, () => {})
   }
@@ -97,7 +102,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     const who = group?.groupId ? { groupId: group.groupId } : { email }
     const done = await write(() => onInvite({ ...who, role }))
     setBusy(false)
-    // an address that was refused stays to be mended
+    // if the invitation failed, keep the text, so that the user can correct it
     if (!done) return
     const address = email.toLowerCase()
     const isIn =
@@ -117,7 +122,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
     if (!one) return
     if (key === 'ArrowDown' || key === 'ArrowUp')
       setAt((at + (key === 'ArrowDown' ? 1 : shown.length - 1)) % shown.length)
-    // a whole address is meant as it was typed
+    // Enter chooses a suggestion, unless the user has typed a complete address
     else if (key === 'Enter' && !addressOf(text)) pick(one)
     else if (key === 'Escape') setOpen(false)
     else return
@@ -156,7 +161,8 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
                 data-highlighted={i === at ? '' : undefined}
                 className="ds-menu-item"
                 onPointerMove={() => setAt(i)}
-                // before the field loses the focus, and the list with it
+                // choose on pointer down: a click would come too late, because the list closes when the field loses the
+                // focus
                 onPointerDown={(event) => {
                   event.preventDefault()
                   pick(one)

@@ -1,4 +1,4 @@
-/** Who is in a team or a folder, and what people who may change that find there. */
+/** Lists the members of a team or folder. Users with sufficient permission can also invite people and change roles. */
 import type { ReactNode } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp, tx } from '../../../shared/i18n/index.ts'
@@ -132,7 +132,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
 
 interface FolderMembersProps {
   project: OrgProject
-  /** The team, or the folder around it. */
+  /** Name of the team or folder that contains this folder. */
   parentName: string
   members: readonly OrgMember[]
   canEdit: boolean

@@ -9,11 +9,11 @@ import { orgErrorText } from './errors.ts'
 import { type DestinationRow, type DestinationSection, placesInOrgs } from './pages.ts'
 
 const LOCAL = 'local:'
-/** Drafts for files, and the top level for folders. */
+/** Id of the first destination: Drafts for files, or the top level for folders. */
 const TOP = 'drafts'
 const here = () => ({ disabled: true, note: t('Current place') })
 
-/** This computer's folders, without those that are moved. */
+/** Returns the folders on this device as destinations, without the folders that are being moved. */
 function localSection(
   browser: Browser,
   moved: readonly string[],
@@ -58,12 +58,17 @@ async function moveInto(browser: Browser, files: readonly string[], { id, label 
 interface MoveDialogProps {
   targets: HomeTargets
   title: string
-  /** The folder that all of them are in, null for the top; undefined when they come from several. */
+  /**
+   * Id of the folder that contains all items, or null for the top level. Undefined if they are in different folders.
+   */
   current: string | null | undefined
   onClose: () => void
 }
 
-/** Moves files and folders within this computer's folders, and files into an organisation, where others find them. */
+/**
+ * Lets the user move files and folders to another folder on this device. Files can also be moved to an organisation,
+ * where its members can open them.
+ */
 export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps) {
   const browser = useBrowser()
   const [own] = useState(() => localSection(browser, targets.folders, current))

@@ -16,7 +16,7 @@ import type { DestinationSection } from './pages.ts'
 
 const quoted = (name: string) => `“${name}”`
 
-/** The one dialog that is open. */
+/** Renders the dialog that is open on the organisation's pages. */
 export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: () => void }) {
   const t = useT()
   const view = useOrg()

@@ -5,7 +5,7 @@ import { useT } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 import { useOrg } from './context.ts'
 
-/** An organisation's rules in place of its pages. */
+/** Shown instead of an organisation's pages while the user doesn't meet its access rules, such as two-factor login. */
 export function OrgGate({ gate, onMet }: { gate: AccessGate; onMet: () => void }) {
   const t = useT()
   const { browser, orgId, name } = useOrg()

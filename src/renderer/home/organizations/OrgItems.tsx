@@ -45,7 +45,7 @@ interface OrgItemsProps {
   layout: 'grid' | 'list'
 }
 
-/** A page's folders and files, as cards or rows; only those in view are drawn. */
+/** Shows the folders and files of an organisation's page as cards or rows. Only visible items are rendered. */
 export function OrgItems({ items, layout }: OrgItemsProps) {
   const t = useT()
   const locale = useLocale()
@@ -75,7 +75,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
       ...(showsPlace ? [{ id: 'place', label: t('Place'), width: 'minmax(0, 0.8fr)' }] : []),
       { id: 'date', label: t('Last modified'), width: 'minmax(172px, 0.6fr)' },
     ],
-    // `t` is the same function in every language
+    // `t` is the same function in every language, so the columns also depend on `locale`
     [t, locale, showsPlace],
   )
 
@@ -124,7 +124,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
     setSelected(to.id)
   }
 
-  // the selected item answers wherever the focus is, unless somebody types
+  // shortcuts for the selected item work wherever the focus is, except while the user is typing
   const onWindowKey = useRef((_event: globalThis.KeyboardEvent) => {})
   onWindowKey.current = (event) => {
     const item = items.find(({ id }) => id === selected)
@@ -205,7 +205,10 @@ function Edited({ at, place }: { at: number; place?: string }) {
   return place ? `${text} · ${place}` : text
 }
 
-/** The copy's own picture where there is one, and when it was edited: they are newer than the cloud's. */
+/**
+ * Returns a file's thumbnail and when it was last edited. Data of the file's local copy is preferred, because it is
+ * newer than that of the cloud service.
+ */
 function useCopy(item: OrgItem): { picture: string | null; editedAt: number } {
   const { browser } = useOrg()
   const file = item.kind === 'file' ? item.file : null
@@ -218,7 +221,7 @@ function useCopy(item: OrgItem): { picture: string | null; editedAt: number } {
     const read = () =>
       void browser.backend.shared.thumbnail(fileKey).then((src) => isWanted && setOwn({ fileKey, src }))
     read()
-    // whoever comes back from the file sees what they drew there
+    // read them again after each change, so that the card is up to date when the user returns from the editor
     const stop = browser.workspace.watch((event) => {
       if (event.type !== 'file.updated' || event.file.fileKey !== fileKey) return
       setEditedAt(event.file.updatedAt)

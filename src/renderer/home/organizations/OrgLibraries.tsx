@@ -16,7 +16,7 @@ const TOTALS: [keyof OrgLibraryFigures['totals'], string][] = [
   ['styles', 'Total styles'],
 ]
 
-/** The last overview of each organisation, for whom it was read. */
+/** The last overview that was loaded, by user and organisation. It is shown until a new one has arrived. */
 const remembered = new Map<string, OrgLibraryFigures>()
 
 interface OrgLibrariesProps {

@@ -25,7 +25,7 @@ type FileFilter = { type: 'all' | 'design' | 'buzz'; isOwn: boolean }
 
 const OFFERED: readonly BrowseSortKey[] = ['last-viewed', 'last-modified', 'date-created', 'alphabetical']
 
-/** The current place of an organisation. */
+/** The current page of an organisation, such as a team or a folder. */
 export function OrgMain() {
   const t = useT()
   const view = useOrg()
@@ -37,7 +37,7 @@ export function OrgMain() {
     loadOrgPage(browser.backend.org, orgId, location, show, known),
   )
   const { reload } = live
-  // a file that just came to this computer has its own picture now, and a star that can be lit
+  // a file that just got a local copy can show the copy's thumbnail and star, so reload the page
   useEffect(
     () =>
       browser.workspace.watch((event) => {
@@ -55,7 +55,7 @@ export function OrgMain() {
         <Failed title={t('Couldn’t load this page')} body={orgErrorText(live.error)} onRetry={live.reload} />
       </div>
     )
-  // the last place stays until the next one is there, with its own title
+  // the previous page stays visible, with its own title, until the new one has been loaded
   if (!live.data) return <Waiting />
   const showsSeat = info?.seat === 'view' && info.role !== 'guest'
   return (
@@ -159,7 +159,10 @@ interface ContentProps {
 
 const OWN_MENU = '[data-collection-item], button, input, textarea, a, [contenteditable="true"]'
 
-/** The items, over which files of the system can be dropped; between them lies the place's own menu. */
+/**
+ * The area with a page's items. Files from outside the application can be dropped here, and the empty space between the
+ * items has a context menu.
+ */
 function Content({ view, makes = {}, children }: ContentProps) {
   const [isOver, setOver] = useState(false)
   const hover = (event: DragEvent) => {

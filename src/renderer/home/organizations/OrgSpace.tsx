@@ -30,14 +30,19 @@ import { SpaceButton } from './SpaceButton.tsx'
 import { useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 
-/** The page that was asked for comes first, in ms. */
+/**
+ * How long to wait before loading "All projects" in advance, in ms. The page that the user has opened is loaded first.
+ */
 const SETTLED_MS = 1500
 
 const NO_LIBRARIES: ReadonlySet<string> = new Set()
 
 const Console = lazy(() => import('./Console.tsx'))
 
-/** An organisation in place of the person's own files: its places on the left, the current one on the right. */
+/**
+ * The pages of an organisation, which replace the user's own files: a sidebar on the left, and the current page next to
+ * it.
+ */
 export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   const browser = useBrowser()
   const place = useBrowserState(({ location }) => location)
@@ -59,7 +64,8 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     },
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
   )
-  // whoever goes to all projects later finds them here, also offline
+  // load the first files of "All projects" in advance, so that the store has them when the user goes there, even
+  // offline
   useEffect(() => {
     const timer = setTimeout(() => orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {}), SETTLED_MS)
     return () => clearTimeout(timer)
@@ -92,29 +98,29 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     }
   }, [browser, view])
 
-  // nobody stays in an organisation that isn't theirs any more, or of another account
+  // leave these pages if the user is no longer a member of the organisation, or another user has logged in
   const theirs = useOrganizations()
   const isGone = theirs !== undefined && !theirs.some(({ id }) => id === orgId)
-  /** Who saw it as theirs here, and under which name. */
+  /** The last user who saw this organisation here, and the organisation's name. */
   const seen = useRef<{ userId: string | null; name: string } | null>(null)
   if (info && !isGone) seen.current = { userId, name: info.name }
   useEffect(() => {
     if (!isGone) return
     let isWanted = true
-    // one that was just created comes into the list a little later
+    // a newly created organisation is missing in `theirs` for a moment, so ask the store again
     orgs.list().then(
       async (all) => {
         if (!isWanted || all.some(({ id }) => id === orgId)) return
-        // the list may hear that somebody logged out before this page does
+        // `theirs` can change because the user has logged out, and this page may not know that yet
         const account = await accountBridge()
           ?.get()
           .catch(() => null)
         if (!isWanted) return
         const isSame = seen.current?.userId === userId && account?.user?.id === userId
-        // whoever leaves it goes by themselves
+        // no message for users who left the organisation themselves, because they have already gone to their own files
         if (seen.current && isSame && browser.state.space === orgId)
           tell({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
-        // in place of this one: the tab's Back would only lead here again
+        // replaces this page in the tab's history, because Back would only lead here again
         browser.enterSpace('local', { kind: 'drafts' })
         void browser.keepSpace()
       },
@@ -125,17 +131,18 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     }
   }, [browser, orgs, orgId, userId, isGone])
 
-  // whoever is no admin any more has nothing left to settle
+  // close the console if the user is no longer an admin
   const isOut = place.kind === 'admin' && info !== undefined && !administers(info)
   useEffect(() => {
     if (isOut) browser.enterSpace(orgId)
   }, [isOut, browser, orgId])
 
   const now = useNow()
-  // an end comes by itself: nobody tells of it
+  // a guest's access ends at a fixed time without an event
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
   const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
-  // whoever settles something there goes on, and agrees once they leave it: nothing half typed is lost
+  // If the organisation adds a policy while the console is open, the user can finish their work first, so that no input
+  // is lost. They must agree to the policy when they leave the console.
   const [isSettling, setSettling] = useState(false)
   const showsConsole =
     place.kind === 'admin' &&
@@ -166,7 +173,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
 
 const enterItems = () => document.querySelector<HTMLElement>('.home-content [data-collection-item]')?.focus()
 
-/** Whether somebody has anything to settle in the console. */
+/** Whether the user is an admin of the organisation or of a part of it, and can therefore use the console. */
 const administers = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): boolean =>
   role === 'admin' || workspaceAdminOf.length + billingGroupAdminOf.length > 0
 
@@ -178,7 +185,10 @@ const PLACES = [
   ['org-trash', '24.trash.outline', 'Trash'],
 ] as const
 
-/** A team's pages lie under all teams. */
+/**
+ * Whether an entry of the sidebar is marked as current. "All teams" is also marked on the pages of a team and its
+ * folders.
+ */
 const isUnder = (place: HomeLocation['kind'], kind: HomeLocation['kind']) =>
   place === kind || (kind === 'teams' && (place === 'team' || place === 'project'))
 
@@ -190,7 +200,7 @@ function OrgSidebar({ teamName }: { teamName: string }) {
   const gate = info?.gate?.kind
   const { data: mine } = useOrgData(
     browser.backend,
-    // with a rule met, what it kept back is there
+    // includes the access rule, so that the teams are loaded again after the user has met it
     `mine:${orgId}:${gate ?? ''}`,
     () => teams.list(orgId, 'mine'),
     ({ type }) => type !== 'teams.changed' && type !== 'orgs.changed',

@@ -9,7 +9,7 @@ import { orgErrorText } from './errors.ts'
 import { useOrgData } from './live.ts'
 import { OrgLibraries } from './OrgLibraries.tsx'
 
-/** What an organisation puts at everybody's hand. */
+/** Shows the libraries and plugins that an organisation offers to its members. */
 export function Resources() {
   const t = useT()
   const { browser, orgId, ask } = useOrg()
@@ -50,7 +50,7 @@ interface Row {
   isApproved: boolean
 }
 
-/** Those that were published here, and others that admins approved. */
+/** Returns the plugins that were published in the organisation and those that its admins approved, sorted by name. */
 function listed(own: readonly PrivatePlugin[], approved: readonly PluginApproval[]): Row[] {
   const rows = new Map<string, Row>()
   for (const { pluginId: id, name } of approved) rows.set(id, { id, name, about: '', isApproved: true })

@@ -9,13 +9,13 @@ import { spaceMenu, useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 
 interface SpaceButtonProps {
-  /** What the person's own files stand under. */
+  /** The name under which the menu lists the user's own files. */
   teamName: string
-  /** More of the space that is shown, behind the list of all. */
+  /** Commands for the current organisation or the user's own files, shown below the list. */
   more: { entries: MenuEntry[]; onSelect: (id: string) => void }
 }
 
-/** Whose files are shown, and the way to others. */
+/** A button with the name of the current organisation, or of the user's own files. Its menu switches between them. */
 export function SpaceButton({ teamName, more }: SpaceButtonProps) {
   const t = useT()
   const browser = useBrowser()

@@ -4,13 +4,13 @@ import './organizations.css'
 
 interface TeamIconProps {
   name: string
-  /** A picture that is at hand already. */
+  /** An image to use while the icon at `iconUrl` isn't loaded. */
   src?: string | null
   iconUrl?: string | null
   size?: 16 | 20 | 24 | 64
 }
 
-/** A team's or organisation's icon; its name stands beside it. */
+/** The icon of a team or organisation. Screen readers skip it, because the name is always next to it. */
 export function TeamIcon({ name, src, iconUrl, size = 16 }: TeamIconProps) {
   const picture = useIconSrc(iconUrl) ?? src
   return (

@@ -10,10 +10,10 @@ import { JoinButton } from './Members.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
 
 const ROW = 64
-/** More teams than fit a glance can be searched. */
+/** The page has a search field if there are more teams than this. */
 const MANY = 8
 
-/** All teams of an organisation that the person may see. */
+/** Lists all teams of an organisation that the user may see. */
 export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
   const { ask, info } = useOrg()
@@ -60,7 +60,7 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
   )
 }
 
-/** The teams that a search found, above its folders and files. */
+/** The teams that match a search. They are shown above the matching folders and files. */
 export function FoundTeams({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
   const shown = useMemo(() => [...teams].sort(byName), [teams])
@@ -90,7 +90,7 @@ function TeamList({ label, teams }: { label: string; teams: readonly OrgTeam[] }
 
 function TeamRow({ team, onOpen }: { team: OrgTeam; onOpen: () => void }) {
   const isMember = team.me !== null && !team.me.requested
-  // guests come in by invitation
+  // guests can't join a team themselves; they have to be invited
   const mayJoin = useOrg().info?.role !== 'guest'
   const facts = [
     tp(team.memberCount, '1 member', '{n} members'),

@@ -31,5 +31,5 @@ export const teamAccessOptions = (org: string): { value: TeamAccess; label: stri
   { value: 'invited-hidden', label: t('Only invited people, hidden from others') },
 ]
 
-/** Whose seat may make and change design files. */
+/** Whether a user with this kind of seat may create and edit design files. True until the seat is known. */
 export const canDesign = (seat: Seat | undefined): boolean => seat === undefined || seat === 'full'

@@ -1,4 +1,4 @@
-/** What people do with an organisation's files and folders. */
+/** Actions on an organisation's files and folders, such as opening, moving and deleting them. */
 import type { MouseEvent } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { agedText } from '../../../shared/export/lacking.ts'
@@ -18,7 +18,7 @@ import { type DestinationRow, type DestinationSection, orgDestinations } from '.
 
 const orgOf = ({ browser }: OrgView) => browser.backend.org
 
-/** The file's copy on this computer. */
+/** Returns the key of the file's local copy. If there is no copy yet, it is created. */
 async function copyOf(view: OrgView, { fileKey, key }: OrgFile): Promise<string> {
   if (fileKey) return fileKey
   return (await orgOf(view).openShared(key)).fileKey
@@ -44,14 +44,14 @@ export function openItem(view: OrgView, item: OrgItem, newTab = false): void {
 
 const underWay = new Set<string>()
 
-/** Of a double click or a key pressed twice, the second does nothing while the first is under way. */
+/** Runs an action, unless the same action is still running. This ignores the second click of a double click. */
 async function once(what: string, run: () => Promise<unknown>): Promise<void> {
   if (underWay.has(what)) return
   underWay.add(what)
   await run().finally(() => underWay.delete(what))
 }
 
-/** Into the trash, from where one press brings it back. */
+/** Moves a file or folder to Trash. The message that follows offers "Undo". */
 export const trashItem = (view: OrgView, item: OrgItem) => once(`trash ${item.id}`, () => trash(view, item))
 
 async function trash(view: OrgView, item: OrgItem): Promise<void> {
@@ -137,7 +137,7 @@ function askWhereToMove(view: OrgView, item: OrgItem): void {
   view.ask({ kind: 'move', title: t('Move {name}', { name: quoted(name) }), sections, onMove })
 }
 
-/** A copy in the same folder; of a draft, among the person's own files. */
+/** Duplicates a file in its folder. The duplicate of a draft is added to the user's own files instead. */
 export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void> {
   const { workspace, org } = view.browser.backend
   try {
@@ -153,7 +153,7 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
       const detail = isStoreError(error) && isObject(error.detail) ? error.detail.code : null
       if (detail !== 'export_restricted')
         return tell({ message: t('Duplicated to Drafts: {error}', { error: orgErrorText(error) }) })
-      // what may not leave the organisation doesn't stay here either
+      // the file's content may not leave the organisation, so delete the local duplicate
       await workspace
         .trash({ files: [fileKey] })
         .then(() => workspace.deleteForever({ files: [fileKey] }))
@@ -190,7 +190,7 @@ export const importInto = (view: OrgView, files: readonly File[], projectId: str
     orgErrorText,
   )
 
-/** Stars lie on this computer's copies: the file gets one. */
+/** Adds or removes a file's star. Stars belong to local copies, so the file gets one if it has none. */
 export async function starFile(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
   const { workspace, shown } = view.browser
   await write(async () => workspace.setStarred({ fileKey: await copyOf(view, file) }, on))
@@ -229,7 +229,7 @@ async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
   }
 }
 
-/** A choice of an item's menu. */
+/** Runs a command that was chosen in an item's context menu. */
 export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
   const { projects } = orgOf(view)
   if (id === 'open' || id === 'open-new-tab') return openItem(view, item, id === 'open-new-tab')
@@ -255,7 +255,10 @@ export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
 
 export const ORG_DRAG = 'application/x-mirelo-org-items'
 
-/** What a drag from one of these pages brings to a folder. */
+/**
+ * Moves items that were dragged here from the organisation's pages into a folder, or imports files that were dragged
+ * here from outside the application.
+ */
 export async function dropOnFolder(view: OrgView, data: DataTransfer, folder: OrgProject): Promise<void> {
   if (!data.types.includes(ORG_DRAG)) return importInto(view, [...data.files], folder.id)
   let dragged: unknown

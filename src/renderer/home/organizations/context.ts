@@ -7,7 +7,7 @@ import { tell, tellFailure } from '../messages.ts'
 import { orgErrorText } from './errors.ts'
 import type { DestinationRow, DestinationSection } from './pages.ts'
 
-/** What somebody may do with the fonts of a team. */
+/** What the user may do with the fonts of a team. */
 export interface TeamFonts {
   canManage: boolean
 }
@@ -34,20 +34,20 @@ export type OrgDialog =
   | { kind: 'delete-folder'; folder: OrgProject }
   | { kind: 'rename-org' | 'org-icon' | 'delete-org' | 'leave-org' }
 
-/** What the pages of an organisation share. */
+/** Data and functions that all pages of an organisation use. */
 export interface OrgView {
   browser: Browser
   orgId: string
-  /** Missing until it is read. */
+  /** Details of the organisation. Undefined until they have been loaded. */
   info: OrgInfo | undefined
   name: string
   isAdmin: boolean
   userId: string | null
-  /** Where links lead; null while nobody is signed in. */
+  /** URL of the cloud service, for links to files. Null while nobody is logged in. */
   server: string | null
   /** Keys of the files that are published as libraries. */
   libraries: ReadonlySet<string>
-  /** How the person likes lists. */
+  /** The user's display settings, such as the sort order, and their starred files. */
   prefs: WorkspacePrefs | null
   ask(dialog: OrgDialog): void
 }
@@ -62,7 +62,9 @@ export function useOrg(): OrgView {
 
 export const showOrgError = (error: unknown): void => tellFailure(error, orgErrorText(error))
 
-/** Changes something and says so; null when it failed, which the person has read by then. */
+/**
+ * Makes a change, and shows the message `done` when it has succeeded. If it fails, shows the error and returns null.
+ */
 export async function write<T>(
   change: () => Promise<T>,
   done?: string | Pick<ToastOptions, 'message' | 'action'>,
@@ -77,6 +79,9 @@ export async function write<T>(
   }
 }
 
-/** For dialogs, which close once something worked. */
+/**
+ * Makes a change like `write`, but returns whether it has succeeded. Dialogs use this, because they close only after a
+ * success.
+ */
 export const worked = async (...change: Parameters<typeof write>): Promise<boolean> =>
   (await write(...change)) !== null

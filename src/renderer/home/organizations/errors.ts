@@ -11,7 +11,7 @@ const BY_DETAIL: Record<string, string> = {
 }
 const OWN_WORDS = new Set(['quota_exceeded', 'account_suspended', 'capacity_reached'])
 
-/** What people read when something about an organisation didn't work. */
+/** Returns the message to show when an action on an organisation has failed. */
 export function orgErrorText(error: unknown): string {
   const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   if (isStoreError(error)) {

@@ -1,4 +1,7 @@
-/** What each place of an organisation shows beside and between its items. */
+/**
+ * Defines for each page of an organisation its title, items, buttons and context menu, and what it shows if it is
+ * empty.
+ */
 import type { ReactNode } from 'react'
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -20,18 +23,21 @@ type Arrange = (files: readonly OrgFile[]) => OrgFile[]
 
 export interface Frame {
   title: ReactNode
-  /** Stands before the items. */
+  /** Content above the items. */
   above?: ReactNode
   items: OrgItem[]
   empty: ReactNode
-  /** Buttons at the end of the bar. */
+  /** Buttons at the end of the title bar. */
   actions?: ReactNode
   members?: ReactNode
-  /** What can be made here: its files and folders come into this place. */
+  /** Where new files and folders are created. Missing if nothing can be created on this page. */
   makes?: Makes
 }
 
-/** The folder in which new things begin; null stands for the person's drafts, or for a team's top. */
+/**
+ * Where new files and folders are created. For files, a `projectId` of null means the user's drafts; for folders, a
+ * `parentId` of null means the top level of the team.
+ */
 export interface Makes {
   files?: { projectId: string | null }
   folders?: { teamId: string; parentId: string | null }
@@ -44,7 +50,7 @@ async function pickInto(view: OrgView, projectId: string | null): Promise<void> 
 const newFolder = (view: OrgView, folders: NonNullable<Makes['folders']>) =>
   view.ask({ kind: 'new-folder', ...folders })
 
-/** The menu of a place itself. */
+/** Returns the context menu of the empty space between a page's items. */
 export function blankMenu({ files, folders }: Makes): MenuEntry[] {
   return [
     ...(files
@@ -89,7 +95,7 @@ const live = <T extends { trashedAt: number | null }>(list: readonly T[]) =>
 
 const DRAFTS: Makes = { files: { projectId: null } }
 
-/** Null for a page that shows no items. */
+/** Returns the title, items and buttons of a page, or null for a page that lists no items. */
 export function frameOf(
   view: OrgView,
   page: OrgPage,
@@ -162,7 +168,7 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange, showMe
   const canEdit = canAdmin || worksIn(team)
   const isGuest = view.info?.role === 'guest'
   const reads = isMember || canAdmin || (!isGuest && team.orgAccess !== 'none')
-  // a browser has no fonts of the computer to share
+  // fonts are uploaded from the device, which only the desktop application can do
   const hasFonts = desktopAs.home() !== undefined && reads
   const fonts = hasFonts ? { canManage: canAdmin || (worksIn(team) && !isGuest) } : null
   const names = new Map(folders.map(({ id, name }) => [id, name]))

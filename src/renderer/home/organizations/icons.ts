@@ -1,4 +1,4 @@
-/** Icons and thumbnails of the cloud, each asked for once for the page's life. */
+/** Loads icons and thumbnails from the cloud service. Each image is loaded once and then kept in memory. */
 import { useEffect, useState } from 'react'
 
 type Load = (path: string) => Promise<string | null>
@@ -6,7 +6,7 @@ type Load = (path: string) => Promise<string | null>
 let load: Load | null = null
 const loaded = new Map<string, string>()
 const loading = new Map<string, Promise<string | null>>()
-/** Pictures take room: the one that was asked for first goes first. */
+/** Maximum number of images to keep in memory. When there are more, the oldest one is removed. */
 const MOST = 1000
 
 export function setIconLoader(loader: Load): void {
@@ -16,7 +16,7 @@ export function setIconLoader(loader: Load): void {
 export const iconSrc = (path: string | null | undefined): string | null =>
   !path ? null : path.startsWith('data:image/') ? path : (loaded.get(path) ?? null)
 
-/** What failed or gave nothing is asked for again the next time. */
+/** Returns an image, which is loaded if necessary. Returns null if that fails; the next call then tries again. */
 export function loadIcon(path: string | null | undefined): Promise<string | null> {
   const known = iconSrc(path)
   if (!path || known || !load) return Promise.resolve(known)
@@ -34,7 +34,7 @@ export function loadIcon(path: string | null | undefined): Promise<string | null
   return asked
 }
 
-/** The picture once it is there. */
+/** Returns an image as soon as it has been loaded, and null until then. */
 export function useIconSrc(path: string | null | undefined): string | null {
   const [, draw] = useState(0)
   const known = iconSrc(path)

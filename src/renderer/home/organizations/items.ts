@@ -1,4 +1,4 @@
-/** The files and folders of a page: how they are arranged, and what their menus offer. */
+/** Sorts and filters the files on an organisation's page, and builds the menus of its files and folders. */
 import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
@@ -25,9 +25,9 @@ export const fileItem = (file: OrgFile, place?: string): OrgItem => ({
 export interface Arrangement {
   sort: BrowseSortKey
   type: 'all' | 'design' | 'buzz'
-  /** Whose files are shown, where it isn't everybody's. */
+  /** Shows only the files of the user with this id. Null shows the files of all users. */
   ownerId: string | null
-  /** When the copies on this computer were looked at last. */
+  /** When files were last viewed on this device, by the key of their local copy. */
   viewedAt: Record<string, number>
 }
 
@@ -54,7 +54,7 @@ export const mayChange = ({ access }: OrgFile): boolean => access.canManage || a
 export const mayChangeFolder = ({ me }: Pick<OrgProject, 'me'>, isAdmin: boolean): boolean =>
   isAdmin || me !== 'viewer'
 
-/** Nothing in the trash gets another name. */
+/** Whether the user may rename a file or folder. Nothing in Trash can be renamed. */
 export const mayRename = (item: OrgItem, isAdmin: boolean): boolean =>
   item.kind === 'file'
     ? item.file.trashedAt === null && mayChange(item.file)
@@ -68,7 +68,7 @@ const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuI
 
 interface FileMenuContext {
   hasLink: boolean
-  /** It is published as one, and the person may see its figures. */
+  /** Whether the file is published as a library and the user may see its analytics. */
   isLibrary: boolean
 }
 

@@ -4,29 +4,31 @@ import type { FilesBackend } from '../../files/backend.ts'
 import { afterBursts } from '../data.ts'
 
 export interface Live<T> {
-  /** For which `key` it was read; the last answer stays until the next one comes. */
+  /** The key for which `data` was loaded. The data of the previous key stays until the new data has been loaded. */
   key: string | null
   data: T | undefined
   error: unknown
   reload: () => void
 }
 
-/** So many answers are shown at once when their place is gone back to, until the next one is there. */
+/**
+ * Number of results to keep. When the user returns to a page, its kept result is shown until a new one has been loaded.
+ */
 const REMEMBERED = 30
 
-/** How often the service is asked again while it can't be reached, in ms. */
+/** How often to try again while the cloud service can't be reached, in ms. */
 const AGAIN_MS = 5000
 
-/** Reads something of the person's organisations, and again whenever the store tells of a change. */
+/** Loads data about the user's organisations, and loads it again whenever the store reports a change. */
 export function useOrgData<T>(
   { org, onReconnect }: Pick<FilesBackend, 'org' | 'onReconnect'>,
   key: string,
   /**
-   * `show` shows a beginning of the answer, or asks by itself whether anybody still waits. `known` is the last answer
-   * while nobody has heard of a change.
+   * Loads the data. It can call `show` with a first part of the data, which is then shown early. `show` returns false
+   * if the data is no longer needed. `known` is the last result, if nothing has changed since then.
    */
   read: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
-  /** Events that mean nothing here. */
+  /** Returns true for events that don't affect the data. */
   ignores: (event: OrgEvent) => boolean = () => false,
 ): Live<T> {
   const [state, setState] = useState<Omit<Live<T>, 'reload'>>({ key: null, data: undefined, error: null })
@@ -41,9 +43,9 @@ export function useOrgData<T>(
     const { key, read } = latest.current
     const show = (data?: T) => {
       const isWanted = turn === started.current
-      // a whole answer that is shown stays until the next one is whole
+      // if a complete result is visible, it stays until the new one is complete, too
       if (isWanted && data && !remembered.has(key)) {
-        // whoever leaves before the rest comes finds at least this again
+        // keep this first part, so that a user who leaves now and returns later sees it immediately
         remembered.set(key, data)
         setState((old) => (old.key === key && old.data ? old : { key, data, error: null }))
       }
@@ -52,7 +54,8 @@ export function useOrgData<T>(
     read(show, clean.has(key) ? remembered.get(key) : undefined).then(
       (data) => {
         if (turn !== started.current) return
-        // what changed meanwhile began another set
+        // Mark the result as up to date. If a change was reported while it was loading, `unchanged` contains a new set
+        // by now, and this has no effect.
         clean.add(key)
         remembered.delete(key)
         remembered.set(key, data)
@@ -62,7 +65,7 @@ export function useOrgData<T>(
       (error) => {
         if (turn !== started.current) return
         remembered.delete(key)
-        // a page that is shown stays: the next answer may come
+        // if data is visible, it stays, because the next attempt may succeed
         setState((old) => (old.key === key && old.data ? old : { key, data: undefined, error }))
       },
     )
@@ -76,7 +79,7 @@ export function useOrgData<T>(
     const events = afterBursts(reload)
     const stops = [
       org.orgs.watch((event) => {
-        // they may be somebody else now
+        // another user may have logged in, who must not see the kept results
         if (event.type === 'orgs.changed') remembered.clear()
         if (event.type === 'cache.stale' || event.type === 'access.blocked') return
         unchanged.current = new Set()
@@ -89,7 +92,7 @@ export function useOrgData<T>(
       for (const stop of stops) stop()
     }
   }, [org, onReconnect, reload, remembered])
-  // nobody tells a page that shows nothing that the service is back
+  // no event says that the service can be reached again, so try regularly while there is nothing to show
   const isOffline = isStoreError(state.error) && state.error.code === 'offline'
   useEffect(() => {
     if (!isOffline) return

@@ -9,13 +9,13 @@ const offline = async () => {
   throw new StoreError('offline', 'no network')
 }
 
-/** An organisation whose one team has a folder that holds another. */
+/** An organisation with one team, which has a folder inside another folder. */
 const access = (orgs: object, filesIn: (folder: string) => Promise<unknown>) =>
   ({
     orgs: { drafts: offline, ...orgs },
     teams: { list: async () => [{ id: 'brand', name: 'Brand' }] },
     projects: {
-      // the folder inside lists its own parent, as damaged data may
+      // the inner folder contains its own parent, which damaged data can cause
       list: async (_: string, parent: string | null) => [
         { id: parent === 'spring' ? 'posters' : 'spring', trashedAt: null, folderCount: 1 },
       ],
@@ -23,7 +23,7 @@ const access = (orgs: object, filesIn: (folder: string) => Promise<unknown>) =>
     },
   }) as unknown as OrgAccess
 
-it('shows the first files of many while the others come', async () => {
+it('shows the first files while the others are still being loaded', async () => {
   const many = Array.from({ length: 1300 }, (_, at) => file(`file ${at}`))
   const files = vi.fn(async (_: string, { from, count }: { from: number; count: number }) =>
     many.slice(from, from + count),
@@ -35,13 +35,13 @@ it('shows the first files of many while the others come', async () => {
   expect(first).toMatchObject({ teamNames: { brand: 'Brand' } })
   expect(names(first)).toEqual(many.slice(0, 100).map(({ key }) => key))
 
-  // somebody who went on waits for nothing
+  // if the user has left the page, the other files aren't loaded
   files.mockClear()
   await loadOrgPage(access({ files }, offline), 'org', ALL, () => false)
   expect(files).toHaveBeenCalledTimes(1)
 })
 
-it('gathers the files from folders when their list fails, and fails only when nothing is known', async () => {
+it('collects the files folder by folder if their list can’t be loaded, and fails only if no folder can be loaded either', async () => {
   const known = access({ files: offline, drafts: async () => [file('own')] }, async (folder) => [
     file('everywhere'),
     file(`in ${folder}`),
@@ -58,7 +58,7 @@ it('gathers the files from folders when their list fails, and fails only when no
   await expect(loadOrgPage(unknown, 'org', ALL)).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('offers the teams that somebody may edit in, also those that are open to everybody', async () => {
+it('offers the teams in which the user may edit, including those in which every member may', async () => {
   const team = (name: string, orgAccess: string, role?: string) => ({
     id: name,
     name,

@@ -1,4 +1,4 @@
-/** What each place of an organisation shows, read in one step, and where its files and folders can go. */
+/** Loads the data of an organisation's pages, and lists the folders to which files and folders can be moved. */
 import type { OrgFile, OrgGroup, OrgRole, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
@@ -30,22 +30,23 @@ export type OrgPage =
   | { kind: 'search'; text: string; result: OrgSearch; teamNames: Record<string, string> }
   | { kind: 'none' }
 
-/** A part of a page that may be missing. */
+/** Returns `missing` if a request fails. For parts that a page can do without. */
 const or = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => missing)
 
 const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
   Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
-/** Files that are shown first, and those that come behind at a time: each time the page stands still for it. */
+/** Number of files to load and show first. */
 export const FIRST = 100
+/** Number of files in each of the following requests. The page is blocked for a moment while it processes them. */
 const NEXT = 500
-/** Whoever only passes by has the page for themselves. */
+/** Pause after the first files, in ms. If the user leaves the page during this time, the other files aren't loaded. */
 const QUIET_MS = 300
 
-/** Shows what is there while the rest comes; false when nobody waits for it any more. */
+/** Shows a first part of a page while the rest is being loaded. Returns false if the page is no longer needed. */
 export type Show = (page?: OrgPage) => boolean
 
-/** Every file that the person sees. `begin` gets those that come first. */
+/** Loads all files of the organisation that the user may see. `begin` receives the first ones, to show them early. */
 async function readFiles(
   orgs: OrgAccess['orgs'],
   orgId: string,
@@ -63,7 +64,7 @@ async function readFiles(
   }
 }
 
-/** The same from the lists of all folders, for what of them is known. Null when none of them is. */
+/** Collects the files folder by folder, as far as the folders can be loaded. Returns null if none of them can. */
 async function gatherFiles(
   { orgs, teams, projects }: OrgAccess,
   orgId: string,
@@ -105,7 +106,8 @@ export async function loadOrgPage(
   switch (location.kind) {
     case 'all-projects': {
       if (known) {
-        // thousands of files needn't come again; the store asks whether they are the same, and tells
+        // Keep the known files, because loading thousands of them again takes long. This request only makes the store
+        // check whether they are up to date; if not, an event follows.
         void orgs.files(orgId, { from: FIRST, count: 1 }).catch(() => {})
         return known
       }
@@ -121,7 +123,7 @@ export async function loadOrgPage(
         async (first) => show(pageOf(first, await browse)),
         () => show(),
       ).catch(async (error) => {
-        // what is closed as a whole is closed folder by folder too
+        // if access to all files is forbidden, access to the folders is, too
         const isClosed = isStoreError(error) && error.code === 'forbidden'
         const found = isClosed ? null : await gatherFiles(access, orgId, await browse)
         if (!found) throw error
@@ -162,17 +164,23 @@ export async function loadOrgPage(
 }
 
 export interface DestinationRow {
-  /** "drafts", "team:" and a team's id, or a folder's id. */
+  /**
+   * Identifies the destination: "drafts", "team:" followed by the id of a team, or the id of a folder. Folders on this
+   * device start with "local:".
+   */
   id: string
   label: string
-  /** 1 at the top. */
+  /** Level in the tree, starting at 1. */
   depth: number
-  /** A "header" is a team that only stands above its folders; "top" is where this computer's folders begin. */
+  /**
+   * A "header" is the name of a team above its folders, which can't be chosen itself. "top" is the top level of the
+   * folders on this device.
+   */
   kind: 'drafts' | 'top' | 'local-folder' | 'team' | 'header' | 'folder'
   disabled?: boolean
   color?: string
   teamId?: string
-  /** Said beside the name. */
+  /** Text next to the name, such as "Current place". */
   note?: string
 }
 export interface DestinationSection {
@@ -180,15 +188,21 @@ export interface DestinationSection {
   rows: DestinationRow[]
 }
 
-/** Folders below each other further than this are left out. */
+/** Folders that are nested deeper than this are left out. */
 const DEEPEST = 11
-/** Teams offered because they are open to everybody: the folders of each cost a call. */
+/**
+ * Maximum number of teams to list only because all members may edit in them. The folders of each team need a separate
+ * request.
+ */
 const MOST_OPEN = 50
 
 export const worksIn = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
 
-/** Where files can go, or a folder: `exclude` is that folder. `role` is the person's in the organisation. */
+/**
+ * Lists the places in an organisation to which files can be moved. With `forFolder`, lists those for the folder with
+ * the id `exclude`. `role` is the user's role in the organisation.
+ */
 export async function orgDestinations(
   { teams, projects }: Pick<OrgAccess, 'teams' | 'projects'>,
   orgId: string,
@@ -209,7 +223,7 @@ export async function orgDestinations(
   }
   const [mine, visible] = await Promise.all([
     teams.list(orgId, 'mine'),
-    // what a team lets everybody do isn't meant for guests
+    // teams that all members may edit in aren't open to guests
     role === 'guest' ? [] : or(teams.list(orgId, 'browse'), []),
   ])
   const own = mine.filter((team) => isAdmin || worksIn(team))
@@ -229,13 +243,13 @@ export async function orgDestinations(
   return [...(forFolder ? [] : [drafts]), ...(await Promise.all(found)).flat()]
 }
 
-/** The folders of each organisation that the person may put files of this computer into. */
+/** Lists the folders of each organisation into which the user can move files from this device. */
 export async function placesInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
   const orgs = await or(org.orgs.list(), [])
   return Promise.all(
     orgs.map(async ({ id, name, role }) => {
       const rows = await or(orgDestinations(org, id, { role }), [])
-      // an organisation's drafts begin there: nothing is moved among them
+      // files from this device can only be moved into folders, not into an organisation's drafts
       return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
     }),
   )

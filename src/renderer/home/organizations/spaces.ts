@@ -1,4 +1,4 @@
-/** The person's own files and their organisations: the switch between them. */
+/** Lists the user's organisations, and builds the menu that switches between them and the user's own files. */
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import type { OrgSummary } from '../../../shared/store/index.ts'
@@ -7,7 +7,7 @@ import { useBrowser } from '../browser.ts'
 import { iconSrc, loadIcon, setIconLoader } from './icons.ts'
 import { useOrgData } from './live.ts'
 
-/** All organisations of whoever is signed in; undefined until they are read. */
+/** Returns all organisations of the user who is logged in, or undefined until they have been loaded. */
 export function useOrganizations(): readonly OrgSummary[] | undefined {
   const browser = useBrowser()
   const { orgs } = browser.backend.org
@@ -17,7 +17,7 @@ export function useOrganizations(): readonly OrgSummary[] | undefined {
     'orgs',
     async () => {
       const list = await orgs.list()
-      // the menu shows what is there when it opens
+      // the menu only shows icons that have been loaded before it opens, so wait a moment for them
       await Promise.race([
         Promise.all(list.map(({ iconUrl }) => loadIcon(iconUrl))),
         new Promise((done) => setTimeout(done, ICON_PATIENCE)),
@@ -33,7 +33,7 @@ const ICON_PATIENCE = 300
 interface SpaceList {
   local: string
   orgs: readonly Pick<OrgSummary, 'id' | 'name' | 'iconUrl'>[]
-  /** "local" or an organisation's id. */
+  /** "local" for the user's own files, or the id of an organisation. */
   current: string
   signedIn: boolean
 }

@@ -2,15 +2,16 @@ import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { openOutside } from '../../files/desktop.ts'
 
-/** ms between looks, and until a sign-in is given up. */
+/** How often to check whether the admin has logged in, in ms. */
 const EVERY = 1000
+/** How long to wait for the login, in ms. */
 const PATIENCE = 10 * 60_000
-/** Looks after the admin came back here, before it counts as broken off. */
+/** Number of checks after the admin has returned to this page. If they still haven't logged in, the test has failed. */
 const GRACE = 4
 
 /**
- * Has an admin log in through an identity provider in their browser, and waits for it. Nobody's session changes: the
- * console stays whose it is.
+ * Tests an identity provider: opens its login page in the admin's browser, and waits until they have logged in there.
+ * The admin's current session doesn't change. Throws an error if the login isn't completed.
  */
 export async function testSso(list: () => Promise<IdpConfig[]>, tenantId: string): Promise<void> {
   const read = async () => (await list()).find((idp) => idp.tenantId === tenantId)
@@ -22,7 +23,7 @@ export async function testSso(list: () => Promise<IdpConfig[]>, tenantId: string
   for (const end = Date.now() + PATIENCE; looks > 0 && Date.now() < end; ) {
     await new Promise((done) => setTimeout(done, EVERY))
     const now = await read().catch(() => before)
-    // somebody removed it
+    // the identity provider was removed in the meantime
     if (!now) break
     if (now.testedAt !== before.testedAt) return
     hasLeft ||= !document.hasFocus()

@@ -1,4 +1,4 @@
-/** What stands above the items of a team and of a folder. */
+/** The titles of a team's page and a folder's page. */
 import { type ReactNode, useRef, useState } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import type { OrgProject } from '../../../shared/store/index.ts'
@@ -19,11 +19,11 @@ const LONGEST_NAME = 100
 
 interface EditableTitleProps {
   value: string
-  /** Missing where the person may not rename it. */
+  /** Missing if the user may not rename the team or folder. */
   onRename?: (name: string) => void
 }
 
-/** A name that a double click makes a field; only Enter keeps what is typed there. */
+/** A name that a double click turns into a text field. The new name is saved only if the user presses Enter. */
 function EditableTitle({ value, onRename }: EditableTitleProps) {
   const t = useT()
   const [editing, setEditing] = useState(false)
@@ -74,7 +74,7 @@ export function TeamTitle({ team, canRename, entries, onSelect }: TeamTitleProps
 
 const MOST_LEVELS = 12
 
-/** The way from the team down to the folder. */
+/** Shows the path from the team to the folder. */
 export function FolderTitle({
   project,
   team,

@@ -1,5 +1,5 @@
 import { createSandbox } from '../sandbox.ts'
 import runtime from './runtime.js?raw'
 
-/** What `codeConnectSnippets` needs to run published templates. */
+/** The sandbox and the runtime script that `codeConnectSnippets` needs to run published code templates. */
 export const templates = { createSandbox, runtime }

@@ -50,7 +50,7 @@ const card = instance('2:1', 'Card', {
 const run = (template: string) =>
   runTemplate(card, mapping('9:9', { template }), nested, templates.createSandbox, templates.runtime)
 
-test('a template writes an instance with those inside it', async () => {
+test('a template generates the code of an instance and of the instances inside it', async () => {
   const made = await run(`// header
     import vuzir from 'vuzir'
     const card = vuzir.selectedInstance

@@ -4,7 +4,7 @@ import { BAR_GLYPHS, STATUS_GLYPHS, type StatusGlyph } from '../../../shared/pro
 const isBarGlyph = (sign: Sign): sign is keyof typeof BAR_GLYPHS => Object.hasOwn(BAR_GLYPHS, sign)
 const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_GLYPHS => Object.hasOwn(STATUS_GLYPHS, sign)
 
-/** One sign in a device's bars; small ones stand inside address fields. */
+/** An icon in a device's status bar or in a browser's bars. Small icons are used inside the address field. */
 export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }) {
   if (isBarGlyph(sign))
     return (
@@ -12,7 +12,7 @@ export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }
         className="device-glyph"
         viewBox="0 0 24 24"
         data-small={small ? '' : undefined}
-        // there is nothing to go forward to
+        // the Forward button is grey, because there is no page to go forward to
         data-dimmed={sign === 'FORWARD' ? '' : undefined}
       >
         <path d={BAR_GLYPHS[sign]} />

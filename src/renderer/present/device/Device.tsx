@@ -13,13 +13,13 @@ interface Props {
   state: PresentState
   canvas: HTMLCanvasElement
   page?: string
-  /** The address that browsers' bars show. */
+  /** The URL that the simulated browser shows in its address field. */
   site: string
 }
 
 const NO_BARS = { top: 0, bottom: 0, under: false }
 
-/** The device around and over a prototype: its picture, its bars and a browser's. */
+/** The simulated device around a prototype: its image, its system bars and the bars of a browser. */
 export function Device({ engine, state, canvas, page, site }: Props) {
   const { deviceScreen: place, devicePreset, responsive } = state
   const settings = useDeviceUi()
@@ -34,9 +34,10 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   }
   const collapsed = useCollapsed(state)
 
-  // before the first picture of a device shows
+  // the engine has to know the height of the bars before the device is first painted
   const { top, under } = layout
-  // a home indicator lies over the screen as it was drawn; only what covers a page lets it scroll on
+  // A home indicator only covers the prototype, without changing its height. Bars that cover more let the page scroll
+  // further, so that its end stays reachable.
   const bottom = under && !layout.floatingBar ? 0 : layout.bottom
   const { clientWidth, clientHeight } = canvas
   const around = picture
@@ -61,7 +62,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   useLayoutEffect(() => {
     const stage = canvas.parentElement!
     const ground = page ? engine.readNode(page, { fields: ['prototypeBackgroundColor'] }) : null
-    // beside the screen's round corners the page's own colour goes on
+    // the page's background colour fills the area outside the screen's rounded corners
     stage.style.background =
       (clip && ground?.prototypeBackgroundColor && rgbToHex(ground.prototypeBackgroundColor)) || ''
     canvas.style.clipPath = clip
@@ -77,7 +78,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
     : { width: 0, height: 0, transform: '' }
   return (
     <>
-      {/* what blurs under a bar, also in the corners that the screen leaves out */}
+      {/* The background for bars that blur what is behind them. It also fills the corners that the rounded screen leaves out. */}
       {picture && (
         <i
           className="device-ground"
@@ -113,7 +114,10 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   )
 }
 
-/** What the engine reports is rounded, too coarsely for bars that must meet the screen's parts. */
+/**
+ * Returns the exact size of a device's screen. The engine reports rounded sizes, which would leave gaps between the
+ * bars and the screen.
+ */
 function sizeOf(preset: string | null, landscape: boolean) {
   const known = deviceOf(preset ?? undefined)?.preset
   if (!known) return null
@@ -121,10 +125,16 @@ function sizeOf(preset: string | null, landscape: boolean) {
   return width > height === landscape ? { w: width, h: height } : { w: height, h: width }
 }
 
-/** Scrolled so far, in units of the design, before bars give way, and by so much at once. */
+/**
+ * `FROM` is how far the user must have scrolled before a browser's bar gets smaller. `BY` is the smallest scroll step
+ * that changes the bar. Both are in units of the design.
+ */
 const [FROM, BY] = [24, 4]
 
-/** A browser's bar is small while the page is scrolled down, and comes back on the way up. */
+/**
+ * Whether a browser's bar is small. It gets smaller when the user scrolls down, and returns to its full size when they
+ * scroll up.
+ */
 function useCollapsed({ screen, baseScroll: [, y] }: PresentState): boolean {
   const [collapsed, setCollapsed] = useState(false)
   const last = useRef({ screen, y })

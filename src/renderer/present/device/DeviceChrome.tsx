@@ -19,20 +19,20 @@ import './device.css'
 
 interface Props {
   layout: ChromeLayout
-  /** The device's screen, in px of the page. */
+  /** Position and size of the device's screen on the page, in px. */
   screen: Box
-  /** Px of the page in one of the device. */
+  /** Size of one device pixel on the page, in px. */
   scale: number
-  /** Of the screen's corners, in px of the device. */
+  /** Radius of the screen's corners, in device pixels. */
   radius: number
   screenColor?: string
-  /** What address fields show. */
+  /** The URL that the browser's address field shows. */
   site: string
-  /** Safari's floating bar is small while the page is scrolled down. */
+  /** Whether a phone browser's floating bar is small, because the page was scrolled down. */
   collapsed?: boolean
 }
 
-/** A device's own bars and a browser's, over the prototype on its screen. */
+/** Draws a device's system bars and the bars of a browser over the prototype. */
 export function DeviceChrome({ layout, screen, scale, radius, screenColor, site, collapsed = false }: Props) {
   const { dark, tint } = barColors(screenColor)
   const width = screen.w / scale
@@ -42,7 +42,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
     width,
     height: screen.h / scale,
     borderRadius: radius,
-    // what blurs its ground would take that from the wrong place if a transform made it smaller
+    // scaled with `zoom`, because bars that blur their background would blur the wrong area under a transform
     zoom: scale,
     left: screen.x / scale,
     top: screen.y / scale,

@@ -1,7 +1,10 @@
 import { useEffect, useState } from 'react'
 import { artOf, DEVICE_FRAMES, type DeviceFrameManifest } from '../../../shared/prototype/device-ui/art.ts'
 
-/** The devices' pictures lie beside the pages. Without their list prototypes play on bare screens. */
+/**
+ * Loads the images of devices, which are stored next to the application's pages. If their list can't be loaded,
+ * prototypes are shown without a device around them.
+ */
 
 let frames: DeviceFrameManifest | null = null
 let loading: Promise<void> | null = null
@@ -12,14 +15,14 @@ const load = () =>
       if (answer.ok) frames = (await answer.json()) as DeviceFrameManifest
     })
     .catch(() => {
-      // the next player asks again
+      // the next player tries again
       loading = null
     }))
 
 export const frameOf = (presetIdentifier: string | null | undefined) =>
   artOf(frames, presetIdentifier, document.baseURI)
 
-/** A preset's picture, once it is known. */
+/** Returns the image of a device, as soon as the list of images has been loaded. */
 export function useFrame(presetIdentifier: string | null | undefined) {
   const [, loaded] = useState(frames !== null)
   useEffect(() => {

@@ -9,7 +9,10 @@ import {
 import type { MenuEntry } from '../../design/index.ts'
 import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 
-/** Which bars devices show: chosen once for all prototypes, and seen at once in every player. */
+/**
+ * Stores which bars simulated devices show. The setting applies to all prototypes, and a change is visible in every
+ * open player immediately.
+ */
 
 const KEY = 'quorix.present.device'
 let settings: DeviceUiSettings | null = null
@@ -33,7 +36,7 @@ export const useDeviceUi = (): DeviceUiSettings => useSyncExternalStore(subscrib
 
 export const deviceUiEntries = (kind: ChromeKind): MenuEntry[] => entriesOf(kind, readDeviceUi(), t)
 
-/** False for entries that aren't about the bars. */
+/** Applies a menu entry about the device's bars. Returns false if the entry belongs to another menu. */
 export function applyDeviceUiOption(id: string): boolean {
   const chosen = withDeviceUiOption(readDeviceUi(), id)
   if (!chosen) return false

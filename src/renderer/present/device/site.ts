@@ -1,4 +1,6 @@
-/** An address for the prototype's site, made of its file's name, as its readers may have it one day. */
+/**
+ * Returns an invented URL for the simulated browser, based on the file's name. "Summer Sale" becomes "summer-sale.com".
+ */
 export function siteOf(fileName: string): string {
   const name = fileName
     .replaceAll('ı', 'i')

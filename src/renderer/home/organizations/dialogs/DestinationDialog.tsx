@@ -6,14 +6,14 @@ import { TeamIcon } from '../TeamIcon.tsx'
 
 interface DestinationDialogProps {
   title: string
-  /** Undefined while the places are read. */
+  /** The destinations to choose from. Undefined while they are being loaded. */
   sections: readonly DestinationSection[] | undefined
   confirm?: string
   onMove: (row: DestinationRow) => void
   onClose: () => void
 }
 
-/** The rows that a search leaves: places only, and all at the top. */
+/** Returns the destinations whose names match the search text, without headers and without indentation. */
 function foundSections(sections: readonly DestinationSection[], text: string): DestinationSection[] {
   const needle = searchKey(text.trim())
   if (!needle) return [...sections]
@@ -41,7 +41,7 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
   const chosen = rows.find(({ section, row }) => isPicked(section, row))?.row
   const move = () => canTake(chosen) && onMove(chosen)
 
-  /** The keys of the list work from the search field too. */
+  /** Selects the previous or next destination with the arrow keys, even while the search field has the focus. */
   const walk = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()

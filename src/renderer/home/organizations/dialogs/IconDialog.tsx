@@ -6,7 +6,7 @@ import { Button, useT } from '../../../design/index.ts'
 import { TeamIcon } from '../TeamIcon.tsx'
 import { Ask } from './ask.tsx'
 
-/** The centred square of an image as a small PNG. Fails for what the page can't read. */
+/** Returns the centred square of an image as a small PNG. Throws an error if the browser can't decode the image. */
 async function cropIcon(file: File): Promise<Uint8Array> {
   const image = await createImageBitmap(file)
   try {
@@ -43,7 +43,7 @@ export function IconDialog({ title, name, iconUrl, onSave, onRemove, onClose }: 
     if (!file) return
     setUnreadable(false)
     try {
-      // an image that can't be decoded here would be a broken icon for everybody
+      // refuse images that can't be decoded here, because they would be a broken icon for everyone
       const bytes = await cropIcon(file)
       const mime = sniffImage(bytes)
       if (!mime || bytes.length > ICON_MAX_BYTES) throw new Error('no icon')

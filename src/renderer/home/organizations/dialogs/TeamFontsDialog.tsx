@@ -28,13 +28,13 @@ interface TeamFontsProps {
   fonts: SharedFonts
   orgId: string
   team: Pick<OrgTeam, 'id' | 'name'>
-  /** Uploads and removes. */
+  /** Whether the user may upload and remove fonts. */
   canManage: boolean
   toast: (options: ToastOptions) => void
   onClose: () => void
 }
 
-/** The fonts that a team shares. */
+/** Lists the fonts that a team shares, and lets the user upload and remove fonts. */
 export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose }: TeamFontsProps) {
   const t = useT()
   const scope: FontScope = { type: 'team', orgId, teamId: team.id }
@@ -53,7 +53,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     }
   }, [fonts, orgId, team.id])
 
-  /** One step at a time; `what` is shown as busy. */
+  /** Runs an action, unless another one is running. `what` identifies the button that shows a spinner meanwhile. */
   const step = async (what: string, run: () => Promise<void>) => {
     if (busy !== null) return
     setBusy(what)

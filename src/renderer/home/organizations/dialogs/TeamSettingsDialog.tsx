@@ -6,13 +6,17 @@ const LONGEST_DESCRIPTION = 1000
 
 interface TeamSettingsProps {
   team: OrgTeam
-  /** Whether the team's libraries and fonts can be looked at from here. */
+  /** Whether the dialog has a link to the team's libraries. */
   libraries: boolean
+  /** Whether the dialog has a link to the team's fonts. */
   fonts: boolean
   onLibraries: () => void
   onFonts: () => void
   onClose: () => void
-  /** Only for people who may change it. The text stays to be mended when this throws. */
+  /**
+   * Saves the team's description. Missing if the user may not change it. If it throws an error, the text stays in its
+   * field.
+   */
   onDescription?: (text: string) => Promise<unknown>
 }
 
@@ -74,7 +78,7 @@ function About({ description, onSave }: AboutProps) {
       await onSave(text.trim())
       setText(null)
     } catch {
-      // whoever saves has told why
+      // `onSave` has already shown the error
     } finally {
       setBusy(false)
     }

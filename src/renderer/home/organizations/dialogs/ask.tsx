@@ -7,15 +7,15 @@ export interface AskProps {
   confirm: string
   ok?: boolean
   destructive?: boolean
-  /** The dialog stays open, with what was typed, where this answers false. */
+  /** Returns whether the action has succeeded. If it returns false, the dialog stays open with the user's input. */
   onConfirm: () => Promise<boolean> | boolean
   onClose: () => void
-  /** Before the other buttons. */
+  /** Additional buttons, shown before "Cancel". */
   more?: ReactNode
   children?: ReactNode
 }
 
-/** A dialog that sends something. It closes when that is done. */
+/** A dialog with a form. It closes when the confirmed action has succeeded. */
 export function Ask(props: AskProps) {
   const { title, size, confirm, ok = true, destructive, onConfirm, onClose, more, children } = props
   const t = useT()

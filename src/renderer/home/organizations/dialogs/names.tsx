@@ -1,4 +1,7 @@
-/** Dialogs that begin or end something of an organisation's. */
+/**
+ * Dialogs with a name field: to create organisations and teams, to rename things, and to confirm deleting an
+ * organisation.
+ */
 import { useState } from 'react'
 import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
 import { Checkbox, Select, TextInput, useT } from '../../../design/index.ts'
