@@ -36,7 +36,7 @@ export function UsagesSection() {
           </details>
         ))}
       </nav>
-      {/* `key` creates new samples for each component. Otherwise the error message of a sample that couldn't be rendered would stay. */}
+      {/* `key` resets all samples when another component is chosen, including error messages */}
       <div key={chosen} className="usages-rows">
         <h1>{comp?.name ?? kind?.label}</h1>
         {comp?.looks.map((look) => (

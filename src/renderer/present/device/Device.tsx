@@ -78,7 +78,7 @@ export function Device({ engine, state, canvas, page, site }: Props) {
     : { width: 0, height: 0, transform: '' }
   return (
     <>
-      {/* The background for bars that blur what is behind them. It also fills the corners that the rounded screen leaves out. */}
+      {/* the background for bars that blur what is behind them, also in the screen's rounded corners */}
       {picture && (
         <i
           className="device-ground"
