@@ -14,7 +14,10 @@ import { runOn } from './plugins/host/fixture.ts'
 const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
 const [FRAME, STAR, BOX] = ['1:2', '1:4', '1:5']
 
-/** A frame with no right padding, a star with no count and a stroke with no weight, in a design. */
+/**
+ * Creates a design whose layers lack some fields: a frame without right padding, a star without a point count and a
+ * stroke without a weight.
+ */
 const someEngine = (): TestEngine =>
   testEngine(
     documentOf(
@@ -32,14 +35,17 @@ const someEngine = (): TestEngine =>
     ),
   )
 
-/** What the canvas shows of each: the frame's width, the star's points, how far the stroke reaches. */
+/**
+ * Returns what the canvas shows of these layers: the frame's width, the star's number of corners, and how far the
+ * stroke extends.
+ */
 function drawn(engine: TestEngine) {
   const of = (id: string) => engine.it.doc.layer(id)!
   const corners = outline(of(STAR)).fill.verbs.length
   return [of(FRAME).laid.size.x, corners, strokeReach(of(BOX))]
 }
 
-test('the canvas gives a layer what its record leaves out', () => {
+test('the canvas uses default values for fields that a layer’s record lacks', () => {
   const engine = someEngine()
   engine.setProps(['1:3'], { size: { x: 60, y: 50 } })
   const [width, corners, reach] = drawn(engine)
@@ -48,7 +54,7 @@ test('the canvas gives a layer what its record leaves out', () => {
   expect(drawn(engine)[1]).toBe(corners)
 })
 
-test('so do the panels, Dev Mode, agents and outside programs', () => {
+test('panels, Dev Mode, agents and outside programs read the same default values', () => {
   const engine = someEngine()
   const read = (id: string) => engine.readNode(id)!
   expect(paddingOf(read(FRAME))).toEqual({ left: 24, top: 0, right: 24, bottom: 0 })
@@ -64,7 +70,7 @@ test('so do the panels, Dev Mode, agents and outside programs', () => {
   expect(outside.subtree(BOX)).toMatchObject({ strokeWeight: 1 })
 })
 
-test('so does a plugin, and what it sets is that alone', async () => {
+test('plugins read the same default values, and setting one field changes no other', async () => {
   const engine = someEngine()
   const told = await runOn(
     engine,
@@ -83,7 +89,7 @@ test.each([
   [STAR, 'POLYGON_COUNT', 5],
   [BOX, 'STROKE_WEIGHT', 1],
   [BOX, 'BORDER_LEFT_WEIGHT', 1],
-])('a new keyframe of %s for %s changes nothing', (id, name, value) => {
+])('a new keyframe of layer %s for %s doesn’t change how the layer looks', (id, name, value) => {
   const engine = someEngine()
   const before = drawn(engine)
   const field = { type: 'PROPERTY', name }

@@ -1,4 +1,7 @@
-/** Ends what was started, the last first. One that fails is logged; the rest go on. Leaves the list empty. */
+/**
+ * Calls the cleanup functions in reverse order and empties the list. If one throws, the error is logged and the rest
+ * still run.
+ */
 export function endAll(ends: (() => void)[]): void {
   for (const end of ends.splice(0).reverse()) {
     try {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { endServices, perFile } from './per-file.ts'
 
-test('a file has one of each service, made when asked for and ended before those that it asked for itself', () => {
+test('a file has one instance of each service, which is created on request and ended before those that it uses', () => {
   const told: string[] = []
   const service = (name: string) => {
     told.push(`+${name}`)

@@ -1,15 +1,15 @@
 import { endAll } from './ends.ts'
 
-/** What ends each file's services; null once the file was closed. */
+/** For each open file, the functions that end its services. Null once the file has been closed. */
 const files = new WeakMap<object, (() => void)[] | null>()
 
 /**
- * A service of an open file, made when somebody first asks for it and ended with the file:
+ * Declares a service of an open file. The service is created when it is first requested, and ends with the file:
  *
  *     export const variablesOf = perFile((ed: EditorController) => new VariableIndex(ed))
  *
- * It may ask for others while it is made: they are ended after it. `make` names what it needs of the file, so that a
- * test gives it just that: `variablesOf({ engine })`. Without `dispose` it is simply forgotten.
+ * While it is created, it may request other services; those end after it. `make` should only take what it needs of the
+ * file, so that a test can pass just that: `variablesOf({ engine })`. A service without `dispose` is just forgotten.
  */
 export function perFile<File extends object, Service extends object & { dispose?(): void }>(
   make: (file: File) => Service,
@@ -22,7 +22,7 @@ export function perFile<File extends object, Service extends object & { dispose?
     made.set(file, service)
     const end = () => service.dispose?.()
     const ends = files.get(file)
-    // a late answer may ask after the file was closed: nobody else would end what it gets
+    // A late response may request a service after the file was closed. Nothing would end that service, so end it now.
     if (ends === null) end()
     else if (ends) ends.push(end)
     else files.set(file, [end])
@@ -30,7 +30,7 @@ export function perFile<File extends object, Service extends object & { dispose?
   }
 }
 
-/** Ends a file's services, the last made first. */
+/** Ends a file's services, the most recently created first. */
 export function endServices(file: object): void {
   const ends = files.get(file)
   files.set(file, null)

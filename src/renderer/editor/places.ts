@@ -1,36 +1,36 @@
 import { type EditorUiState, isTimelineShown } from './controller/ui-state.ts'
 
 /**
- * The screen's places and who may stand in them, in the order in which they are drawn.
+ * A slot of the editor's screen. The tables below list all slots, in the order in which they are drawn.
  *
- * A feature fills a slot by name (`registry.ts`); the frame (`shell/`) reads these tables and never
- * names a feature. An empty slot draws nothing, so that each part of the editor can land alone.
+ * Features fill a slot by its name (`registry.ts`), so that the code in `shell/`, which draws the tables, needn't know
+ * any feature. An empty slot draws nothing.
  */
 export interface Slot {
   readonly name: string
-  /** When the slot is drawn; always, when absent. */
+  /** Whether to draw the slot now. Without this function, it is always drawn. */
   readonly when?: (ui: EditorUiState) => boolean
-  /** While it is drawn it hides the whole canvas. */
+  /** Whether the slot's content hides the whole canvas. */
   readonly covers?: true
 }
 
 const mode = (ui: EditorUiState) => ui.mode ?? 'design'
 const seen = (ui: EditorUiState) => !ui.uiHidden
 
-/** Items of the navigation strip at the window's left edge, from the top … */
+/** Items at the top of the navigation strip, which is at the window's left edge. */
 export const RAIL_TOP = [{ name: 'rail.menu' }, { name: 'rail.tabs' }] as const satisfies readonly Slot[]
-/** … and those at its end. */
+/** Items at the bottom of the navigation strip. */
 export const RAIL_END = [
   { name: 'rail.missing-fonts' },
   { name: 'rail.library-updates' },
 ] as const satisfies readonly Slot[]
 
-/** In place of the file's name at the left panel's top. */
+/** Shown instead of the file's name at the top of the left panel. */
 export const FILE_TITLE = [{ name: 'file.title' }] as const satisfies readonly Slot[]
 
 const finds = (ui: EditorUiState) => ui.railTab === 'file' && ui.find != null
 
-/** The first filled slot that applies is the left panel. */
+/** Slots for the left panel. Only one is drawn: the first that a feature fills and whose `when` returns true. */
 export const LEFT_PANELS = [
   { name: 'left.dev', when: (ui) => mode(ui) === 'dev' && !finds(ui) },
   {
@@ -42,7 +42,7 @@ export const LEFT_PANELS = [
   { name: 'left.panel' },
 ] as const satisfies readonly Slot[]
 
-/** What the left panel shows for the rail's tabs; a tab whose place is empty isn't offered. */
+/** Contents of the left panel for the tabs of the navigation strip. A tab whose slot is empty isn't offered. */
 export const LEFT_TABS = [
   {
     name: 'tab.version',
@@ -53,13 +53,13 @@ export const LEFT_TABS = [
   { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },
 ] as const satisfies readonly Slot[]
 
-/** At the top of every right panel, before its buttons. */
+/** Shown at the top of every right panel, before its buttons. */
 export const HEADER = [
   { name: 'header.agents' },
   { name: 'header.people' },
 ] as const satisfies readonly Slot[]
 
-/** The first filled slot that applies is the right panel. */
+/** Slots for the right panel. Only one is drawn: the first that a feature fills and whose `when` returns true. */
 export const RIGHT_PANELS = [
   { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
   { name: 'right.comments', when: (ui) => ui.commenting === true },
@@ -70,7 +70,7 @@ export const RIGHT_PANELS = [
 
 const social = (ui: EditorUiState) => seen(ui) && mode(ui) === 'social'
 
-/** Drawn over the whole canvas, under the panels; positions are the canvas's CSS pixels. */
+/** Drawn over the whole canvas, but under the panels. Their positions are CSS pixels of the canvas. */
 export const CANVAS_LAYERS = [
   { name: 'canvas.screen-reader' },
   { name: 'canvas.board-labels', when: social },
@@ -90,7 +90,7 @@ export const CANVAS_LAYERS = [
   },
 ] as const satisfies readonly Slot[]
 
-/** Drawn inside the visible part of the canvas, between the panels. */
+/** Drawn over the part of the canvas that no panel covers. */
 export const CANVAS_VIEW = [
   { name: 'view.agents' },
   { name: 'view.multiplayer' },
@@ -106,7 +106,7 @@ export const CANVAS_VIEW = [
   { name: 'view.minimized-panels', when: (ui) => seen(ui) && ui.uiMinimized },
 ] as const satisfies readonly Slot[]
 
-/** Over everything; later ones stack above earlier ones. Most show something only when asked to. */
+/** Drawn in front of everything else, later ones in front of earlier ones. Most show something only on request. */
 export const OVERLAYS = [
   { name: 'over.toolbar', when: seen },
   { name: 'over.variables', when: (ui) => ui.variablesOpen },
@@ -148,24 +148,27 @@ export const OVERLAYS = [
 const COVERS = ([...CANVAS_LAYERS, ...OVERLAYS] as readonly Slot[]).filter(({ covers }) => covers)
 
 /**
- * Whether something stands over the whole canvas. Keys, the clipboard and menus ask: the layers behind it stay selected,
- * and nobody means them.
+ * Whether something hides the whole canvas. The layers behind it stay selected, so keyboard shortcuts, the clipboard
+ * and menus check this before they act on the selection.
  */
 export const isCanvasCovered = (ui: EditorUiState): boolean => COVERS.some(({ when }) => when?.(ui) !== false)
 
-/** The bar above the tools: the first filled slot that applies, where no path is being worked on. */
+/**
+ * Slots for the bar above the toolbar. Only one is drawn: the first that a feature fills and whose `when` returns true.
+ * While the user edits a path, none is.
+ */
 export const TOOL_SETTINGS = [
   { name: 'tool.draw-settings', when: (ui) => mode(ui) === 'draw' },
   { name: 'tool.frame-stepper', when: (ui) => mode(ui) === 'dev' },
   { name: 'tool.image-settings' },
 ] as const satisfies readonly Slot[]
 
-/** Among the tools themselves. */
+/** Shown in the toolbar, among the tools. */
 export const TOOLBAR_SLOT = [
   { name: 'toolbar.social', when: (ui) => mode(ui) === 'social' },
 ] as const satisfies readonly Slot[]
 
-/** Beside the editor, also while a file opens: these can't count on an open file. */
+/** Shown next to the editor, even while a file is still opening. These components can't rely on an open file. */
 export const PAGE = [
   { name: 'page.settings' },
   { name: 'page.idle-warning' },

@@ -6,11 +6,14 @@ import { endAll } from './ends.ts'
 import type { PanelPartName, PanelParts } from './panel/places.ts'
 import type { PlaceName } from './places.ts'
 
-/** The elements of the editor's frame that a service may listen on or measure. */
+/** The editor's main elements, which a service may listen to or measure. */
 export interface EditorParts {
-  /** The canvas the engine draws into. After a graphics fallback `ed.canvas` names the new one. */
+  /**
+   * The canvas that the engine draws into. If drawing on the GPU fails, a new canvas replaces it; `ed.canvas` is always
+   * the current one.
+   */
   canvas: HTMLCanvasElement
-  /** Holds the canvas and its layers; drops land here. */
+  /** Contains the canvas and the elements over it. The user can drop files here. */
   area: HTMLElement
   /** The part of the canvas that no panel covers. */
   view: HTMLElement
@@ -19,25 +22,30 @@ export interface EditorParts {
 export type Detach = () => void
 
 /**
- * A part of the editor that lives in a folder of its own: `features/NAME/index.ts(x)` exports one as
- * `feature`, and the editor finds it there. Deleting the folder takes the feature out.
+ * A part of the editor that has its own folder. `features/NAME/index.ts(x)` exports it as `feature`, and the editor
+ * finds it there. Deleting the folder removes the feature.
  */
 export interface Feature {
-  /** Components by the place they stand in. They take no properties and read `useEditor()`. */
+  /**
+   * The feature's components, by the name of the slot that they fill. They take no properties and call `useEditor()`.
+   */
   places?: Partial<Record<PlaceName, ComponentType>>
-  /** Sections of the Design tab; `panel/places.ts` lists them. */
+  /** The feature's sections of the Design tab, by their slot in `panel/places.ts`. */
   panel?: Partial<PanelParts>
-  /** What keys, menus and buttons can ask of it. */
+  /** The feature's commands, which keyboard shortcuts, menus and buttons can run. */
   commands?: readonly EditorCommand[]
-  /** What agents can do with it, loaded when they first ask. Their texts stand in `src/shared/agents/tools`. */
+  /**
+   * Loads the feature's tools for agents when they are first needed. Their descriptions are in
+   * `src/shared/agents/tools`.
+   */
   tools?: () => Promise<AgentRuns>
-  /** Starts the feature's service for an open file and returns what ends it. */
+  /** Starts the feature for an open file, and returns a function that ends it. */
   attach?: (ed: EditorController, parts: EditorParts) => Detach | undefined
 }
 
 const features = new Map<string, Feature>()
 
-/** Adds a feature, or replaces the one of that name. Returns what takes it out again. */
+/** Adds a feature, or replaces the one with this name. Returns a function that removes it. */
 export function register(name: string, feature: Feature): Detach {
   features.set(name, feature)
   const forget = registerCommands(feature.commands ?? [])
@@ -47,27 +55,33 @@ export function register(name: string, feature: Feature): Detach {
   }
 }
 
-/** The component in a place: of two features that claim one, the later registered stands there. */
+/** Returns the component that fills a slot. If several features fill it, the one that was registered last wins. */
 export function componentIn(place: PlaceName): ComponentType | undefined {
   let found: ComponentType | undefined
   for (const feature of features.values()) found = feature.places?.[place] ?? found
   return found
 }
 
-/** The section in a place of the Design tab, in the same way. */
+/**
+ * Returns the section that fills a slot of the Design tab. If several features fill it, the one that was registered
+ * last wins.
+ */
 export function panelPart<Name extends PanelPartName>(name: Name): PanelParts[Name] | undefined {
   let found: PanelParts[Name] | undefined
   for (const feature of features.values()) found = feature.panel?.[name] ?? found
   return found
 }
 
-/** What a tool does that a feature brings. */
+/** Returns the function that runs an agent tool, if a feature provides that tool. */
 export async function toolOfFeatures(name: string): Promise<AgentRuns[string] | undefined> {
   const all = await Promise.all([...features.values()].map(({ tools }) => tools?.()))
   return all.find((tools) => tools && Object.hasOwn(tools, name))?.[name]
 }
 
-/** Attaches every feature, in the order they registered. One that fails is logged; the rest go on. */
+/**
+ * Starts all features for an open file, in the order of their registration. If one fails, the error is logged and the
+ * rest still start. Returns a function that ends them all.
+ */
 export function attachFeatures(ed: EditorController, parts: EditorParts): Detach {
   const detach: Detach[] = []
   for (const [name, feature] of features) {

@@ -6,18 +6,18 @@ import { LOGOS } from './logos.tsx'
 
 interface IconProps {
   name: IconName | (string & {})
-  /** In px; the icon's own box where it isn't given. */
+  /** Side length in px. By default that of the icon's own box, 16 or 24. */
   size?: number
   className?: string
   style?: CSSProperties
-  /** What the icon says on its own; without it assistive technology passes it by. */
+  /** Name for screen readers. Without it they skip the icon. */
   label?: string
 }
 
 const spoken = (label?: string) =>
   label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true as const }
 
-/** Most of what a panel draws anew are icons that stay as they are. */
+/** Draws an icon by its name. Memoised, because a panel that renders again consists mostly of unchanged icons. */
 export const Icon = memo(function Icon({ name, size, className, style, label }: IconProps) {
   const entry = ICONS.get(name)
   if (!entry) return null
@@ -63,7 +63,7 @@ function filledPath(path: string, evenOdd: boolean) {
   )
 }
 
-/** The mark of an agent; nothing for an id without one, so ask `hasAgentLogo` first. */
+/** Draws the logo of an agent. Renders nothing for an agent without a logo; check with `hasAgentLogo` first. */
 export function AgentLogo({
   id,
   size = 16,

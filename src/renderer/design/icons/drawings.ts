@@ -1,6 +1,7 @@
 /**
- * One-stroke drawings on a 16 px grid: lines lie on half pixels, so that a 1 px stroke is sharp at 1x.
- * A path that starts with `f|` is filled. The organic shapes come from Lucide (see LICENSE-lucide.txt).
+ * The icons' SVG paths on a 16 px grid, drawn as strokes 1 px wide. Lines are on half pixels, so that they are sharp on
+ * ordinary screens. A path that starts with `f|` is filled instead. The organic shapes come from Lucide (see
+ * LICENSE-lucide.txt).
  */
 export const DRAWINGS: Readonly<Record<string, readonly string[]>> = {
   absolute: [

@@ -1,6 +1,6 @@
 import { DRAWINGS } from './drawings.ts'
 
-/** Icons in a 24 px box, by name, and the drawing each shows. */
+/** The icons for a box of 24 px: each icon's name, and the drawing in `DRAWINGS` that it uses. */
 const IN_24 = {
   absolute: 'absolute',
   actions: 'actions',
@@ -341,7 +341,7 @@ const IN_24 = {
   'zoom.in': 'zoom-in',
 } as const
 
-/** Icons in a 16 px box: rows, menus, carets. */
+/** The icons for a box of 16 px, used in rows, menus and carets: each icon's name, and the drawing that it uses. */
 const IN_16 = {
   'absolute-corners': 'absolute',
   arrow: 'arrow',
@@ -424,7 +424,10 @@ const IN_16 = {
 
 export type IconName = `24.${keyof typeof IN_24}` | `16.${keyof typeof IN_16}`
 
-/** The box's size, the mode (`s16`: strokes on a 16 px grid), then the paths. */
+/**
+ * How to draw an icon: the side of its box in px, the mode, and its SVG paths. Mode `s16` draws strokes on a 16 px
+ * grid. A number as the mode fills the paths, with the even-odd rule if it is 1.
+ */
 export type IconEntry = readonly [box: number, mode: string | number, ...paths: string[]]
 
 const boxed = (box: number, names: Readonly<Record<string, string>>) =>
@@ -435,5 +438,5 @@ const boxed = (box: number, names: Readonly<Record<string, string>>) =>
 
 export const ICONS: ReadonlyMap<string, IconEntry> = new Map([...boxed(24, IN_24), ...boxed(16, IN_16)])
 export const ICON_NAMES = [...ICONS.keys()] as IconName[]
-/** The side of an icon's own box in px; undefined for a name without an icon. */
+/** Returns the side of an icon's box in px, or undefined if there is no icon with this name. */
 export const iconBox = (name: string): number | undefined => ICONS.get(name)?.[0]

@@ -1,4 +1,4 @@
-/** The published marks of the agents that the application drives, each in a 24 by 24 box. */
+/** The official logos of the agents that the application can run, each drawn in a 24 by 24 box. */
 import type { ReactNode } from 'react'
 
 const CLAUDE =
@@ -25,7 +25,10 @@ const gradient = (id: string, [x1, y1, x2, y2]: Line, stops: readonly Stop[]) =>
 
 const inTextColor = (path: string) => <path d={path} fill="currentColor" fillRule="evenodd" />
 
-/** A drawing takes a prefix that is unique on its page, so that gradients of two logos never clash. */
+/**
+ * Draws the logo of an agent, by the agent's id. `prefix` must be unique on the page, because the ids of the logo's
+ * gradients start with it.
+ */
 export const LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
   'claude-code': () => <path d={CLAUDE} fill="#D97757" />,
   codex: () => inTextColor(OPENAI),

@@ -13,7 +13,7 @@ import { cx } from '../cx.ts'
 import './ScrollArea.css'
 import { thumbGeometry } from './windowing.ts'
 
-/** The bars go this many ms after the last scroll. */
+/** How long the scrollbars stay visible after the last scroll, in ms. */
 const LINGER = 1000
 
 type Axis = 'x' | 'y'
@@ -29,7 +29,10 @@ export interface ScrollAreaProps extends Omit<ComponentProps<'div'>, 'onScroll'>
   forceVisible?: boolean
 }
 
-/** Scrolls its content under bars that show only when they are of use. */
+/**
+ * A scrollable area with scrollbars over its content. They show only while the user scrolls, drags them or has the
+ * pointer over the area.
+ */
 export function ScrollArea({
   axis = 'y',
   children,
@@ -46,13 +49,16 @@ export function ScrollArea({
   const timer = useRef(0)
   const axes: readonly Axis[] = axis === 'both' ? ['y', 'x'] : [axis]
 
-  /** Reads where the thumbs belong, and answers what puts them there. */
+  /**
+   * Measures the scrollbar thumbs, and returns a function that moves them to the measured positions. Separate steps let
+   * the caller finish all its measuring before anything is written.
+   */
   const measure = useCallback(() => {
     const places = (['y', 'x'] as const).flatMap((one) => {
       const thumb = thumbs.current[one]
       return thumb ? [{ thumb, geometry: geometryOf(viewport.current, one) }] : []
     })
-    // written straight into the page: a scroll that moves only the thumbs renders nothing
+    // Styles the thumbs directly, so that scrolling doesn't render the component again.
     return () => {
       for (const { thumb, geometry } of places) {
         thumb.parentElement?.toggleAttribute('data-idle', !geometry)
@@ -72,7 +78,8 @@ export function ScrollArea({
     const sizes = new ResizeObserver(update)
     sizes.observe(element)
     if (element.firstElementChild) sizes.observe(element.firstElementChild)
-    // what is observed anew is told of right after the next layout, when reading costs nothing
+    // Observing the element again makes the observer report its size right after the next layout. Measuring is cheap
+    // then, because it doesn't force a layout of its own.
     soon.current = () => {
       sizes.unobserve(element)
       sizes.observe(element)
@@ -94,7 +101,8 @@ export function ScrollArea({
     [viewportRef],
   )
 
-  // one timer for a whole run of scrolls, which looks at the last of them when it fires
+  // One timer serves a whole series of scroll events. When it fires, it waits on if the last event was less than
+  // `LINGER` ago.
   const lastScroll = useRef(0)
   const stayAwake = () => {
     lastScroll.current = performance.now()
@@ -162,7 +170,8 @@ export function ScrollArea({
         data-axis={axis}
         className="ds-scroll-viewport"
         onScroll={(event) => {
-          // everybody reads before anybody writes: otherwise each reader lays the page out again
+          // Measure first, then let the listener write, then move the thumbs: measuring after a write would force
+          // another layout.
           const place = measure()
           onScroll?.(event)
           place()

@@ -13,11 +13,11 @@ import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 import './VirtualList.css'
 import { RowKeys, topToShow, visibleRange } from './windowing.ts'
 
-/** A block whose head row stays at the top while its rows scroll by. */
+/** A group of rows whose first row stays at the top of the view while the others scroll by. */
 export interface StickyBlock {
-  /** The head's index. */
+  /** Index of the first row, which stays. */
   start: number
-  /** One past the block's last row. */
+  /** Index after the group's last row. */
   end: number
 }
 
@@ -26,27 +26,31 @@ export interface VirtualListProps
   count: number
   rowHeight: number
   overscan?: number
-  /** Keep it stable between renders: rows already drawn are then left alone. */
+  /**
+   * Renders the row at an index. Pass the same function each time if possible: rows that are already drawn are then
+   * skipped.
+   */
   renderRow: (index: number) => ReactNode
-  /** Another number, or another object with the same, brings the row into view. */
+  /** Scrolls this row into view. To scroll to the same row again, pass a new object with its index. */
   scrollToIndex?: number | { index: number }
-  /** `vuzir` brings a row from below to the middle. */
+  /** How far to scroll for a row below the view: `nearest` puts it at the bottom edge, `vuzir` in the middle. */
   scrollAlign?: 'nearest' | 'vuzir'
-  /** With `vuzir`, the height in px that is covered at the top of the view. */
+  /** Height in px of what covers the top of the view, such as a sticky row. Used only when `scrollAlign` is `vuzir`. */
   scrollTopPad?: number
   stickyBlock?: (index: number) => StickyBlock | null | undefined
   /**
-   * With it a row keeps its elements when others come or go above it, and rows that come take over the elements of
-   * those that leave: only for rows that keep nothing of their own. It may change only with `renderRow`.
+   * Returns a row's id. With ids, a row keeps its elements when rows above it are added or removed, and new rows reuse
+   * the elements of rows that left the view. Rows must not have state of their own then. Change this function only
+   * together with `renderRow`.
    */
   rowId?: (index: number) => string | number
   label?: string
-  /** In px, with the axis `both`. */
+  /** Width of the content in px. Used only when `axis` is `both`. */
   contentWidth?: number
   onScroll?: (event: UIEvent<HTMLDivElement>) => void
 }
 
-/** Draws only the rows in and near the view, however long the list is. */
+/** A scrollable list that renders only the rows in and near the view, however long it is. */
 export function VirtualList({
   count,
   rowHeight,
@@ -92,12 +96,12 @@ export function VirtualList({
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element || scrollToIndex === undefined) return
-    // asking the element would lay the page out once more
+    // Uses the last known position: reading it from the element would force another layout.
     const view = known.current
     const top = place.current(view)
     if (top === view.top) return
     element.scrollTop = top
-    // the browser tells of it a frame later
+    // The browser reports the new position only a frame later, so notify the rows now.
     known.current = { ...view, top }
     follow.current(known.current)
   }, [scrollToIndex, rowHeight])
@@ -144,19 +148,21 @@ interface View {
 interface RowsProps
   extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow'>>,
     Pick<VirtualListProps, 'stickyBlock' | 'scrollToIndex' | 'rowId'> {
-  /** Where the view stands once `scrollToIndex` is seen. */
+  /** Returns the scroll position that brings the row `scrollToIndex` into view. */
   placed: (view: View) => number
-  /** Is given what tells the rows where the view is. */
+  /** The rows store a function here. The list calls it with the visible part whenever that changes. */
   follow: RefObject<(view: View) => void>
 }
 
-/** The rows on their own, so that a scroll renders nothing but them. */
+/**
+ * Renders the visible rows. They are a component of their own, so that scrolling doesn't render the list around them.
+ */
 function Rows(props: RowsProps) {
   const { count, rowHeight, overscan, renderRow, stickyBlock, rowId, follow, scrollToIndex, placed } = props
   const [view, setView] = useState<View>({ top: 0, height: 600 })
   const [shownIndex, setShownIndex] = useState<VirtualListProps['scrollToIndex']>()
   if (scrollToIndex !== shownIndex) {
-    // drawn where the list is about to be scrolled to, not first where it stands
+    // Render right away at the position that the list is about to scroll to, not first at the old one.
     setShownIndex(scrollToIndex)
     setView({ ...view, top: placed(view) })
   }
@@ -165,7 +171,7 @@ function Rows(props: RowsProps) {
       setView((now) => (now.top === next.top && now.height === next.height ? now : next))
   }, [follow])
 
-  // the same element for the same row: React then skips every row that stays in the window
+  // Keeps the React element of each row: React skips rows whose element is the same object as before.
   const rows = useMemo(
     () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight }),
     [renderRow, rowHeight],

@@ -13,32 +13,32 @@ describe('selecting', () => {
     clickSelection(order, state, id, { shift: keys.includes('shift'), toggle: keys.includes('toggle') })
   const start: SelectionState = { selected: ['b'], anchor: 'b' }
 
-  it('stretches from the anchor, either way, and adds with the toggle key', () => {
+  it('selects the range from the anchor in both directions, and adds it while the toggle key is held', () => {
     expect(click(start, 'd', 'shift')).toEqual({ selected: ['b', 'c', 'd'], anchor: 'b' })
     expect(click(click(start, 'd', 'shift'), 'a', 'shift').selected).toEqual(['a', 'b'])
     expect(click({ selected: ['d'], anchor: 'b' }, 'a', 'shift toggle').selected).toEqual(['a', 'b', 'd'])
     expect(click(start, 'b', 'toggle')).toEqual({ selected: [], anchor: 'b' })
   })
-  it('starts afresh when the anchor has left the list', () => {
+  it('selects only the clicked item when the anchor is no longer in the list', () => {
     expect(click({ selected: [], anchor: 'gone' }, 'c', 'shift')).toEqual({ selected: ['c'], anchor: 'c' })
   })
 })
 
 describe('moving by keys', () => {
-  it('skips what is disabled, past the ends to the other side', () => {
+  it('skips disabled items and wraps around at the ends', () => {
     const enabled = (index: number) => index % 2 === 0
     expect(rovingTarget('ArrowRight', 5, enabled, 4)).toBe(0)
     expect([rovingTarget('Home', 5, enabled, 2), rovingTarget('End', 4, enabled, 0)]).toEqual([0, 2])
     expect(rovingTarget('ArrowDown', 5, enabled, 0, 'horizontal')).toBeNull()
     expect(nextEnabled(3, () => false, 0, 1)).toBe(-1)
   })
-  it('finds items by their first letters, walking on with the same one', () => {
+  it('finds items by their first letters, and the next one when a letter is repeated', () => {
     const labels = ['Paste', null, 'Plugins', 'Pages', 'İndir']
     expect([0, 2, 3].map((at) => typeahead(labels, 'p', at))).toEqual([2, 3, 0])
     expect(typeahead(labels, 'pa', 3)).toBe(3)
     expect([typeahead(labels, 'x', 0), typeahead(labels, 'i', 0)]).toEqual([-1, 4])
   })
-  it('takes a space for a letter of a name, not for the choice', () => {
+  it('treats a space within a name as text, not as choosing the item', () => {
     const labels = ['iPhone 16', 'iPhone SE', 'Desktop']
     expect(['iPhone', 'Desktop', ''].map((typed) => isWithinName(' ', typed, labels))).toEqual([
       true,
@@ -60,14 +60,14 @@ describe('moving by keys', () => {
   })
 })
 
-it('draws the rows that show, and a thumb that can be caught', () => {
+it('renders only visible rows, and keeps the scrollbar thumb large enough to grab', () => {
   expect(visibleRange(320, 100, 32, 50_000, 8)).toEqual({ first: 2, last: 22 })
   expect(visibleRange(0, 600, 32, 3)).toEqual({ first: 0, last: 3 })
   expect(thumbGeometry(100, 101, 0, 96)).toBeNull()
   expect(thumbGeometry(100, 1000, 450, 96)).toEqual({ size: 20, offset: 38 })
 })
 
-it('shows menus without stray separators, drawn and native alike', () => {
+it('removes needless separators from drawn and native menus', () => {
   const item = { id: 'a', label: 'A' }
   expect(tidy(['-', item, '-', '-', item, '-'])).toEqual([item, '-', item])
   expect(
@@ -89,7 +89,7 @@ it('shows menus without stray separators, drawn and native alike', () => {
   ])
 })
 
-it('turns a column’s order round at the second click', () => {
+it('reverses a column’s sort order at the second click', () => {
   const first = nextSort(null, 'name')
   expect([first.direction, nextSort(first, 'name').direction, nextSort(first, 'size').direction]).toEqual([
     'ascending',

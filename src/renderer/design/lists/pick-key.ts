@@ -1,6 +1,6 @@
 /**
- * What a key does in a list that shows while one types, with the focus in the field: another line, the line that it
- * takes, or null for a key of the field's own.
+ * Returns what a key does in a list of suggestions while the user types in a text field: the index of the line to
+ * highlight, `take` to accept the highlighted line, or null for keys that the field itself handles.
  */
 export function pickKey(key: string, count: number, at: number): number | 'take' | null {
   if (count === 0) return null

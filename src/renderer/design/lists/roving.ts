@@ -1,10 +1,13 @@
 import type { KeyboardEvent } from 'react'
 
-/** One tab stop for a group of choices, moved by the arrow keys. */
+/** Keyboard navigation in a group of choices: Tab reaches the group once, and arrow keys move the focus within it. */
 
 export type Orientation = 'horizontal' | 'vertical' | 'both'
 
-/** The next enabled index from `from` in a direction, past the ends to the other side; −1 when none is. */
+/**
+ * Returns the next enabled index after `from` in the direction of `step`, wrapping around at the ends, or −1 if none is
+ * enabled.
+ */
 export function nextEnabled(count: number, enabled: (index: number) => boolean, from: number, step: 1 | -1) {
   for (let moved = 1; moved <= count; moved++) {
     const start = from < 0 && step < 0 ? count : from
@@ -14,7 +17,7 @@ export function nextEnabled(count: number, enabled: (index: number) => boolean, 
   return -1
 }
 
-/** The item that a key moves to: null for a key that doesn't move, negative when nothing is enabled. */
+/** Returns the index that a key moves to: null for keys that don't move the focus, −1 if no item is enabled. */
 export function rovingTarget(
   key: string,
   count: number,
@@ -33,7 +36,10 @@ export function rovingTarget(
   return null
 }
 
-/** Moves the focus by a key among a group's items. The place it came to; −1 when the key moves nothing. */
+/**
+ * Moves the focus among a group's items if the key asks for it. Returns the index of the newly focused item, or −1 if
+ * the focus didn't move.
+ */
 export function moveFocus(
   event: KeyboardEvent<HTMLElement>,
   selector: string,

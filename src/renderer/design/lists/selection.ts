@@ -2,9 +2,9 @@ import { useCallback, useMemo, useState } from 'react'
 import { isToggleModifier, type Modifiers } from '../../../shared/design/interaction.ts'
 
 export interface SelectionState {
-  /** Always part of the list, in list order, each once. */
+  /** Ids of the selected items. */
   selected: readonly string[]
-  /** Where a Shift range starts. */
+  /** Id of the item from which Shift extends the selection. */
   anchor: string | null
 }
 interface SelectionModifiers {
@@ -17,7 +17,7 @@ export const selectionModifiers = (event?: Pick<Modifiers, 'shiftKey' | 'ctrlKey
   toggle: event ? isToggleModifier(event) : false,
 })
 
-/** The ids that are in the list, in its order. */
+/** Returns the ids that are in the list, in list order and without duplicates. */
 export function inOrder(order: readonly string[], ids: Iterable<string>): string[] {
   const wanted = new Set(ids)
   return wanted.size === 0 ? [] : order.filter((id) => wanted.has(id))
@@ -50,7 +50,7 @@ export function clickSelection(
   return { selected: [id], anchor: id }
 }
 
-/** A keyboard step: to the item alone, or stretching the selection up to it. */
+/** Selects the item that a key moved to: alone, or with all items from the anchor up to it if `extend` is set. */
 export const moveSelection = (
   order: readonly string[],
   state: SelectionState,
@@ -58,7 +58,10 @@ export const moveSelection = (
   extend: boolean,
 ): SelectionState => clickSelection(order, state, id, { shift: extend, toggle: false })
 
-/** The selection of a list whose ids are `order`; ids that leave the list drop out of it. */
+/**
+ * Keeps the selection of a list. `order` has the ids of all items; selected ids that are no longer among them are left
+ * out.
+ */
 export function useSelection(order: readonly string[], initial: readonly string[] = []) {
   const [state, setState] = useState<SelectionState>({ selected: initial, anchor: initial.at(-1) ?? null })
   const selected = useMemo(() => inOrder(order, state.selected), [order, state.selected])

@@ -1,16 +1,16 @@
 import { searchKey } from '../../../shared/store/browse.ts'
 
-/** A pause of this many ms starts a new query. */
+/** After a pause of this many ms, the next character starts a new query. */
 const PAUSE = 800
 
 export interface Typeahead {
-  /** Adds a typed character to the query, and answers it. */
+  /** Adds a typed character to the query, and returns the query. */
   (character: string): string
-  /** What has been typed so far; empty after a pause. */
+  /** Returns the characters typed so far; empty after a pause. */
   typed(): string
 }
 
-/** Collects typed characters into a query. */
+/** Collects the characters typed in a list into a query, which finds an item by the start of its name. */
 export function createTypeahead(): Typeahead {
   let query = ''
   let last = 0
@@ -23,13 +23,13 @@ export function createTypeahead(): Typeahead {
   return Object.assign(add, { typed })
 }
 
-/** Whether a space goes on with a name that is being typed, as in "Page 2", where it chooses otherwise. */
+/** Whether a typed space belongs to an item's name, as in "Page 2". Otherwise Space chooses the highlighted item. */
 export const isWithinName = (key: string, typed: string, labels: readonly (string | null)[]): boolean =>
   key === ' ' && typed !== '' && typeahead(labels, `${typed} `, 0) >= 0
 
 /**
- * The index of the first label that begins with the query, −1 when none does. One letter looks behind the
- * current item, so that pressing it again walks on; a longer query stays while it still matches.
+ * Returns the index of the first label that starts with the query, or −1. Typing one letter repeatedly goes through all
+ * labels that start with it; a longer query stays on the current label while it matches.
  */
 export function typeahead(labels: readonly (string | null)[], query: string, current: number): number {
   const letters = [...query]

@@ -1,6 +1,6 @@
-/** The arithmetic of scrolled lists. */
+/** Calculates scroll positions, scrollbar thumbs and visible rows of long lists. */
 
-/** An overlay scrollbar's thumb in px, or null when there is nothing to scroll. */
+/** Returns the length and offset of a scrollbar's thumb in px, or null if there is nothing to scroll. */
 export function thumbGeometry(
   viewport: number,
   content: number,
@@ -15,24 +15,24 @@ export function thumbGeometry(
   return { size, offset }
 }
 
-/** How much of a list is left in the lowest window, in px. */
+/** Minimum height of a list in a floating panel, in px, when the window is low. */
 const LEAST = 104
 
 /**
- * The style around a list in a floating panel. In a low window the list gives way: keys move what is highlighted in
- * it, and wouldn't bring it into sight if the panel had to scroll.
+ * Returns the style of the element around a list in a floating panel. In a low window the list itself becomes shorter.
+ * If the panel scrolled instead, arrow keys could highlight rows that are out of view.
  */
 export const yieldingList = (height: number) =>
   ({ display: 'flex', flexDirection: 'column', height, minHeight: Math.min(height, LEAST) }) as const
 
-/** The half-open window of rows that meet the view, with `overscan` more at both ends. */
+/** Returns the range of rows to render: those in view and `overscan` more at each end. `last` is exclusive. */
 export function visibleRange(top: number, height: number, rowHeight: number, count: number, overscan = 8) {
   const first = Math.max(0, Math.min(count, Math.floor(top / rowHeight) - overscan))
   const last = Math.max(first, Math.min(count, Math.ceil((top + height) / rowHeight) + overscan))
   return { first, last }
 }
 
-/** Where a view has to stand to show a row: where it stands, if the row is in it. */
+/** Returns the scroll position that shows a row: the current one if the row is in view already. */
 export function topToShow(
   index: number,
   rowHeight: number,
@@ -46,12 +46,18 @@ export function topToShow(
   return align === 'vuzir' ? at - height / 2 : at + rowHeight - height
 }
 
-/** Keys for the rows in a window: a row keeps its own, and rows that come get those of the ones that left. */
+/**
+ * Assigns React keys to the rows in view. A row keeps its key while it is in view, and new rows get the keys of rows
+ * that left, so that React reuses their elements.
+ */
 export class RowKeys {
   #dealt = new Map<string | number, number>()
   #made = 0
 
-  /** The keys of the rows from `first` up to `last`. Passed on in order, so that a jump moves no element. */
+  /**
+   * Returns the keys of the rows from `first` up to, but not including, `last`. New rows get freed keys in order, so
+   * that React needn't move elements after a jump.
+   */
   deal(first: number, last: number, idOf: (index: number) => string | number): number[] {
     const before = this.#dealt
     const dealt = new Map<string | number, number>()
@@ -59,7 +65,8 @@ export class RowKeys {
     const free: number[] = []
     for (const [id, key] of before) if (!dealt.has(id)) free.push(key)
     let staying = before.size - free.length
-    // An element that went up past the rows that stay would have each of them moved below it, and lose its focus.
+    // If an element from the bottom were reused at the top, React would move all rows between them in the page, and a
+    // moved row loses the focus. While most rows stay, new rows above them therefore get new keys.
     const few = dealt.size - staying < staying
     for (const id of dealt.keys()) {
       const own = before.get(id)

@@ -7,21 +7,21 @@ import { MenuPanel, type MenuPanelProps } from './MenuPanel.tsx'
 
 export interface ContextMenuProps
   extends Omit<MenuPanelProps, 'onBack' | 'parent' | 'focus' | 'submenu' | 'edges'> {
-  /** `native` shows the entries as a menu of the desktop where there is one. */
+  /** `native` shows the menu as one of the operating system where the application supports that. */
   renderer?: 'dom' | 'native'
-  /** The button that opened the menu: its own presses don't dismiss it. */
+  /** The button that opened the menu. Pressing it doesn't dismiss the menu, because its own click handler closes it. */
   ignore?: Element | RefObject<Element | null> | null
 }
 
 const nativePopup = () => (window as { quorix?: Partial<CommonBridge> }).quorix?.menu?.popup
 
-/** A menu at a point of the page. Its caller shows it and takes it away in `onClose`. */
+/** A menu at a point of the page. The parent renders it to open it, and stops rendering it in `onClose`. */
 export function ContextMenu({ renderer = 'dom', ignore, ...props }: ContextMenuProps) {
   const popup = renderer === 'native' ? nativePopup() : undefined
   if (popup) return <NativeMenu popup={popup} {...props} />
   if (props.static) return <MenuPanel {...props} onSelect={choosing(props)} />
   return (
-    // menus are dark on every page
+    // Menus are dark in every theme.
     <Portal theme="dark">
       <FloatingMenu ignore={ignore} {...props} />
     </Portal>

@@ -23,17 +23,17 @@ export type SelectOption<Value extends SelectValue = string> =
   | {
       value: Value
       label: string
-      /** Shown in the field in place of the label. */
+      /** Shown instead of `label` in the closed field. */
       valueLabel?: string
-      /** Stands before the label. */
+      /** Shown before the label, such as an agent's logo. */
       mark?: React.ReactElement
-      /** Shown in the field in place of text. */
+      /** Shown instead of text in the closed field. */
       image?: React.ReactElement
       hint?: string
       disabled?: boolean
     }
 
-/** The option itself, undefined for a separator or a heading. */
+/** Returns the option if it is one to choose, or undefined for a separator or a heading. */
 export const choiceOf = <Value extends SelectValue>(option: SelectOption<Value> | undefined) =>
   typeof option === 'object' && 'value' in option ? option : undefined
 
@@ -42,7 +42,7 @@ interface ListboxProps<Value extends SelectValue> {
   label: string
   trigger: RefObject<HTMLElement | null>
   options: readonly SelectOption<Value>[]
-  /** Null when the selected items differ. */
+  /** The current value, or null when the selected items have different values. */
   value: Value | null
   static?: boolean
   noCheck?: boolean
@@ -55,7 +55,7 @@ interface ListboxProps<Value extends SelectValue> {
   onClose: (returnFocus?: boolean) => void
 }
 
-/** A select field's list of options. */
+/** The list of options that a select field opens. */
 export function Listbox<Value extends SelectValue>({
   id,
   label,
@@ -127,7 +127,7 @@ export function Listbox<Value extends SelectValue>({
     else if (chooses) pick(highlighted)
     else if (key === 'Escape') onClose()
     else if (key === 'Tab') {
-      // the browser goes on from the field, not from a list that is gone
+      // Tab moves on from the focused element, so return the focus to the field before the list is removed.
       trigger.current?.focus({ preventScroll: true })
       return onClose(false)
     } else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
@@ -194,7 +194,10 @@ export function Listbox<Value extends SelectValue>({
   )
 }
 
-/** Previews the option that rests highlighted; ends the preview once, also when the list goes away. */
+/**
+ * Reports an option to `onPreview` once it has been highlighted for `previewDelay` ms. Reports null when the preview
+ * ends, also if the list is removed.
+ */
 function usePreview<Value extends SelectValue>(
   options: readonly SelectOption<Value>[],
   highlighted: number,

@@ -8,7 +8,7 @@ import './Menu.css'
 import type { MenuPosition } from './placing.ts'
 
 export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'onSelect'> {
-  /** A list, or a function that is asked while the menu is open. */
+  /** The entries, or a function that returns them while the menu is open. */
   entries: readonly MenuEntry[] | (() => readonly MenuEntry[])
   onSelect: (id: string) => void
   children?: ReactNode
@@ -17,12 +17,12 @@ export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'onSelec
   align?: 'start' | 'center' | 'end'
   gap?: number
   alignOffset?: number
-  /** Opens above the button when there is no room below. */
+  /** Opens the menu above the button when there isn't enough space below. */
   flip?: boolean
   extend?: boolean
   named?: boolean
   flush?: boolean
-  /** The selector of a field around the button: the menu opens over it. */
+  /** CSS selector of the field that contains the button. The menu then opens over that field. */
   overField?: string
   overAlign?: 'left' | 'right'
   overOffset?: number

@@ -10,12 +10,13 @@ interface MenuLineProps {
   entry: MenuEntry
   highlighted: boolean
   open: boolean
-  /** Which columns the panel keeps free for all of its lines. */
+  /** Whether the menu has a column for check marks. */
   checks: boolean
+  /** Whether the menu has a column for icons. */
   icons: boolean
 }
 
-/** One line of a menu. The panel listens for all of them. */
+/** One line of a menu. `MenuPanel` handles the pointer and keyboard events of all lines. */
 export const MenuLine = memo(function MenuLine({
   id,
   index,
@@ -106,7 +107,7 @@ function LineText({ item }: { item: MenuItem }) {
   )
 }
 
-/** Modifier glyphs stand in columns of their own, so that the shortcuts of a menu line up. */
+/** A keyboard shortcut. Each modifier symbol has a column of its own, so that the shortcuts of a menu line up. */
 const Shortcut = ({ text }: { text: string }) => (
   <kbd className="ds-menu-shortcut">
     {text.match(/[⌃⌥⇧⌘]|[^⌃⌥⇧⌘]+/gu)?.map((key, at) => (

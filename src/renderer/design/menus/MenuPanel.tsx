@@ -21,7 +21,7 @@ import './Menu.css'
 import { MenuLine } from './MenuLine.tsx'
 import { type MenuPlacing, type MenuPosition, placePanel, slidePanel } from './placing.ts'
 
-/** How long in ms an open submenu waits while the pointer heads for it across other lines. */
+/** How long a submenu stays open while the pointer moves towards it across other lines, in ms. */
 const HEADING_HOLD = 300
 
 export interface MenuPanelProps extends MenuPlacing {
@@ -29,13 +29,13 @@ export interface MenuPanelProps extends MenuPlacing {
   entries: readonly MenuEntry[]
   onSelect: (id: string) => void
   onClose: () => void
-  /** Goes back to the menu that opened this one. */
+  /** Closes this submenu and returns to the menu that opened it. */
   onBack?: () => void
-  /** The level that opened this one. */
+  /** Element id of the menu that opened this submenu. */
   parent?: string
   focus?: boolean
   static?: boolean
-  /** The id of an entry to show highlighted. */
+  /** Id of the entry that is highlighted at first. */
   highlighted?: string
   label?: string
   context?: boolean
@@ -87,7 +87,7 @@ export function MenuPanel(props: MenuPanelProps) {
   useLayoutEffect(() => {
     if (!focus || placing.current.how.static) return
     panel.current?.focus({ preventScroll: true })
-    // who came by key is on its first line, as in the system's menus
+    // A submenu opened with the keyboard starts with its first line highlighted, as in native menus.
     setHighlighted((index) => (index < 0 ? first : index))
   }, [focus])
   useEffect(() => () => clearTimeout(pending.current), [])
@@ -148,14 +148,14 @@ export function MenuPanel(props: MenuPanelProps) {
   const hovered = useRef(-1)
   const onPointerLeave = () => {
     hovered.current = -1
-    // who reached the submenu stays in it
+    // Don't open or close submenus now: the pointer may have moved into the open one.
     clearTimeout(pending.current)
     if (!submenu && !props.static) setHighlighted(-1)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
-    // a field in the menu's head keeps its own keys
+    // A text field at the top of the menu handles its own keys.
     if (event.target !== panel.current) return
     const entry = entries[highlighted]
     const move = (from: number, step: 1 | -1) => {
@@ -197,7 +197,8 @@ export function MenuPanel(props: MenuPanelProps) {
         onClose()
         break
       default: {
-        // a shortcut would change what lies under the open menu, and take the keyboard from it
+        // Block other shortcuts while the menu is open. They would change the document behind it, and take the focus
+        // from it.
         if (event.metaKey || event.ctrlKey || event.altKey) break
         if (event.key.length !== 1) return
         const found = typeahead(labels, type.current(event.key), highlighted)
@@ -288,7 +289,10 @@ export function MenuPanel(props: MenuPanelProps) {
   )
 }
 
-/** Whether the pointer moves towards the submenu: into the triangle between where it was and its near edge. */
+/**
+ * Whether the pointer is moving towards the submenu: whether it is inside the triangle between its previous position
+ * and the near edge of the submenu.
+ */
 function headsFor(parent: string, before: Point, now: Point): boolean {
   const box = document.querySelector(`[data-menu-parent="${parent}"]`)?.getBoundingClientRect()
   if (!box) return false

@@ -19,17 +19,17 @@ export interface SelectProps<Value extends SelectValue>
   variant?: 'filled' | 'outlined' | 'ghost'
   size?: 'default' | 'large'
   prefix?: string
-  /** In px, or `hug` for as wide as the value. */
+  /** Width in px. `hug` makes the field as wide as its value. */
   width?: number | 'hug'
   disabled?: boolean
   placeholder?: string
-  /** Shows the list in place, always. */
+  /** Always shows the list, next to the field's button, instead of opening it. */
   static?: boolean
   noCheck?: boolean
-  /** Opens the list below the field, not over it. */
+  /** Opens the list below the field instead of over it. */
   below?: boolean
   menuWidth?: number
-  /** Told which option rests highlighted, null when the preview ends. */
+  /** Receives the option that has been highlighted for a while, and null when the preview ends. */
   onPreview?: (value: Value | null) => void
   previewDelay?: number
   openUnhighlighted?: boolean
@@ -61,7 +61,7 @@ export function Select<Value extends SelectValue = string>({
   const trigger = useRef<HTMLButtonElement>(null)
   const listId = useId()
   const [open, setOpen] = useState(false)
-  // a live preview changes the document under the list: the check mark stays with the value it opened with
+  // A live preview changes `value` while the list is open. The check mark stays on the value from before.
   const [opened, setOpened] = useState(value)
   const shown = open && onPreview ? opened : value
   const chosen = choiceOf(options.find((one) => choiceOf(one)?.value === shown))

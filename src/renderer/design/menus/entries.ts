@@ -1,41 +1,43 @@
 import type { NativeMenuItem } from '../../../shared/bridge.ts'
 import type { IconName } from '../icons/icons.ts'
 
-/** A separator, a heading, or an item; an item with `items` opens a submenu. */
+/** A separator (`-`), a heading, or an item. An item with `items` opens a submenu. */
 export type MenuEntry = '-' | { header: string } | MenuItem
 
 export interface MenuItem {
   id: string
   label: string
   disabled?: boolean
-  /** Present on check items; with `radio` the item is one of a group. */
+  /** Whether the item is checked. Only items that can be checked have this field. */
   checked?: boolean
+  /** Whether the item is one of a group, of which only one can be checked. */
   radio?: boolean
   /** Draws the check mark at the end of the line. */
   checkEnd?: boolean
   icon?: IconName
-  /** Draws the icon next to the label, not in the icon column. */
+  /** Draws the icon directly before the label instead of in the icon column. */
   inlineIcon?: boolean
   avatar?: { name: string; picture?: string }
   spaceAvatar?: { name: string; src?: string }
-  /** Makes the line an account's profile: picture, name and e-mail address. */
+  /** Shows an account in this line, with its picture, name and email address. */
   profile?: { email: string; picture?: string }
-  /** A colour dot before the label. */
+  /** Colour of a dot before the label. */
   swatch?: string
-  /** Colours the icon and the highlight. */
+  /** Colour of the icon, and of the line while it is highlighted. */
   tint?: string
   chip?: string
   trailingIcon?: IconName
   hint?: string
   badge?: string
   shortcut?: string
-  /** Only for native menus. */
+  /** Keyboard shortcut for native menus, which don't show `shortcut`. */
   accelerator?: string
   items?: readonly MenuEntry[]
-  /** Widths in px of the submenu. */
+  /** Minimum width of the submenu in px. */
   minWidth?: number
+  /** Width of the submenu in px. */
   width?: number
-  /** The room in px that the submenu keeps free above the window's bottom. */
+  /** Space in px that the submenu keeps free above the window's bottom edge. */
   edgeBottom?: number
 }
 
@@ -44,7 +46,10 @@ export const isItem = (entry: MenuEntry | undefined): entry is MenuItem =>
 export const isChoosable = (entry: MenuEntry | undefined): entry is MenuItem =>
   isItem(entry) && !entry.disabled
 
-/** Drops separators that would stand first, last or twice, so that builders may emit them freely. */
+/**
+ * Removes separators at the start, at the end and directly after one another, so that code that builds menus can add
+ * them freely.
+ */
 export function tidy(entries: readonly MenuEntry[]): MenuEntry[] {
   const kept: MenuEntry[] = []
   for (const entry of entries) if (entry !== '-' || (kept.length > 0 && kept.at(-1) !== '-')) kept.push(entry)

@@ -1,16 +1,17 @@
-/** Where a menu's panel goes once its size is known. */
+/** Positions a menu's panel once its size is known. */
 import { EDGE } from '../../../shared/design/interaction.ts'
 import { placeMenu, type Rect, viewOf } from '../overlay/place.ts'
 
 export interface MenuPosition {
   x: number
   y: number
-  /** Lays the panel over a field, the checked line covering it. */
+  /** Opens the panel over a field, with the checked line exactly over the field's value. */
   over?: { rect: DOMRect | Rect; align?: 'left' | 'right'; dy?: number }
-  /** Where the panel's right or bottom edge goes when it has to flip. */
+  /** Where the panel's right edge goes if there isn't enough space to the right of `x`. */
   flipX?: number
+  /** Where the panel's bottom edge goes if there isn't enough space below `y`. */
   flipY?: number
-  /** Goes to the left of `flipX` wherever it fits: the menu that opened it lies on its own opener's left. */
+  /** Opens the panel to the left if possible: its parent submenu opened to the left, too. */
   leftwards?: boolean
 }
 
@@ -22,7 +23,7 @@ export interface MenuPlacing {
   edges?: { top: number; bottom: number }
 }
 
-/** A panel shrinks below its opener only while this much room is left, in px. */
+/** A panel is shortened to fit below its button only if this much space is left there, in px. */
 const SMALLEST = 160
 
 const sizeOf = (panel: HTMLElement) => {
@@ -37,7 +38,7 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
   const edges = how.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
   style.maxHeight = how.extend ? 'none' : ''
-  // whole pixels, rounded up: a fraction more would stand outside the window
+  // Round up to whole pixels: otherwise a fraction of a pixel would be outside the window.
   const { width, height } = sizeOf(panel)
   const put = (left: number, top: number) => {
     style.left = `${left}px`
@@ -80,12 +81,12 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
     style.maxHeight = `${room}px`
     kept = room
   }
-  // a shortened panel scrolls, and its scroll bar may widen it
+  // A shortened panel gets a scrollbar, which may make it wider, so measure it again.
   const corner = placeMenu(x, top, { width: sizeOf(panel).width, height: kept }, view, at.flipX, edges)
   put(corner.x, corner.y)
 }
 
-/** Shows the bar at the window's bottom while an extended panel runs on below it. */
+/** Shows an arrow at the bottom of the window while a panel continues below the window's edge. */
 function markMore(panel: HTMLElement): void {
   const view = viewOf(panel.ownerDocument.defaultView ?? window)
   panel.toggleAttribute('data-more', panel.getBoundingClientRect().bottom > view.height - EDGE)
@@ -93,7 +94,7 @@ function markMore(panel: HTMLElement): void {
   if (bar) bar.style.width = `${panel.offsetWidth}px`
 }
 
-/** A panel longer than the window moves up under the wheel instead of scrolling inside. */
+/** Scrolls a panel that is taller than the window by moving the whole panel. */
 export function slidePanel(panel: HTMLElement, by: number): void {
   const view = viewOf(panel.ownerDocument.defaultView ?? window)
   const box = panel.getBoundingClientRect()

@@ -41,34 +41,37 @@ export interface NumericInputProps extends RootProps {
   unit?: string
   step?: number
   bigStep?: number
-  /** An icon's name or a short text; dragging it scrubs. */
+  /** Icon name or short text before the value. Dragging it changes the value. */
   prefix?: string
   prefixTone?: 'default' | 'primary'
   placeholder?: string
-  /** Shown in place of the number, for a list of several. */
+  /** Shown instead of the number when the field edits several values, such as "8, 16". */
   displayText?: string
-  /** A word shown in place of the number. */
+  /** A word shown instead of the number, such as "Auto". */
   valueLabel?: string
   keywords?: readonly string[]
   disabled?: boolean
   bare?: boolean
   scrub?: boolean
-  /** `previous`: the element before the field scrubs too. */
+  /** `previous` lets the user also drag the element before the field, such as its label. */
   scrubHandle?: 'previous'
   scrubMultiplier?: number
   wheelMultiplier?: number
   onChange?: (value: number, info: ChangeInfo) => void
-  /** For a mixed or empty field: an offset from each item's own value at the start. */
+  /** For a field that shows "Mixed" or nothing: receives how much the drag adds to each item's original value. */
   onScrubBy?: (offset: number, info: ChangeInfo) => void
-  /** For a mixed field: a typed rule such as "2x", for each item's own value. */
+  /**
+   * For a field that shows "Mixed": receives typed arithmetic such as "2x" as a function, to apply to each item's
+   * value.
+   */
   onExpression?: (each: (value: number) => number, info: ChangeInfo) => void
-  /** For a mixed or empty field. */
+  /** For a field that shows "Mixed" or nothing: receives how much an arrow key adds to each item's value. */
   onStep?: (delta: number) => void
-  /** Asked first about typed text; true means it was taken. */
+  /** Receives typed text before it is read as a number. Returns true if it has handled the text. */
   onText?: (raw: string) => boolean | undefined
   onKeyword?: (word: string) => void
   onClear?: () => void
-  /** A scrub was given up: revert the open edit. */
+  /** Called when a drag is cancelled. The owner must then revert the edit that the drag began. */
   onCancel?: () => void
   onExit?: (reason: ExitReason) => void
   onFocusChange?: (active: boolean) => void
@@ -119,7 +122,8 @@ function NumberField({
   const mixed = isMixed(value)
   const current = mixed ? null : value
   const limits = { min, max, precision }
-  // "Auto" and the like stand for a number that the owner knows
+  // An empty field can show a word such as "Auto" for a number that only its owner knows. Its changes are offsets, as
+  // for mixed values.
   const relative = mixed || (value === null && onStep !== undefined && onScrubBy !== undefined)
 
   const dragged = scrub && !disabled
@@ -137,7 +141,7 @@ function NumberField({
     onClick: () => input.current?.focus(),
   })
   const press = (event: globalThis.PointerEvent, handle: HTMLElement) => {
-    // the drag goes on from what was typed
+    // Apply typed text first, so that the drag starts from its value.
     if (input.current) finish(input.current.value)
     scrubbing.start(event, handle)
   }
@@ -146,7 +150,8 @@ function NumberField({
 
   const shown =
     displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
-  // a new value leaves the caret behind it, and what is typed next would be appended to a number that was all selected
+  // Select the new value again. The caret would stay behind it, and typed digits would be appended instead of replacing
+  // it.
   useLayoutEffect(() => {
     const field = input.current
     if (field && draft === null && field.ownerDocument.activeElement === field) field.select()
@@ -157,7 +162,8 @@ function NumberField({
     try {
       enter(raw)
     } finally {
-      // last, so that whoever follows the value hears of it first: field and owner are drawn together
+      // Clear the draft last, after the value was reported, so that the field renders together with everything that
+      // shows the value.
       setDraft(null)
     }
   }
@@ -173,7 +179,7 @@ function NumberField({
     else if (result) onExpression?.(result.each, info)
   }
 
-  /** The new value is only in the text box after the next render. */
+  /** Selects text in the next frame, because the text box contains the new value only after the next render. */
   const selectLater = (range?: (text: string) => { start: number; end: number }) =>
     requestAnimationFrame(() => {
       const field = input.current
@@ -201,7 +207,7 @@ function NumberField({
   }
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    // with nothing typed, the last step of the document is what can be taken back
+    // Nothing was typed, so undo is meant for the document: let the event through.
     if (draft === null && isUndoKey(event)) return selectLater()
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
@@ -274,7 +280,8 @@ function NumberField({
         }}
         {...selectAllOnClick}
         onPointerDown={(event) => {
-          // some fields have no prefix to drag: there the text itself scrubs while Alt is held
+          // Where there is no prefix to drag, or the field has `data-alt-scrub`, the text itself can be dragged while
+          // Alt is held.
           const byAlt = event.altKey && (!prefix || root.current?.dataset.altScrub !== undefined)
           if (byAlt && dragged) press(event.nativeEvent, event.currentTarget)
           else selectAllOnClick.onPointerDown(event)
@@ -288,7 +295,7 @@ function NumberField({
 const isUndoKey = (event: KeyboardEvent) =>
   (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinKey(event))
 
-/** The button that opens the field's menu: inside the field, or beside it. */
+/** Returns the button that opens the field's menu, inside the field or next to it. */
 function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
   const inside = root?.querySelector<HTMLElement>('[data-field-menu]:not(:disabled)')
   return (
@@ -298,7 +305,7 @@ function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
   )
 }
 
-/** Makes the element before the field, its row's label, a handle as well. */
+/** Makes the element before the field, which is its label, draggable to change the value. */
 function usePreviousHandle(
   root: RefObject<HTMLElement | null>,
   enabled: boolean,
@@ -307,7 +314,7 @@ function usePreviousHandle(
   const latest = useRef(start)
   latest.current = start
   useEffect(() => {
-    // the field may stand first in a wrapper
+    // If the field is the first element of a wrapper, the label is before that wrapper.
     const before = root.current?.previousElementSibling ?? root.current?.parentElement?.previousElementSibling
     const label = enabled ? (before as HTMLElement | null) : null
     if (!label) return
@@ -321,7 +328,10 @@ function usePreviousHandle(
   }, [root, enabled])
 }
 
-/** The wheel changes the field that has the focus and nothing typed; a panel scrolls under all others. */
+/**
+ * Lets the mouse wheel change the value while the field has the focus and no unfinished text. Otherwise the wheel
+ * scrolls the panel.
+ */
 function useWheel(
   input: RefObject<HTMLInputElement | null>,
   turn: (event: WheelEvent) => void,
@@ -337,7 +347,7 @@ function useWheel(
       event.preventDefault()
       latest.current(event)
     }
-    // React's own wheel listeners are passive and couldn't keep the panel still
+    // React's own wheel listeners are passive, so they couldn't stop the panel from scrolling.
     field.addEventListener('wheel', onWheel, { passive: false })
     return () => field.removeEventListener('wheel', onWheel)
   }, [input, enabled])

@@ -1,6 +1,6 @@
 import type { CommonBridge } from '../../../shared/bridge.ts'
 
-/** One tick of a trackpad that can be felt; nothing elsewhere. */
+/** Makes one tick that the user can feel on a trackpad with haptic feedback. Does nothing on other devices. */
 export function hapticTick(): void {
   ;(window as { quorix?: Partial<CommonBridge> }).quorix?.haptics?.tick()
 }

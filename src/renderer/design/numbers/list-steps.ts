@@ -1,14 +1,14 @@
-/** Stepping one number inside a list such as "10, 20, 30". */
+/** Changes single numbers in a list such as "10, 20, 30" when the user presses an arrow key. */
 import { clampRound, type Limits } from '../../../shared/design/expression.ts'
 
 const commasBefore = (text: string, at: number) => text.slice(0, at).split(',').length - 1
 
-/** The items under the caret or selection; null for the whole list. */
+/** Returns the indexes of the list items under the caret or selection, or null if the whole text is selected. */
 export function listTargets(text: string, start: number, end: number): ReadonlySet<number> | null {
   if (start === 0 && end >= text.length && end > start) return null
   if (start === end) return new Set([commasBefore(text, start)])
   const first = commasBefore(text, start)
-  // a selected comma belongs to the item behind it
+  // A selected comma also selects the item after it.
   const last = commasBefore(text, end)
   return new Set(Array.from({ length: last - first + 1 }, (_, at) => first + at))
 }
@@ -30,7 +30,10 @@ export function listSelection(
   return range ?? whole
 }
 
-/** The list with its targeted numbers moved by `delta`; what isn't a number stays. */
+/**
+ * Adds `delta` to the numbers at the given indexes, or to all if `targets` is null. Text that isn't a number stays as
+ * it is.
+ */
 export function stepList(
   text: string,
   targets: ReadonlySet<number> | null,

@@ -23,16 +23,16 @@ describe('expressions', () => {
   ])('%s', (text, value) => expect(evaluateWith(text)).toBe(value))
 
   it.each(['50%', '2x', 'm/2', '1/0', '2**3', '1e3', '(1+2', 'abc', '', 'alert(1)', '1 2+'])(
-    '%s is nothing without a current value',
+    'returns nothing for %s without a current value',
     (text) => expect(evaluateWith(text === '1 2+' ? '12+' : text)).toBeNaN(),
   )
-  it('works from the current value', () => {
+  it('calculates relative to the current value', () => {
     expect(['50%', '2x', 'm/2', '(10+10)%'].map((text) => evaluateWith(text, 80))).toEqual([40, 160, 40, 16])
   })
 })
 
 describe('typed text', () => {
-  it('changes a value only when there is something new', () => {
+  it('changes a value only when the text says something new', () => {
     expect(commitTyped('3.14159', 1)).toBe(3.14)
     expect(commitTyped('12', 12)).toBeNull()
     expect(commitTyped('pear', 12)).toBeNull()
@@ -40,7 +40,7 @@ describe('typed text', () => {
     expect(commitTyped('', 12)).toBe('clear')
     expect(commitTyped('', null)).toBeNull()
   })
-  it('reads a field’s own unit as the unit, any other sign as arithmetic', () => {
+  it('reads the field’s own unit as a unit and other signs as arithmetic', () => {
     expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
     expect(commitTyped('%50', 80, { unit: '%' })).toBe(50)
     expect(commitTyped('50%', 80)).toBe(40)
@@ -51,7 +51,7 @@ describe('typed text', () => {
     ['(20 % + 10%) * 2', '%', 60],
     ['45° + 10', '°', 55],
     ['300ms/2', 'ms', 150],
-  ])('goes on behind a unit: %s', (text, unit, value) => {
+  ])('continues to calculate after a unit: %s', (text, unit, value) => {
     expect(commitTyped(text, 1, { unit })).toBe(value)
   })
   it.each([
@@ -63,11 +63,11 @@ describe('typed text', () => {
   ])('reads %s between whole numbers as %d', (text, value) => {
     expect(commitTyped(text, 1, { precision: 0 })).toBe(value)
   })
-  it('gives a rule for items that differ', () => {
+  it('returns a function for items with different values', () => {
     const typed = commitTyped('2x', null)
     expect(typed && typeof typed === 'object' && [5, 7].map(typed.each)).toEqual([10, 14])
   })
-  it('rounds as people count', () => {
+  it('rounds decimals as one does on paper', () => {
     expect(clampRound(1.005, {})).toBe(1.01)
     expect(Object.is(clampRound(-0.001, {}), 0)).toBe(true)
     expect(formatNumber(0.1 + 0.2)).toBe('0.3')
@@ -75,7 +75,7 @@ describe('typed text', () => {
 })
 
 describe('steps', () => {
-  it('leads from between two steps to the nearest one', () => {
+  it('goes to the nearest step first from a value between two steps', () => {
     expect(scrubValue(10.3, 2)).toBe(11)
     expect(scrubValue(10.3, -2)).toBe(10)
     expect(scrubValue(10, 1)).toBe(10)
@@ -83,14 +83,14 @@ describe('steps', () => {
     expect(scrubValue(10, 200, { max: 50 })).toBe(50)
     expect(stepValue(10, 1, { shift: true })).toBe(20)
   })
-  it('scrubs faster above the press and finer below it', () => {
+  it('changes a value faster above the start of a drag and finer below it', () => {
     expect([-400, -150, 0, 150, 400].map((dy) => scrubRate(dy, 1000))).toEqual([4, 2, 1, 0.5, 0.25])
   })
-  it('snaps the wheel to whole steps', () => {
+  it('rounds wheel changes to whole steps', () => {
     expect(wheelValue(10, 3)).toBe(12)
     expect(wheelValue(10.2, 10, { step: 5 })).toBe(15)
   })
-  it('steps the numbers of a list that the selection touches', () => {
+  it('changes the numbers of a list that the selection touches', () => {
     const list = '10, 20, 30'
     const [caret, across] = [listTargets(list, 5, 5), listTargets(list, 1, 5)]
     expect(caret && stepList(list, caret, 1, {})).toBe('10, 21, 30')
@@ -101,7 +101,7 @@ describe('steps', () => {
   })
 })
 
-it('gives the pointer back when a quick drag is over before its lock is granted', () => {
+it('releases a pointer lock that is granted after a quick drag has ended', () => {
   const page = Object.assign(new EventTarget(), {
     pointerLockElement: null as unknown,
     exitPointerLock: () => grant(null),
@@ -122,7 +122,7 @@ it('gives the pointer back when a quick drag is over before its lock is granted'
   expect(page.pointerLockElement).toBeNull()
   expect(lost).toBe(0)
 
-  // Escape ends a lock that was granted, and the drag with it
+  // Escape ends a pointer lock that was granted, and cancels the drag.
   drag()
   grant(handle)
   grant(null)
@@ -130,7 +130,7 @@ it('gives the pointer back when a quick drag is over before its lock is granted'
 })
 
 describe('a locked pointer', () => {
-  // of 1440 × 880 px, pressed near its right edge
+  // A window of 1440 × 880 px. The drag starts near its right edge.
   const view = {
     screenX: 0,
     screenY: 20,
@@ -142,12 +142,12 @@ describe('a locked pointer', () => {
   it.each([
     ['a mouse', [4, 4, 4]],
     ['a quick mouse', [150, 150, -150]],
-    // the browser tells each time how far from the middle the hand is
+    // A tablet reports its distance from the window's centre each time, not its movement.
     ['a tablet', [517, 521, 525], 12],
     ['a mouse whose way back to the middle is counted', [-513, 4, 4], 8],
     ['a mouse whose own way comes with that', [-423, 4], 94],
     ['a tablet whose way back is counted, too', [-513, 517, -517, 521], 8],
-  ])('goes as far as %s', (_, moves, way = moves.reduce((sum, by) => sum + by, 0)) => {
+  ])('follows the movement of %s', (_, moves, way = moves.reduce((sum, by) => sum + by, 0)) => {
     const style = {}
     const page = {
       defaultView: view,
@@ -168,12 +168,12 @@ describe('a locked pointer', () => {
   })
 
   it.each([
-    // the middle lies at 720, 420 of the page
+    // The window's centre is at 720, 420 in page coordinates.
     ['a mouse', [1250, 760, 800], 17 + 40 + 40],
     ['a tablet', [1250, 720, 1260], 27],
     ['a quick mouse that is nowhere near the middle', [1250, 1100], -133],
     ['a quick mouse that passes below the middle', [900, 700], -533, 220],
-  ])('goes as far as %s while the page waits to hear of it', (_, places, way, middle = 420) => {
+  ])('follows the movement of %s before the page knows of the lock', (_, places, way, middle = 420) => {
     const page = Object.assign(new EventTarget(), { defaultView: view, pointerLockElement: null })
     const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
     const lock = new ScrubLock(handle, '', () => {})

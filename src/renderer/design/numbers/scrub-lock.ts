@@ -1,15 +1,18 @@
-/** Lets a scrub run past the window's edges: the pointer is locked and a drawn cursor wraps around. */
+/** Lets the user drag a number past the window's edges: the real pointer is locked, and a drawn cursor wraps around. */
 
-/** The drawn cursor's hot spot in px. */
+/** Distance from the drawn cursor's top left corner to the point that it marks, in px. */
 const HOT = 12
 
 const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke-linecap="round" stroke-linejoin="round">
 <g stroke="#fff" stroke-width="4"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g>
 <g stroke="#000" stroke-width="1.5"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g></svg>`
 
-/** Hands seldom go so many px between two events; a pointer that is put elsewhere does ... */
+/**
+ * Users seldom move the pointer this far between two events, in px. A longer jump means that the browser may have moved
+ * it.
+ */
 const JUMP = 120
-/** ... and then lies so near the place where it was put, in px. */
+/** How close to the expected position a jump must end to count as the browser's, in px. */
 const NEAR = 30
 
 interface Way {
@@ -22,13 +25,15 @@ const sum = (a: Way, b: Way, sign = 1): Way => ({ x: a.x + sign * b.x, y: a.y + 
 const wrap = (at: number, length: number) => ((at % length) + length) % length
 
 export class ScrubLock {
-  /** The pointer in page pixels; it runs on beyond the window while the lock holds. */
+  /** Horizontal position of the drag in page pixels. While the pointer is locked, it continues beyond the window. */
   x = 0
+  /** Vertical position of the drag in page pixels. */
   y = 0
-  /** Both from the window's middle, in px of the screen. */
+  /** The system's pointer, relative to the window's centre, in screen pixels. */
   private pointer: Way = { x: 0, y: 0 }
+  /** The user's actual position, which a tablet reports, relative to the window's centre in screen pixels. */
   private hand = this.pointer
-  /** How far the browser put the pointer away from the hand, in page pixels. */
+  /** How far the browser has moved the pointer away from the user's actual position, in page pixels. */
   private away: Way = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
   private asked = false
@@ -38,7 +43,7 @@ export class ScrubLock {
   constructor(
     private readonly handle: HTMLElement,
     private readonly className: string,
-    /** Escape ends a pointer lock: the scrub is cancelled. */
+    /** Called when the pointer lock ends early, which Escape does. The drag is then cancelled. */
     private readonly onLost: () => void,
   ) {}
 
@@ -51,7 +56,7 @@ export class ScrubLock {
     if (!this.handle.requestPointerLock || doc.pointerLockElement) return
     doc.addEventListener('pointerlockchange', this.onLockChange)
     this.asked = true
-    // refused: the scrub goes on with the visible pointer
+    // If the browser refuses the lock, the drag continues with the visible pointer.
     Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
 
@@ -78,22 +83,24 @@ export class ScrubLock {
   }
 
   /**
-   * Before the page hears that it has the lock, the pointer may lie in the window's middle already; a tablet then tells
-   * once more where the hand is. Of what a jump can mean, the shortest way of the hand is true.
+   * Returns the drag's position before the page knows that the lock was granted. The browser may have moved the pointer
+   * to the window's centre by then, and a tablet then reports its own position again. Of all possible explanations of a
+   * jump, the one with the shortest movement is used.
    */
   private placeOfHand(place: Way, pointer: Way): Way {
     const same = sum(place, this.away)
     if (!this.asked || length(sum(pointer, this.pointer, -1)) < JUMP) return same
     const way = (to: Way) => length(sum(to, this, -1))
     const ways = [same, place]
-    // a hand goes from side to side: a pointer well above or below the middle wasn't put there
+    // Drags are mostly horizontal, so a pointer well above or below the centre wasn't moved there by the browser.
     if (Math.abs(pointer.y) < NEAR) ways.push(sum(this, pointer))
     return ways.reduce((best, other) => (way(other) < way(best) ? other : best))
   }
 
   /**
-   * What the hand did of a move. Browsers put a locked pointer back into the window's middle when it comes near an edge.
-   * A tablet or a remote screen then tells once more where the hand is, and either jump may be counted as a move.
+   * Returns how far the user has moved while the pointer is locked. Browsers return a locked pointer to the window's
+   * centre when it nears an edge, and a tablet or remote desktop then reports its own position again. Both jumps can
+   * arrive as movements, and are left out.
    */
   private byHand(moved: Way): Way {
     if (length(moved) > JUMP) {
@@ -104,7 +111,7 @@ export class ScrubLock {
       }
       const rest = sum(moved, this.pointer)
       if (length(rest) < NEAR) return (this.pointer = { x: 0, y: 0 })
-      // on a busy computer the way to the middle and some of the hand's arrive as one
+      // On a busy device, the jump to the centre and a part of the user's movement can arrive as one event.
       if (Math.abs(moved.y) > NEAR && Math.abs(rest.y) < NEAR && length(rest) < length(moved) / 2) {
         this.pointer = rest
         this.hand = sum(this.hand, rest)
@@ -125,7 +132,7 @@ export class ScrubLock {
 
   private readonly onLockChange = () => {
     if (this.ended) {
-      // a quick drag is over before its lock is granted: the pointer must not stay locked
+      // A quick drag can end before its lock is granted. Unlock the pointer then.
       if (this.locked) this.handle.ownerDocument.exitPointerLock()
       else this.stopListening()
     } else if (this.locked) this.wasLocked = true

@@ -1,4 +1,4 @@
-/** How arrow keys, dragging and the wheel change a number. */
+/** Calculates how arrow keys, dragging and the mouse wheel change a number. */
 
 import { clampRound, formatNumber, type Limits } from '../../../shared/design/expression.ts'
 import {
@@ -13,7 +13,7 @@ export interface Steps extends Limits {
   /** The step while Shift is held. */
   bigStep?: number
   shift?: boolean
-  /** The speed. */
+  /** Speed factor of a drag or of the wheel; 1 is normal. */
   rate?: number
 }
 
@@ -22,7 +22,10 @@ function unitOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
   return unit > 0 ? unit : 1
 }
 
-/** The value `steps` away; from between two steps the first one leads to the nearest in that direction. */
+/**
+ * Returns the value that is `steps` steps away. If `start` is between two steps, the first step only goes to the
+ * nearest one in that direction.
+ */
 function stepped(start: number, steps: number, options: Steps): number {
   const unit = unitOf(options)
   const k = start / unit
@@ -41,11 +44,11 @@ export function scrubValue(start: number, dx: number, options: Steps = {}): numb
   return steps === 0 ? start : stepped(start, steps, options)
 }
 
-/** What a relative scrub by `offset` makes of an item's own value. */
+/** Returns an item's new value after a drag that changes several different values by the same `offset`. */
 export const scrubFrom = (start: number, offset: number, limits: Limits = {}): number =>
   clampRound(start + offset, limits)
 
-/** The speed of a scrub whose pointer is `dy` px below where it began: faster above, finer below. */
+/** Returns the speed of a drag whose pointer is `dy` px below its start: faster above the start, finer below it. */
 export function scrubRate(dy: number, screenHeight = globalThis.screen?.height || 768): number {
   const share = Math.min(1, Math.max(-1, dy / screenHeight))
   for (const [at, edge] of SPEED_BANDS.entries()) {
@@ -55,15 +58,18 @@ export function scrubRate(dy: number, screenHeight = globalThis.screen?.height |
   return 1
 }
 
-/** The speed as it stands under the field, "" at the ordinary one. */
+/** Returns the text that shows a drag's speed under the field, such as "2×". Empty at normal speed. */
 export const scrubSpeedLabel = (rate: number): string => (rate === 1 ? '' : `${formatNumber(rate)}×`)
 
-/** A wheel event's travel in px, up and right positive; a mouse's notches count as much as a trackpad's push. */
+/**
+ * Returns how far the wheel was turned, in px, positive upwards. Browsers may report lines instead; a line counts as 16
+ * px.
+ */
 export function wheelDelta(
   event: Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode'> & Modifiers,
   factor = 1,
 ) {
-  // with Shift browsers turn a vertical wheel into a horizontal one
+  // While Shift is held, browsers report a vertical wheel as a horizontal one.
   const travel = event.deltaY || event.deltaX
   const line = event.deltaMode === 0 ? 1 : 16
   return -travel * line * factor

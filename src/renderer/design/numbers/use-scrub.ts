@@ -11,23 +11,26 @@ import { ScrubLock } from './scrub-lock.ts'
 import { type Steps, scrubRate, scrubValue, wheelDelta, wheelValue } from './stepping.ts'
 
 export interface ScrubOptions extends Steps {
-  /** What a gesture starts from: the value, or 0 when the selected items differ. */
+  /** The value at the start of a drag, or 0 when the selected items have different values. */
   base: number
-  /** The items differ: changes are offsets, without limits. */
+  /**
+   * Whether the selected items have different values. Changes are then reported as offsets, without minimum and
+   * maximum.
+   */
   relative: boolean
   scrubMultiplier?: number
   wheelMultiplier?: number
   report: (value: number, relative: boolean, info: ChangeInfo) => void
-  /** Without it a scrub that is given up reports the value it began with. */
+  /** Called when a drag is cancelled. Without this function, the original value is reported instead. */
   onCancel?: () => void
   onFocusChange?: (active: boolean) => void
-  /** A press that didn't move. */
+  /** Called when the handle was pressed and released without a drag. */
   onClick: () => void
 }
 
 interface Scrub {
   press: { x: number; y: number }
-  /** Where the current speed began. */
+  /** Horizontal position at which the current speed began, in page pixels. */
   origin: number
   first: number
   start: number
@@ -56,12 +59,18 @@ const FINAL: ChangeInfo = { final: true, source: 'scrub' }
 
 const running = new Set<() => void>()
 
-/** Lets go of the numbers being dragged or turned, where they are: for when what they change is about to go away. */
+/**
+ * Ends all running drags and wheel changes of numbers at their current values. Call this before another selection
+ * replaces the layers that they edit.
+ */
 export const finishScrubs = (): void => {
   for (const finish of [...running]) finish()
 }
 
-/** Changing a number by dragging a handle or turning the wheel: live values, then one final value or a cancel. */
+/**
+ * Lets the user change a number by dragging a handle or turning the wheel. Reports values while that lasts, and then a
+ * final value or that the drag was cancelled.
+ */
 export function useScrub(options: ScrubOptions) {
   const latest = useRef(options)
   latest.current = options
@@ -100,7 +109,7 @@ export function useScrub(options: ScrubOptions) {
     latest.current.report(run.last, run.relative, FINAL)
   }
 
-  /** Begins on a press of a handle, and follows the pointer until it is released. */
+  /** Starts a drag when a handle is pressed, and follows the pointer until it is released. */
   const start = (event: PointerEvent, handle: HTMLElement) => {
     if (event.button !== 0 || scrub.current) return
     event.preventDefault()
@@ -111,8 +120,8 @@ export function useScrub(options: ScrubOptions) {
     handle.addEventListener('pointermove', move, { signal })
     handle.addEventListener('pointerup', () => end(false), { signal })
     handle.addEventListener('pointercancel', () => end(true), { signal })
-    // a held pointer lock takes Escape for itself; this is for when it was refused. Popovers around listen on the
-    // document: they stay open
+    // A locked pointer handles Escape itself. This listener is for drags whose lock was refused. It runs before the
+    // listeners of popovers around the field, so that they stay open.
     handle.ownerDocument.defaultView?.addEventListener(
       'keydown',
       (key) => {
@@ -150,10 +159,11 @@ export function useScrub(options: ScrubOptions) {
     if (!run.moved) {
       if (Math.abs(x - run.press.x) < SCRUB_THRESHOLD) return
       run.moved = true
-      // what was typed before the press has arrived by now
+      // Text that was typed before the press has been applied by now, so `base` is up to date.
       const { base, relative } = latest.current
       Object.assign(run, { first: base, start: base, last: base, relative })
-      // it has captured the pointer, so this holds wherever that goes; a rule for the whole page styles all of it anew
+      // The handle has captured the pointer, so its cursor shows everywhere. A cursor set for the whole page would
+      // restyle every element.
       run.handle.style.cursor = 'ew-resize'
       run.lock.lock()
       latest.current.onFocusChange?.(true)
@@ -161,7 +171,7 @@ export function useScrub(options: ScrubOptions) {
     const rate = scrubRate(y - run.press.y)
     if (rate !== run.rate || event.shiftKey !== run.shift) {
       if (rate !== run.rate) setSpeed(rate)
-      // go on from the value reached, so that a change of speed never makes it jump
+      // Continue from the current value, so that a change of speed doesn't make it jump.
       Object.assign(run, { rate, shift: event.shiftKey, start: run.last, origin: x })
     }
     const next = scrubValue(run.start, x - run.origin, {
@@ -201,7 +211,7 @@ export function useScrub(options: ScrubOptions) {
     run.timer = window.setTimeout(endWheel, WHEEL_BATCH_MS)
   }
 
-  // a field that goes away in the middle must not leave its owner's edit open
+  // End the drag if the field is removed. Its owner's edit would stay open otherwise.
   const finish = useRef({ end, endWheel })
   finish.current = { end, endWheel }
   useEffect(
@@ -213,7 +223,7 @@ export function useScrub(options: ScrubOptions) {
   )
 
   return {
-    /** 1, unless a scrub runs slower or faster. */
+    /** Speed factor of the current drag; 1 is normal. */
     speed,
     start,
     turn,

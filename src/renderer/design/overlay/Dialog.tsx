@@ -12,20 +12,20 @@ export interface DialogProps {
   title: string
   size?: 'small' | 'medium' | 'large'
   open: boolean
-  /** Absent when there is no way back: only its buttons end the dialog. */
+  /** Called when the user closes the dialog. Leave it out if only the dialog's own buttons may close it. */
   onClose?: () => void
   children?: ReactNode
-  /** The action buttons; Enter clicks the one marked `data-autofocus`, else the main one. */
+  /** The action buttons. Enter clicks the one marked `data-autofocus`, or else the primary one. */
   footer?: ReactNode
   initialFocus?: RefObject<HTMLElement | null>
   closeOnScrim?: boolean
-  /** Drawn in place, not modal. */
+  /** Renders the dialog as an ordinary part of the page, which stays usable. */
   static?: boolean
   draggable?: boolean
   header?: 'default' | 'small'
-  /** Leads back to the dialog's step before. */
+  /** Adds a Back button, which returns to the dialog's previous step. */
   onBack?: () => void
-  /** Beside the title. */
+  /** Shown next to the title. */
   extra?: ReactNode
   className?: string
 }
@@ -56,20 +56,20 @@ function Scrim(props: DialogProps) {
   )
 }
 
-/** Where Enter has a meaning of its own. A choice that is made has none left. */
+/** Elements that handle Enter themselves. A radio button that is already checked isn't one of them. */
 const OWN_ENTER = [
   'textarea, button:not([role="radio"][aria-checked="true"]), a, [role="menu"], [role="listbox"], [contenteditable="true"]',
-  // it ends a search or a new name, and no more
+  // In these fields, Enter only ends the search or the renaming.
   'input[type="search"], [data-ds="InlineEdit"], [data-rename]',
 ].join()
 
-/** What Enter clicks: only buttons count, so that a text field marked for the first focus doesn't swallow it. */
+/** The button that Enter clicks. Text fields can be marked `data-autofocus` as well, so match only buttons. */
 const MAIN_ACTION =
   'button[data-autofocus]:not(:disabled), [data-ds="Button"]:is([data-variant="primary"], [data-variant="destructive"]):not(:disabled)'
 
 /**
- * Enter clicks the main action, also from a text field, which keeps its keys to itself. A field whose form has a button
- * of its own, such as "Add" beside a line, sends that form instead.
+ * Lets Enter click the dialog's main action, even from a text field. If the field is in a form with its own submit
+ * button, such as "Add" next to a line, Enter submits that form instead.
  */
 function useMainAction(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -77,17 +77,18 @@ function useMainAction(panel: RefObject<HTMLElement | null>): void {
     if (!element) return
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const target = event.target as Element
-      // the key that opened the dialog may still be down
+      // The user may still be holding the Enter key that opened the dialog.
       if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(OWN_ENTER)) return
       if (target.closest('form')?.querySelector(SUBMIT)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {
-        // nothing is ready yet, so the field it left goes on taking what is typed
+        // The main action isn't enabled yet. Enter takes the focus out of the field, so return it and let the user type
+        // on.
         if (target instanceof HTMLInputElement) setTimeout(backInto(target))
         return
       }
       event.preventDefault()
-      // the field commits its text first, as it does before a click
+      // Wait until the field has applied its text, as it does before a click.
       setTimeout(() => main.click())
     }
     element.addEventListener('keydown', onKeyDown)
@@ -111,7 +112,7 @@ function Panel({
   useFocusScope(panel, { trap: true, initialFocus: props.initialFocus, enabled: !props.static })
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    // a menu or picker opened from the dialog sends its keys here too, though it stands elsewhere
+    // React also sends keys here from menus and pickers that the dialog opened elsewhere in the page. Ignore those.
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
     event.stopPropagation()
     onClose?.()

@@ -21,25 +21,28 @@ import { Portal, useOverlayWindow } from './portal.tsx'
 export type Placement = Side | `${Side}-${Align}` | 'left-of-panel'
 
 export interface PopoverProps {
-  /** An element or its rectangle on the screen. */
+  /** The element that the popover belongs to, or its rectangle on the screen. */
   anchor?: Element | Rect | RefObject<Element | null> | null
-  /** `left-of-panel` stands beside the panel marked `data-panel="right"`, or the popover it is opened from. */
+  /**
+   * `left-of-panel` opens the popover to the left of the panel marked `data-panel="right"`, or of the popover that
+   * contains the anchor.
+   */
   placement?: Placement
   gap?: number
   offsetX?: number
   width?: number
-  /** Shown at the top; also the accessible name unless `label` is given. */
+  /** Shown at the top, and read by screen readers unless `label` is given. */
   title?: string
   label?: string
-  /** In place of the title. */
+  /** Shown at the top instead of the title. */
   header?: ReactNode
   headerActions?: ReactNode
-  /** Room in px kept below for content that grows later. */
+  /** Height in px for which the popover finds its position, so that its content can still grow. */
   reserveHeight?: number
   arrow?: boolean
-  /** Presses here leave it open; without it, those on the anchor do. */
+  /** Pressing this element doesn't close the popover. By default, this is the anchor. */
   ignore?: Element | null
-  /** Drawn in place. */
+  /** Renders the popover as an ordinary part of the page. */
   static?: boolean
   onClose?: () => void
   children?: ReactNode
@@ -55,7 +58,10 @@ function rectOf(anchor: PopoverProps['anchor']): { rect: Rect | null; element: E
   return { rect: anchor.getBoundingClientRect(), element: anchor }
 }
 
-/** A floating panel beside what it belongs to. It closes on a press elsewhere, on Escape and by its button. */
+/**
+ * A floating panel next to the element that it belongs to. It closes on a press outside, on Escape and with its close
+ * button.
+ */
 export function Popover(props: PopoverProps) {
   if (props.static) return <Frame {...props} />
   const { element } = rectOf(props.anchor)
@@ -66,7 +72,10 @@ export function Popover(props: PopoverProps) {
   )
 }
 
-/** As a popover, but it stays open while one works elsewhere: only an Escape in it closes it. */
+/**
+ * Like a popover, but it stays open while the user works elsewhere. Only its close button, or Escape while it has the
+ * focus, closes it.
+ */
 export const FloatingPanel = (props: PopoverProps) => (
   <Portal>
     <Frame {...props} stays name="FloatingPanel" />
@@ -100,7 +109,8 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
     const put = () => {
       if (dragged.current) return
       const { anchor, props } = latest.current
-      // beside its anchor, its header stays under the pointer when another tab is shorter
+      // Position the popover for its greatest height so far. Its header then stays under the pointer when the user
+      // opens a shorter tab in it.
       if (/^(left|right)/.test(props.placement ?? '')) tallest = Math.max(tallest, element.offsetHeight)
       const at = positionOf(element, anchor, props, win, tallest)
       moveTo(at.x, at.y)
@@ -108,7 +118,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
       element.style.visibility = ''
     }
     put()
-    // the content may grow or shrink while the panel is open
+    // Update the position when the content grows or shrinks.
     const sizes = new ResizeObserver(put)
     sizes.observe(element)
     win.addEventListener('resize', put)
@@ -120,7 +130,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
   useOpeningFocus(panel, win, !props.static)
 
   const closeByKey = (event: ReactKeyboardEvent) => {
-    // it takes back what is being typed first
+    // In a field with unfinished text, Escape only reverts that text.
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
     if ((event.target as Element).matches('[data-typed]')) return
     event.stopPropagation()
@@ -199,7 +209,10 @@ function positionOf(
   return { ...at, x: at.x + offsetX }
 }
 
-/** Anchors may be mere rectangles, so this goes by where they lie. */
+/**
+ * Returns the rectangle of the popover that contains the anchor, if any. It compares positions, because an anchor can
+ * be a rectangle without an element.
+ */
 function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
   const [x, y] = [(anchor.left + anchor.right) / 2, (anchor.top + anchor.bottom) / 2]
   return [...own.ownerDocument.querySelectorAll('.ds-popover, [data-floating]')]
@@ -208,9 +221,12 @@ function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
     .findLast(({ left, top, right, bottom }) => x > left && x < right && y > top && y < bottom)
 }
 
-/** The panel takes the focus, unless something inside has it already, and gives it back afterwards. */
+/**
+ * Moves the focus into the panel unless it is there already, keeps Tab inside, and returns the focus when the panel
+ * closes.
+ */
 function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Window, enabled: boolean): void {
-  // a field inside takes the focus before the panel's own effects run
+  // Read this while rendering: a field inside takes the focus before the panel's effects run.
   const [before] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = panel.current

@@ -19,7 +19,7 @@ interface ToastProps
   extends Pick<ToastOptions, 'message' | 'kind' | 'icon' | 'spinner' | 'progress' | 'action'> {
   count?: number
   onClose?: () => void
-  /** Drawn in place. */
+  /** Renders the toast as an ordinary part of the page. */
   static?: boolean
 }
 
@@ -80,23 +80,23 @@ export function Toast({
 }
 
 /**
- * Whoever presses a toast's button works on where they were: with the keyboard in the toast, the next letters would go
- * nowhere, also after a dialog that the button opened.
+ * Keeps the focus where it was when the user presses a toast's button. Otherwise the next keys would go to the toast
+ * and be lost, even after a dialog that the button opened.
  */
 function keepKeyboard(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault()
 }
 
 /**
- * When the toast on show was first painted; infinity until then. What it tells of, such as a large drawing that came
- * in, may keep the page busy for longer than a toast lasts.
+ * Returns when the current toast was first painted, as a timestamp in ms, or infinity before that. The event that a
+ * toast reports, such as importing a large drawing, can block the page for longer than the toast is shown.
  */
 function useSeenAt(id: number | undefined): number {
   const [seen, setSeen] = useState({ id, at: 0 })
   useEffect(() => {
     if (id === undefined) return
     const see = () => setSeen({ id, at: Date.now() })
-    // in the background nothing is painted, and it would hold all later ones back
+    // A hidden page paints nothing, so the toast would never expire and would hold back all later ones.
     if (document.hidden) return see()
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(see)
@@ -106,12 +106,12 @@ function useSeenAt(id: number | undefined): number {
   return seen.id === id ? seen.at : Number.POSITIVE_INFINITY
 }
 
-/** Shows the queued toasts one at a time; one stands at the root of every page. */
+/** Shows the queued toasts one at a time. Every page has one `ToastHost` at its root. */
 export function ToastHost() {
   const snapshot = useSyncExternalStore(onToasts, toastSnapshot)
   const { toast } = snapshot
   const seenAt = useSeenAt(toast?.id)
-  /** When the pointer left it; infinity while it is there. */
+  /** When the pointer left the toast, as a timestamp in ms; infinity while it is over the toast. */
   const [leftAt, setLeftAt] = useState(0)
 
   useEffect(() => {
@@ -122,7 +122,7 @@ export function ToastHost() {
     return () => clearTimeout(timer)
   }, [snapshot, seenAt, leftAt])
 
-  // a toast that goes under the pointer sends no leave event
+  // Browsers send no leave event when a toast disappears under the pointer.
   const id = toast?.id
   useEffect(() => {
     if (id !== undefined) return () => setLeftAt(0)

@@ -5,7 +5,7 @@ import { type Align, place, type Side, viewOf } from './place.ts'
 import { Portal, useOverlayWindow } from './portal.tsx'
 import './Tooltip.css'
 
-/** The attributes that give an element a tooltip; spread them onto it. */
+/** Returns the attributes that give an element a tooltip. Spread them onto the element. */
 export function tooltipProps(
   label?: string,
   shortcut?: string,
@@ -49,7 +49,7 @@ function tooltipOf(element: HTMLElement): Shown | null {
   }
 }
 
-/** Shows the tooltips that elements declare; one stands at the root of every page. */
+/** Shows the tooltips that elements declare with `tooltipProps`. Every page has one `TooltipManager` at its root. */
 export function TooltipManager() {
   const doc = useOverlayWindow().document
   const [shown, setShown] = useState<Shown | null>(null)
@@ -97,7 +97,7 @@ export function TooltipManager() {
         return put(next)
       }
       showTimer = window.setTimeout(() => {
-        // the element may have changed its text while the pointer rested
+        // The element's tooltip may have changed during the delay.
         if (current === element && !menuOpen()) put(tooltipOf(element))
       }, delay)
     }
@@ -140,7 +140,7 @@ export function TooltipManager() {
     }
   }, [doc])
 
-  // "Send" may have become "Stop" under the pointer
+  // Update the tooltip when its element changes, for example from "Send" to "Stop".
   useEffect(() => {
     if (!shown) return
     const watcher = new MutationObserver(() => setShown(tooltipOf(shown.element)))
@@ -183,7 +183,7 @@ const Content = ({ text, badge, shortcut }: TooltipContent) => (
   </>
 )
 
-/** The look of a tooltip as a part of the page. */
+/** The box of a tooltip as an ordinary part of the page. */
 export function TooltipBubble({ className, ...content }: TooltipContent & { className?: string }) {
   return (
     <div

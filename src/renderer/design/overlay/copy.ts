@@ -1,7 +1,10 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { showToast } from './toasts.ts'
 
-/** Puts a text on the clipboard and says whether it is there: the browser gives it to the window in front alone. */
+/**
+ * Copies a text to the clipboard, and shows a message when that is done. Browsers refuse it while another window is in
+ * front; the message then offers to retry.
+ */
 export async function copyText(text: string, done = t('Copied to clipboard')): Promise<void> {
   try {
     await navigator.clipboard.writeText(text)

@@ -6,19 +6,24 @@ type ElementRef = RefObject<Element | null>
 
 interface DismissOptions {
   enabled?: boolean
-  /** Presses here don't count as outside: usually the button that opened the element. */
+  /**
+   * Pressing this element doesn't count as a press outside. Usually it is the button that opened the floating element.
+   */
   ignore?: Element | ElementRef | null
   wheel?: boolean
   escape?: boolean
   blur?: boolean
   resize?: boolean
-  /** A press in the floating panel that it was opened from is one elsewhere too. */
+  /** Also closes on a press in the floating panel from which this element was opened. */
   menu?: boolean
 }
 
 const PRECEDING = 2 // Node.DOCUMENT_POSITION_PRECEDING
 
-/** Closes a floating element on a press elsewhere and on Escape, but never for what another overlay does. */
+/**
+ * Calls `onClose` when the user presses Escape or somewhere outside a floating element. Presses and keys in another
+ * overlay, such as a menu that it opened, don't count.
+ */
 export function useDismiss(inside: ElementRef, onClose: () => void, options: DismissOptions = {}): void {
   const { enabled = true, wheel = false, escape = true, blur = false, resize = false, menu = false } = options
   const win = useOverlayWindow()
@@ -41,12 +46,15 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
       const root = overlays()
       return Boolean(root?.contains(event.target as Node) && !inside.current?.contains(event.target as Node))
     }
-    /** Overlays stand in the order in which they were opened. */
+    /**
+     * Whether the event happened in an overlay that was opened earlier. Overlays are in the page in the order in which
+     * they were opened.
+     */
     const isUnder = ({ target }: Event) =>
       Boolean(inside.current && inside.current.compareDocumentPosition(target as Node) & PRECEDING)
     const onPress = (event: Event) => {
       if (!outside(event)) return
-      // a picker opened from a floating panel belongs to the panel
+      // A press in another overlay isn't outside: a picker belongs to the floating panel that opened it.
       const belongs = inOtherOverlay(event) && overlays()?.contains(inside.current)
       if (belongs && !(menu && isUnder(event))) return
       leaveField(inside.current)
@@ -57,7 +65,7 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
     }
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || inOtherOverlay(event)) return
-      // it takes back what is being typed first
+      // In a field with unfinished text, Escape only reverts that text.
       if (event.isComposing || (event.target as Element).matches?.('[data-typed]')) return
       event.stopPropagation()
       close()

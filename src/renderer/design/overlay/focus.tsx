@@ -4,10 +4,10 @@ import { AROUND_OPENERS, CANVAS_TEXT } from './keyboard.ts'
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
 
-/** What sends a form. */
+/** Matches the button that submits a form. */
 export const SUBMIT = 'button[type="submit"]'
 
-/** What Tab reaches inside a container, in order. */
+/** Returns the elements in a container that Tab can reach, in order. */
 export const focusables = (container: Element): HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) =>
@@ -16,17 +16,23 @@ export const focusables = (container: Element): HTMLElement[] =>
       element.getClientRects().length > 0,
   )
 
-/** Lets a field inside commit what was typed: one that is taken away together with its surroundings never loses the focus. */
+/**
+ * Takes the focus from a text field in the container, which makes the field apply its text. Call this before the
+ * container is removed, because a removed field gets no blur event.
+ */
 export function leaveField(container: Element | null): void {
   const active = container?.ownerDocument.activeElement as HTMLElement | null
   if (active?.matches('input, textarea, [contenteditable]') && container?.contains(active)) active.blur()
 }
 
-/** Whether Escape, where a field has nothing to take back, closes what is around it. */
+/** Whether a field is in a modal dialog. If the field has no text to revert, Escape then closes the dialog. */
 export const isInDialog = (field: Element): boolean =>
   field.closest('[role="dialog"][aria-modal="true"]') !== null
 
-/** Brings the focus back into a field that Enter is about to end, with the caret where it is: entered, fields select all. */
+/**
+ * Returns a function that moves the focus back into a field after Enter has ended it. It restores the caret, because
+ * fields select all their text when they get the focus.
+ */
 export function backInto(field: HTMLInputElement): () => void {
   const caret = field.selectionEnd
   return () => {
@@ -35,10 +41,13 @@ export function backInto(field: HTMLInputElement): () => void {
   }
 }
 
-/** A menu, or the button that closes it as well. */
+/** Matches menus and the buttons that open them. */
 const MENU = '[data-ds="Menu"], [aria-haspopup="menu"]'
 
-/** Gives the focus back to what opened a menu, unless the choice took it elsewhere: a tool, to the canvas. */
+/**
+ * Returns the focus to the element that opened a menu, unless the chosen command has moved it, for example to the
+ * canvas.
+ */
 export function focusOpener(opener: HTMLElement | null): void {
   if (!opener) return
   const { activeElement, body } = opener.ownerDocument
@@ -46,12 +55,12 @@ export function focusOpener(opener: HTMLElement | null): void {
     opener.focus({ preventScroll: true })
 }
 
-/** A canvas, or the text that is written on one. */
+/** Matches a canvas, and the text box for editing a text layer on it. */
 const CANVAS = `canvas, ${CANVAS_TEXT}`
 
 /**
- * A menu's button, which has the keyboard again when the menu closes. Whoever came from a canvas by mouse goes on there:
- * their next Enter isn't for the menu.
+ * Manages the focus for a button that opens a menu. When the menu closes, the focus returns to the button. If the user
+ * came from the canvas by mouse, it returns to the canvas, so that the next Enter doesn't open the menu again.
  */
 export function useMenuOpener() {
   const button = useRef<HTMLButtonElement>(null)
@@ -70,7 +79,7 @@ export function useMenuOpener() {
   }
 }
 
-/** Lets Tab go round inside a container: what stands behind it in the page is not what follows. */
+/** Keeps Tab inside a container: after the last element the first one follows. */
 export function cycleTab(event: KeyboardEvent, container: HTMLElement): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const stops = focusables(container)
@@ -84,18 +93,18 @@ export function cycleTab(event: KeyboardEvent, container: HTMLElement): void {
 }
 
 interface FocusScopeOptions {
-  /** Tab stays inside. */
+  /** Keeps Tab inside the container. */
   trap?: boolean
   initialFocus?: RefObject<HTMLElement | null>
   enabled?: boolean
 }
 
-/** Moves the focus into a container while it is shown, and back to where it was afterwards. */
+/** Moves the focus into a container while it is shown, and back to the previous element afterwards. */
 export function useFocusScope(
   container: RefObject<HTMLElement | null>,
   { trap = false, initialFocus, enabled = true }: FocusScopeOptions = {},
 ): void {
-  // a field inside that focuses itself does so before this scope looks
+  // Read this while rendering: a field inside may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = container.current
@@ -109,7 +118,7 @@ export function useFocusScope(
       element.querySelector<HTMLElement>('input:not(:disabled), textarea:not(:disabled)') ??
       element
     const enter = () => first.focus({ preventScroll: true })
-    // a page that is only coming to the front would lose again what it takes now
+    // A window that is only coming to the front would lose the focus again, so wait until it is there.
     if (doc.hasFocus()) enter()
     else window.addEventListener('focus', enter, { once: true })
 
@@ -123,7 +132,7 @@ export function useFocusScope(
   }, [container, enabled, trap, initialFocus, opener])
 }
 
-/** Keeps the focus inside its children while they are shown. */
+/** Keeps the focus inside `container` while the children are shown. */
 export function FocusTrap({
   container,
   children,
@@ -137,7 +146,7 @@ export function FocusTrap({
 
 const ReturnFocus = createContext<(() => void) | undefined>(undefined)
 
-/** Names where Enter and Escape in a field send the focus: in the editor, to the canvas. */
+/** Sets where the focus goes when the user leaves a field with Enter or Escape. In the editor, that is the canvas. */
 export function ReturnFocusProvider({ value, children }: { value: () => void; children: ReactNode }) {
   return <ReturnFocus value={value}>{children}</ReturnFocus>
 }

@@ -2,16 +2,19 @@ import type { PointerEvent as ReactPointerEvent } from 'react'
 import { capture } from '../../../shared/design/interaction.ts'
 import { clampToWindow, viewOf } from './place.ts'
 
-/** What a header's own press is for; a drag never starts on it. */
+/** Matches the controls in a header. Pressing one of them never starts a drag. */
 const OWN_PRESS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
 
-/** Whether a press in a header is for one of its controls. */
+/** Whether the user pressed one of a header's controls, and not the header itself. */
 export function isOwnPress(target: Element, header: Element): boolean {
   const own = target.closest(OWN_PRESS)
   return own !== null && header.contains(own)
 }
 
-/** Drags a floating panel by its header. The panel decides what `place` does with its new corner. */
+/**
+ * Starts dragging a floating panel by its header, and calls `place` with each new position of its top left corner.
+ * Returns false if the press doesn't start a drag.
+ */
 export function startHeaderDrag(
   event: ReactPointerEvent<HTMLElement>,
   panel: HTMLElement | null,

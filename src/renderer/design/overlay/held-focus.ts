@@ -1,10 +1,13 @@
 import { FLOATS, HOLDERS, WORKED_IN } from './keyboard.ts'
 
-/** Whether it can't have the keyboard any more: it was taken away, switched off or hidden. */
+/** Whether an element can't have the focus anymore, because it was removed, disabled or hidden. */
 const isGone = (element: HTMLElement): boolean =>
   !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
 
-/** Where a holder's keys begin: at its own place for them, not at that of a holder within it. */
+/**
+ * Returns the element that gets the focus for a window: its own element marked `data-focus-home`, or else the window
+ * itself.
+ */
 const homeOf = (holder: HTMLElement): HTMLElement =>
   [...holder.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
     (home) => home.closest(HOLDERS) === holder,
@@ -20,7 +23,10 @@ function focusHome(holder: HTMLElement): void {
   home.focus({ preventScroll: true })
 }
 
-/** Ends the work in a field. The next keys are for the window that it stands in, if any, not for what lies behind. */
+/**
+ * Takes the focus from a field. If the field is in a floating window, the window gets the focus, so that the next keys
+ * don't reach the page behind it.
+ */
 export function quitField(field: HTMLElement): void {
   const holder = field.closest<HTMLElement>(HOLDERS)
   if (holder) focusHome(holder)
@@ -28,15 +34,15 @@ export function quitField(field: HTMLElement): void {
 }
 
 /**
- * Lets each window keep the keyboard when its words are pressed, when the button or field in it that had the keyboard
- * goes, and when a press closes what floated over it: the next key would reach what lies behind, where Delete takes
- * whatever is selected. Once for a whole page.
+ * Keeps the keyboard focus in a floating window when the user presses its text, when its focused button or field
+ * disappears, or when a menu over it closes. Otherwise the next key would reach the page behind the window, where
+ * Delete removes the selected layers. Call this once per page.
  */
 export function installHeldFocus(win: Window & typeof globalThis = window): () => void {
   const doc = win.document
-  /** The windows that somebody worked in since they did elsewhere, the last one at the end. */
+  /** The windows that the user has worked in since last using the page behind them, the most recent one last. */
   let holders: HTMLElement[] = []
-  /** What is being pressed, until the browser has moved the focus there. */
+  /** The element that is being pressed, until the browser has moved the focus. */
   let pressed: Element | null = null
 
   const follow = ({ target }: Event) => {
@@ -51,19 +57,22 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
     follow(event)
     const { target } = event
     if (!(target instanceof win.Element)) return
-    // the focus goes to the nearest element around the press that can have it
+    // Browsers focus the nearest focusable element around the press, so make the window focusable.
     const holder = target.closest<HTMLElement>(HOLDERS)
     if (holder) letFocus(holder)
     pressed = target
     setTimeout(() => {
       pressed = null
-      // a press that begins a drag, as on a window's edge, moves no focus; nor does one beside a text that is written,
-      // and a chat's buttons leave the keyboard to the canvas
+      // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
+      // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
       const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
       if (isWindow && !doc.activeElement?.closest(WORKED_IN)) focusHome(holder)
     })
   }
-  /** True when nobody is left without the keyboard. */
+  /**
+   * Moves the focus to a window after the element `left` has lost it. Returns false if `left` is still in the page, and
+   * may be removed next.
+   */
   const giveBack = (left: HTMLElement): boolean => {
     if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
     if (pressed?.isConnected === false && !isGone(left)) {
@@ -80,9 +89,9 @@ export function installHeldFocus(win: Window & typeof globalThis = window): () =
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof win.HTMLElement)) return
-    // within this task, when the page is done with it: the next key may already be waiting
+    // Run this in the same task, after the page has made its changes: the next key may already be waiting.
     queueMicrotask(() => {
-      // a name that was typed leaves its field first, which is then taken away
+      // A field for a new name first loses the focus and is removed after that, so try again.
       if (!giveBack(target)) queueMicrotask(() => giveBack(target))
     })
   }

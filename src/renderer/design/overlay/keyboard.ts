@@ -1,39 +1,45 @@
 /**
- * Who has the keyboard? What people work in says so by a role or a mark, and each question that is asked of these stands
- * here, as a selector.
+ * Selectors that decide which part of the page a key press is for. Elements declare themselves by a role or a `data-`
+ * attribute.
  */
 
 const WINDOW = '[role="dialog"]'
-/** One with `data-leaves-focus` stands beside what people work on, as panels do. */
+/** Windows that keep the keyboard focus. Those marked `data-leaves-focus` leave it to the canvas, as panels do. */
 const OWN_WINDOW = `${WINDOW}:not([data-leaves-focus])`
-/** No window, and yet it holds the keyboard like one: a chat, the transfers. */
+/** Parts of the page that keep the keyboard focus although they aren't windows, such as a chat. */
 const HOLDS = '[data-holds-focus]'
 const OVERLAYS = '#ds-overlays'
 const MENU = '[role="menu"]'
 
-/** Where people type. */
+/** Elements that the user types text into. */
 export const TYPED_IN = 'input, textarea, [contenteditable="true"]'
 
-/** The text that is written on a canvas. */
+/** The text box for editing a text layer on the canvas. */
 export const CANVAS_TEXT = '[data-canvas-text]'
 
-/** Whatever people work in for a while, and whose keys reach nothing behind it. */
+/** Everything that keeps the keyboard focus, so that its keys don't reach the page behind it. */
 export const HOLDERS = `${OWN_WINDOW}, ${HOLDS}`
 
-/** What floats over a window belongs to whoever opened it. */
+/** Overlays and menus. Using them doesn't count as leaving the window that opened them. */
 export const FLOATS = `${OVERLAYS}, ${MENU}`
 
-/** Whoever is here keeps the keyboard when something else is pressed. */
+/** Elements that keep the focus when the user presses something else. */
 export const WORKED_IN = `${HOLDERS}, ${FLOATS}, ${TYPED_IN}`
 
-/** Around a menu's button: there the keyboard is given back to it, not to the canvas. */
+/**
+ * If a menu's button is inside one of these, the focus returns to the button when the menu closes. Otherwise it may
+ * return to the canvas.
+ */
 export const AROUND_OPENERS = `${OVERLAYS}, ${WINDOW}, ${HOLDS}`
 
-/** Over the editor: no key there is for the canvas. A chat beside that leaves it in use. */
+/**
+ * Elements in front of the editor. Keys pressed in them are never for the canvas. A chat isn't one of them: the canvas
+ * stays in use next to it.
+ */
 export const OVER_CANVAS = `${OWN_WINDOW}, ${FLOATS}, .transfers`
 
-/** Has Enter and Escape before a tool that is open on the canvas. */
+/** Elements that handle Enter and Escape before a tool that is open on the canvas. */
 export const OVER_TOOLS = `${OWN_WINDOW}, ${MENU}, [role="listbox"]`
 
-/** Beside a list of files: no key there is for what is selected in it. */
+/** Elements whose keys are not for the files that are selected in the file browser. */
 export const BESIDE_FILES = `${TYPED_IN}, ${WINDOW}, ${FLOATS}, ${HOLDS}`

@@ -19,16 +19,16 @@ const rect = (left: number, top: number, width: number, height: number): Rect =>
 })
 
 describe('placing', () => {
-  it('goes to the other side only when there is more room', () => {
+  it('moves to the other side only if that has more space', () => {
     const low = rect(100, 520, 40, 20)
     expect(place(low, { width: 60, height: 100 }, VIEW)).toEqual({ x: 90, y: 414, side: 'top' })
-    // short of room on both sides, it stays and is held in the window
+    // With too little space on both sides, it stays on its side and is moved into the window.
     const middle = rect(100, 290, 40, 20)
     expect(place(middle, { width: 60, height: 500 }, VIEW)).toEqual({ x: 90, y: 92, side: 'bottom' })
     expect(place(low, { width: 900, height: 20 }, VIEW).x).toBe(8)
     expect(place(rect(700, 10, 40, 20), { width: 100, height: 20 }, VIEW, 'right', 'start').side).toBe('left')
   })
-  it('keeps menus in the window and lays lists over their choice', () => {
+  it('keeps menus inside the window and puts a list’s selected item over its field', () => {
     expect(placeMenu(780, 590, { width: 100, height: 50 }, VIEW)).toEqual({ x: 692, y: 542 })
     expect(placeMenu(780, 10, { width: 100, height: 50 }, VIEW, 776)).toEqual({ x: 676, y: 10 })
     const trigger = rect(100, 200, 120, 24)
@@ -42,19 +42,19 @@ describe('toasts', () => {
     while (currentToast()) dismissToast(currentToast()?.id ?? 0)
   })
 
-  it('come soon after one that has been read', () => {
+  it('shortens a toast that has been visible for a while when another one follows', () => {
     vi.useFakeTimers()
     showToast({ message: 'Saved' })
     vi.advanceTimersByTime(1200)
     expect(toastLeft(toastSnapshot())).toBe(1800)
     showToast({ message: 'Copied' })
     expect(toastLeft(toastSnapshot())).toBe(300)
-    // the pointer rested on it until now
+    // The pointer was over the toast until now.
     expect(toastLeft(toastSnapshot(), Date.now())).toBe(1500)
     vi.useRealTimers()
   })
 
-  it('counts repeats, but never loses an action', () => {
+  it('merges identical toasts, but not those with an action', () => {
     const first = showToast({ message: 'Saved' })
     expect(showToast({ message: 'Saved' })).toBe(first)
     expect(currentToast()?.count).toBe(2)
@@ -64,7 +64,7 @@ describe('toasts', () => {
     expect(toastSnapshot().queued).toBe(4)
   })
 
-  it('lasts as long as it takes to read, and a moment at least while others wait', () => {
+  it('stays long enough to be read, and at least briefly while others wait', () => {
     const short = { message: 'x'.repeat(25) }
     expect(toastDuration(short)).toBe(3000)
     expect(toastDuration({ message: 'x'.repeat(26) })).toBe(6000)
@@ -75,20 +75,20 @@ describe('toasts', () => {
     expect(toastDuration({ ...short, duration: 400 }, 10)).toBe(400)
   })
 
-  it('lets short ones pass before an error that stays', () => {
+  it('shows temporary toasts before an error that stays', () => {
     showToast({ message: 'The service can’t be reached', kind: 'error' })
     const copied = showToast({ message: 'Copied' })
     expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 1 })
     showToast({ message: 'Nothing was exported', kind: 'error' })
     expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 2 })
     dismissToast(copied)
-    // what went wrong last is what somebody just did
+    // The latest error comes first, because it is about what the user has just done.
     expect(currentToast()?.message).toBe('Nothing was exported')
     dismissToast(currentToast()!.id)
     expect(currentToast()?.message).toBe('The service can’t be reached')
   })
 
-  it('can be changed and taken back while it waits for its delay', () => {
+  it('can be updated and dismissed during its delay', () => {
     vi.useFakeTimers()
     const late = showToast({ message: 'Exporting', delay: 500 })
     updateToast(late, { message: 'Exporting 2 files' })

@@ -1,4 +1,4 @@
-/** Where floating boxes go. Everything is in page pixels; boxes stay `EDGE` px inside the window. */
+/** Calculates the positions of floating elements, in page pixels. They stay at least `EDGE` px inside the window. */
 import { EDGE } from '../../../shared/design/interaction.ts'
 
 export interface Box {
@@ -20,7 +20,7 @@ export type Align = 'start' | 'center' | 'end'
 
 const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' }
 
-// the lower bound wins when the box is larger than the window
+// If the box is larger than the window, the lower bound wins, so that its start is visible.
 const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
 function inside(x: number, y: number, box: Box, view: Box): Point {
@@ -30,7 +30,10 @@ function inside(x: number, y: number, box: Box, view: Box): Point {
   }
 }
 
-/** Beside an anchor, on the other side when the wanted one is too short and the other has more room. */
+/**
+ * Positions a box next to an anchor. It moves to the opposite side if the requested one is too small and the opposite
+ * one has more space.
+ */
 export function place(
   anchor: Rect,
   box: Box,
@@ -63,7 +66,7 @@ export function place(
   return { ...inside(x, y, box, view), side: chosen }
 }
 
-/** A menu at a point: moved left and up when it would pass the window's edges. */
+/** Positions a menu at a point. It moves left or up if it would extend beyond the window's edges. */
 export function placeMenu(
   x: number,
   y: number,
@@ -80,13 +83,13 @@ export function placeMenu(
   }
 }
 
-/** A list directly below its trigger, or above it where there is no room. */
+/** Positions a list directly below the field that opened it, or above if there isn't enough space. */
 export function placeBelow(trigger: Rect, box: Box, view: Box): Point {
   const below = trigger.bottom + box.height <= view.height - EDGE
   return inside(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
 }
 
-/** A list laid over its trigger, so that the chosen item's row covers it. */
+/** Positions a list over the field that opened it, so that the selected item covers the field's value. */
 export function placeOverTrigger(
   trigger: Rect,
   itemTop: number | null,
@@ -99,7 +102,7 @@ export function placeOverTrigger(
   return inside(trigger.left - 8, y, box, view)
 }
 
-/** Holds a dragged panel inside the window, its header always in reach. */
+/** Keeps a dragged panel inside the window, so that its header stays within reach. */
 export function clampToWindow(x: number, y: number, box: Box, view: Box): Point {
   return inside(x, y, box, view)
 }

@@ -5,14 +5,14 @@ import { themeOf } from '../theme.ts'
 
 const WindowContext = createContext<Window | null>(null)
 
-/** Sends the overlays of its children to another window than the page's own. */
+/** Shows the menus, popovers and other overlays of its children in another browser window. */
 export function OverlayWindow({ window: win, children }: { window: Window; children: ReactNode }) {
   return <WindowContext value={win}>{children}</WindowContext>
 }
 
 export const useOverlayWindow = (): Window => useContext(WindowContext) ?? window
 
-/** The element that holds everything that floats, made when it is first needed. */
+/** Returns the element that contains all overlays of a page, and creates it when it is first needed. */
 export function overlayRoot(doc: Document = document): HTMLElement {
   const found = doc.getElementById('ds-overlays')
   if (found) return found
@@ -23,19 +23,21 @@ export function overlayRoot(doc: Document = document): HTMLElement {
 
 interface PortalProps {
   children: ReactNode
-  /** Forces a theme; without it the theme around `anchor`, or around the focus, is inherited. */
+  /** The overlay's theme. By default, it is that of the page around `anchor`, or around the focused element. */
   theme?: Theme
   anchor?: Element | null
 }
 
 const FORCED = '[data-theme-forced]'
 
-/** Renders into the overlay root, in the theme of whatever opened it. */
+/**
+ * Renders its children as an overlay, outside their parent element but with the theme of the element that opened them.
+ */
 export function Portal({ children, theme, anchor }: PortalProps) {
   const doc = useOverlayWindow().document
-  // read once: an open overlay keeps its opener's theme, also when the focus moves into it
+  // Determined once: an open overlay keeps the theme of its opener even when the focus moves into the overlay.
   const [opener] = useState(() => anchor ?? doc.activeElement)
-  // menus and toasts are dark on every page, but not what they open
+  // Menus and toasts have a theme of their own, which the overlays that they open must not inherit.
   let around = opener
   for (let forced = around?.closest(FORCED); forced; forced = around?.closest(FORCED))
     around = forced.parentElement

@@ -1,22 +1,22 @@
-/** The page's queue of short messages. */
+/** The page's queue of toasts: short messages that appear one at a time. */
 import { timing } from '../../../shared/design/tokens.ts'
 import type { IconName } from '../icons/icons.ts'
 
 export interface ToastOptions {
-  /** Already translated. */
+  /** The text to show, already translated. */
   message: string
   kind?: 'default' | 'success' | 'error'
   action?: { label: string; onAction: () => void }
   keepOnAction?: boolean
   icon?: IconName
   spinner?: boolean
-  /** From 0 to 1. */
+  /** Shows a progress bar; from 0 to 1. */
   progress?: number
-  /** In ms; 0 or less, or infinity, until it is closed. */
+  /** How long to show the toast, in ms. With 0, a negative number or infinity, it stays until it is closed. */
   duration?: number
-  /** Keeps the duration while other toasts wait. */
+  /** `exact` keeps the full duration even while other toasts wait. */
   timeoutType?: 'exact'
-  /** In ms, before the toast joins the queue. */
+  /** How long to wait before the toast joins the queue, in ms. */
   delay?: number
   onDismiss?: () => void
 }
@@ -24,18 +24,18 @@ export interface ToastOptions {
 export interface QueuedToast extends ToastOptions {
   id: number
   kind: NonNullable<ToastOptions['kind']>
-  /** How many equal toasts it stands for. */
+  /** How many identical toasts this one represents. */
   count: number
 }
 
 export interface ToastSnapshot {
   toast: QueuedToast | null
   queued: number
-  /** When it came on show as it is now. */
+  /** When the current toast appeared or last changed, as a timestamp in ms. */
   since: number
 }
 
-/** A toast that others wait behind still shows this long, in ms: long enough to be read. */
+/** How long a toast stays at least while others wait, in ms: long enough to be read. */
 const SHORTEST = 1000
 
 let queue: readonly QueuedToast[] = []
@@ -46,7 +46,7 @@ const listeners = new Set<() => void>()
 
 function setQueue(next: readonly QueuedToast[]): void {
   queue = next
-  // one that stays until it is closed would keep all later news back: it makes room for them and returns
+  // A toast that stays until it is closed would hold back all later ones, so temporary ones are shown first.
   const toast = queue.find((each) => Number.isFinite(toastDuration(each))) ?? queue.at(-1)
   const since = toast === snapshot.toast ? snapshot.since : Date.now()
   snapshot = toast
@@ -55,10 +55,10 @@ function setQueue(next: readonly QueuedToast[]): void {
   for (const listener of [...listeners]) listener()
 }
 
-// merging two toasts with an "Undo" each would lose one of them
+// Toasts with an action are never merged: with two "Undo" buttons, one would be lost.
 const canMerge = (toast: ToastOptions) => !toast.action && !toast.onDismiss && toast.progress === undefined
 
-/** Queues a toast and answers its id. */
+/** Adds a toast to the queue and returns its id. An identical toast in the queue is counted up instead. */
 export function showToast(options: ToastOptions): number {
   const kind = options.kind ?? 'default'
   const same = queue.find(
@@ -84,7 +84,7 @@ export function showToast(options: ToastOptions): number {
   return id
 }
 
-/** Takes a toast away, also one that still waits for its delay. */
+/** Removes a toast, even if it is still waiting for its delay. */
 export function dismissToast(id: number): void {
   clearTimeout(delayed.get(id)?.timer)
   delayed.delete(id)
@@ -107,7 +107,10 @@ export function onToasts(listener: () => void): () => void {
   }
 }
 
-/** How long a toast shows, in ms, while `queued` toasts (itself included) are in the queue. */
+/**
+ * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queued` includes the toast
+ * itself.
+ */
 export function toastDuration(toast: ToastOptions, queued = 1): number {
   const own =
     toast.duration ??
@@ -124,8 +127,8 @@ export function toastDuration(toast: ToastOptions, queued = 1): number {
 }
 
 /**
- * How long the toast on show still stays, in ms. The time that it has had counts: else a row of quick ones would hold
- * the latest back, each by a time of its own.
+ * Returns how much longer the current toast is shown, in ms. The time since it appeared is subtracted, so that a quick
+ * series of toasts doesn't delay the latest one for long.
  */
 export function toastLeft({ toast, queued, since }: ToastSnapshot, from = since): number {
   return toast ? Math.max(0, Math.max(since, from) + toastDuration(toast, queued) - Date.now()) : 0

@@ -12,11 +12,16 @@ import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { textWidth } from '../text-width.ts'
 import './rows.css'
 
-/** The height in px of a row with a thumbnail, the thumbnail's side, and the room kept after a name. */
+/** Height of a row with a thumbnail, in px. */
 export const LAYER_ROW_LARGE = 48
+/** Side of a layer's thumbnail, in px. */
 const LAYER_THUMB = 32
+/** Space after a layer's name, in px. */
 const LAYER_NAME_END = 8
-/** Characters of a name: files from elsewhere may hold one that takes the browser half a minute to lay out. */
+/**
+ * How many characters of a name are shown. Imported files can contain names so long that the browser would need half a
+ * minute to lay them out.
+ */
 const MOST_SHOWN = 1000
 
 export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 'hidden'> {
@@ -25,12 +30,12 @@ export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 
   name: string
   icon: IconName
   iconLabel?: string
-  /** Draws the layer's own shape in place of the icon. */
+  /** Draws an outline of the layer's shape instead of the icon. */
   shape?: { kind: 'ellipse' | 'rectangle'; aspect: number }
   absolute?: boolean
   kind?: 'default' | 'component' | 'instance'
   tone?: 'default' | 'component'
-  /** Absent for a leaf. */
+  /** Whether the layer's children are shown; undefined for a layer without children. */
   expanded?: boolean
   selected?: boolean
   selectedAncestor?: boolean
@@ -40,7 +45,7 @@ export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 
   hidden?: boolean
   hiddenAncestor?: boolean
   renaming?: boolean
-  /** The row's place among neighbours that are highlighted with it. */
+  /** The row's position in a block of adjacent highlighted rows. Only the corners of the block are rounded. */
   run?: 'single' | 'start' | 'middle' | 'end'
   drop?: 'before' | 'after' | 'inside'
   thumbnail?: ReactNode
@@ -57,13 +62,18 @@ interface Tail {
   visible?: boolean
 }
 
-/** How many toggle cells the name leaves room for, at rest and while the row is hovered. */
+/**
+ * Returns for how many buttons, such as the lock, the name leaves space: normally, and while the pointer is over the
+ * row.
+ */
 function tailCells({ locked, hidden, lock, visible }: Tail): { rest: number; hover: number } {
   if (!lock && !visible) return { rest: 0, hover: 0 }
   return { rest: locked ? 2 : hidden ? 1 : 0, hover: 2 }
 }
 
-/** The width in px that a row needs to show its whole name. */
+/**
+ * Returns the width in px that a row needs to show its whole name. `name` can also be the measured width of the name.
+ */
 export function layerRowExtent(depth: number, name: string | number, thumbnail = false): number {
   const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
   const text = typeof name === 'number' ? name : textWidth(clip(name, MOST_SHOWN))
@@ -104,7 +114,7 @@ export function LayerRow({
   const tail = renaming
     ? { rest: 0, hover: 0 }
     : tailCells({ locked, hidden, lock: Boolean(onToggleLock), visible: Boolean(onToggleVisible) })
-  // the cells of a long list exist only where they show
+  // Create the buttons only where they are visible, because the list can be long.
   const [entered, setEntered] = useState(false)
   const cells = entered || hovered || locked || hidden
   return (
@@ -207,7 +217,10 @@ const CELLS = {
   visible: { on: '16.hidden', off: '16.visible', label: STRINGS.toggleVisibility },
 } as const
 
-/** Acts on the press, so that the panel can paint the same state over the rows the pointer crosses. */
+/**
+ * A row's button for locking or hiding. It acts on the press rather than the click, so that dragging on over other rows
+ * gives them the same state.
+ */
 function Cell({
   kind,
   on,
@@ -240,7 +253,7 @@ function Cell({
   )
 }
 
-/** A layer's own outline, in its proportions. */
+/** Draws a small outline of the layer's shape, in its proportions. */
 function ShapeGlyph({ kind, aspect }: { kind: 'ellipse' | 'rectangle'; aspect: number }) {
   const a = aspect > 0 && Number.isFinite(aspect) ? aspect : 1
   const w = Math.max(1, a >= 1 ? 9 : 9 * a)

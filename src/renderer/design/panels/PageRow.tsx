@@ -10,7 +10,7 @@ export interface PageRowProps extends Omit<ComponentProps<'div'>, 'onSelect' | '
   name: string
   current?: boolean
   renaming?: boolean
-  /** A line between pages, with a title or without. */
+  /** Whether this row is a line between pages, which can have a title. */
   divider?: boolean
   dividerTitle?: string
   hovered?: boolean

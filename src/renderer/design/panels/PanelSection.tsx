@@ -5,9 +5,9 @@ import './panels.css'
 
 export interface PanelSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: string
-  /** Buttons at the header's end. */
+  /** Buttons at the end of the section's header. */
   actions?: ReactNode
-  /** Nothing to show but the header. */
+  /** Whether the section consists only of its header. */
   empty?: boolean
   collapsible?: boolean
   open?: boolean
@@ -62,11 +62,13 @@ export function PanelSection({
 const Labels = createContext(false)
 
 interface PropertyGridProps extends ComponentProps<'div'> {
-  /** Shows a line of captions above every row that has some. */
+  /** Shows captions above each row that has some. */
   labels?: boolean
 }
 
-/** Two columns of fields with room for two buttons at the end; every row stands on the same columns. */
+/**
+ * Arranges a panel's fields in two columns, with space for two buttons at the end. All its rows share the same columns.
+ */
 export const PropertyGrid = ({ labels = false, className, ...rest }: PropertyGridProps) => (
   <Labels value={labels}>
     <div data-ds="PropertyGrid" className={cx('ds-property-grid', className)} {...rest} />
@@ -74,16 +76,16 @@ export const PropertyGrid = ({ labels = false, className, ...rest }: PropertyGri
 )
 
 export interface PropertyRowProps {
-  /** One control for each cell. */
+  /** One control for each column. */
   children?: ReactNode
-  /** 2: all children share one cell across both columns. */
+  /** With 2, all children share one cell across both columns. */
   span?: 1 | 2
   action?: ReactNode
-  /** Stands before `action`; given at all, even empty, it keeps its column. */
+  /** A button before `action`. If this property is given at all, even empty, the row keeps a column for it. */
   action2?: ReactNode
   label?: string
   labels?: readonly string[]
-  /** A column template in place of the grid's. */
+  /** CSS column template to use instead of that of the grid. */
   columns?: string
   className?: string
   style?: CSSProperties

@@ -6,13 +6,13 @@ import { cx } from '../cx.ts'
 import './panels.css'
 
 export interface ResizeHandleProps extends Omit<ComponentProps<'div'>, 'onChange' | 'defaultValue'> {
-  /** The panel's edge it sits on. */
+  /** The edge of the panel at which the handle is. */
   side: 'left' | 'right' | 'bottom'
-  /** The panel's size in px. */
+  /** The panel's current width in px, or its height for a handle at the bottom. */
   value: number
   min?: number
   max?: number
-  /** What a double click gives; null for none. */
+  /** The panel's size after a double click on the handle; null if a double click does nothing. */
   defaultValue?: number | null
   onChange: (value: number, info: ChangeInfo) => void
 }

@@ -3,7 +3,7 @@ import { useT } from '../../boot/locale.ts'
 
 export interface StripGroup {
   id: string
-  /** Names a colour of the tab groups. */
+  /** Name of one of the colours for tab groups, such as `blue`. */
   color: string
   name: string
 }
@@ -12,7 +12,7 @@ export interface GroupLabelProps {
   group: StripGroup
   editing: boolean
   onMenu: (at: { x: number; y: number }) => void
-  /** Null: the old name stays. */
+  /** Receives the new name, or null to keep the old one. */
   onRename: (name: string | null) => void
 }
 
@@ -40,7 +40,7 @@ function NameField({ name, onRename }: { name: string; onRename: (name: string |
   const left = useRef(false)
   useEffect(() => field.current?.select(), [])
   const leave = (next: string | null) => {
-    // an abandoned field loses the focus too
+    // Removing the field also takes its focus, which calls this function a second time.
     if (left.current) return
     left.current = true
     onRename(next)

@@ -6,7 +6,7 @@ import { Icon } from '../icons/Icon.tsx'
 export interface StripTab {
   id: string
   kind: 'design' | 'prototype' | 'new-tab' | 'developer'
-  /** Already translated and marked for a page that crashed or hangs. */
+  /** The translated title. It also says whether the page has crashed or doesn't respond. */
   title: string
   pinned?: boolean
   dirty?: boolean
@@ -21,16 +21,16 @@ export interface TabProps {
   onClose: () => void
   onContextMenu: (at: { x: number; y: number }) => void
   onPointerDown?: (event: PointerEvent<HTMLElement>) => void
-  /** In px: how far it gives way to a tab that is dragged past it. */
+  /** How far the tab moves aside for another one that is dragged past it, in px. */
   shift?: number
   dragging?: boolean
   hover?: boolean
   groupColor?: string
-  /** Which half of a split it is. */
+  /** Which half of a split view the tab shows. */
   split?: 'left' | 'right'
-  /** The split is in front, though this half may not be. */
+  /** Whether the tab's split view is in front, even if the other half is the active one. */
   splitFront?: boolean
-  /** A card says the whole title; without one the browser's tooltip does. */
+  /** Whether a card with the full title appears on hover. Otherwise the browser's own tooltip shows it. */
   hasCard?: boolean
 }
 
@@ -57,7 +57,7 @@ export function Tab(props: TabProps) {
       role="tab"
       tabIndex={active ? 0 : -1}
       aria-selected={active}
-      // the button that closes it is no part of its name
+      // Screen readers would otherwise add the label of the close button to the tab's name.
       aria-label={pinned ? t('Pinned tab: {tabTitle}', { tabTitle: tab.title }) : name}
       title={props.hasCard ? undefined : tab.title}
       data-dirty={flag(tab.dirty)}
@@ -103,7 +103,7 @@ function CloseButton({ label, onClose }: { label: string; onClose: () => void })
       className="ds-strip-close"
       tabIndex={-1}
       aria-label={label}
-      // neither a drag nor the tab's own click begins here
+      // Pressing the close button neither starts a drag nor activates the tab.
       onPointerDown={stop}
       onClick={(event) => {
         stop(event)

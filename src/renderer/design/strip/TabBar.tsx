@@ -12,36 +12,36 @@ type Point = { x: number; y: number }
 export interface TabBarProps {
   tabs: StripTab[]
   groups: StripGroup[]
-  /** The front tab's id, "home" for Home. */
+  /** Id of the active tab; "home" for Home. */
   active: string
   fullScreen: boolean
-  /** Shows the main menu's button, where the system has no menu bar. */
+  /** Whether to show a button for the main menu. Only systems without a menu bar of their own need it. */
   windows: boolean
   notice?: ReactNode
   editingGroup: string | null
   onActivate: (id: string) => void
   onClose: (id: string) => void
-  /** `index` among the strip's tabs, Home not counted. */
+  /** `index` is the tab's new position, not counting Home. */
   onMove: (id: string, index: number) => void
   onNew: () => void
   onContextMenu: (id: string, at: Point) => void
   onGroupMenu: (id: string, at: Point) => void
   onRenameGroup: (id: string, name: string | null) => void
   onTabsMenu?: (at: Point) => void
-  /** An empty id: no tab is hovered. */
+  /** Called with an empty id when no tab is hovered anymore. */
   onHover?: (id: string, at: { x: number; keyboard: boolean }) => void
   onMainMenu: (at: Point) => void
 }
 
 const HOME = 'home'
 
-/** Under the button, so that the menu doesn't cover it. */
+/** Returns the point below a button at which its menu opens, so that the menu doesn't cover the button. */
 const below = (element: HTMLElement): Point => {
   const { left, bottom } = element.getBoundingClientRect()
   return { x: left, y: bottom }
 }
 
-/** Arrow keys move among the tabs, Home included, and the ends meet. */
+/** Activates the previous or next tab when an arrow key is pressed. Home is included, and the ends are connected. */
 function moveFocus(event: KeyboardEvent<HTMLElement>, onActivate: (id: string) => void) {
   const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]

@@ -11,6 +11,6 @@ test.each([
   [1, -49, 1],
   [1, -51, 0],
   [3, -300, 0],
-])('tab %i moved by %i px belongs to place %i', (from, by, to) => {
+])('tab %i dragged by %i px is dropped at index %i', (from, by, to) => {
   expect(dropIndex(places, from, by)).toBe(to)
 })

@@ -1,8 +1,11 @@
 import { type FocusEvent, type PointerEvent, useEffect, useRef } from 'react'
 
-/** The pointer rests: it isn't on its way to something else. */
+/** How long the pointer must rest on a tab before its card appears, in ms. */
 const REST_MS = 500
-/** Between two tabs the card stays. */
+/**
+ * How long a card stays after the pointer has left its tab, in ms. It therefore doesn't flicker on the way to the next
+ * tab.
+ */
 const LEAVE_MS = 120
 
 type OnHover = (id: string, at: { x: number; keyboard: boolean }) => void
@@ -11,8 +14,9 @@ const tabAt = (target: EventTarget) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-tab-id]') : null
 
 /**
- * Tells when the card of a tab is wanted: after a rest, at once while one is up, and for the keyboard. `tabs` names
- * those that there are: with another one it goes.
+ * Calls `onHover` when the card of a tab should appear or disappear. The card appears after the pointer has rested on a
+ * tab, or at once if another card is visible or the tab was focused by keyboard. `tabs` contains the ids of all tabs;
+ * when it changes, the card disappears.
  */
 export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: string) {
   const timer = useRef(0)
@@ -22,7 +26,7 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: s
     state.current = { id: tab.dataset.tabId!, shown: true }
     onHover?.(state.current.id, { x: tab.getBoundingClientRect().left, keyboard })
   }
-  /** Away with the card; the tab that was pressed gets none until the pointer has left it. */
+  /** Hides the card. The tab `pressed` gets no new card until the pointer has left it. */
   const hide = (pressed = '') => {
     clearTimeout(timer.current)
     if (state.current.shown) onHover?.('', { x: 0, keyboard: false })
@@ -35,7 +39,7 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean, tabs: s
   const latest = useRef(hide)
   latest.current = hide
   useEffect(() => () => latest.current(), [tabs])
-  // a tab that was closed under the pointer hears nothing of where that went
+  // A tab that is closed under the pointer gets no leave event, so also hide the card when the pointer leaves the page.
   useEffect(() => {
     const leave = () => latest.current()
     document.documentElement.addEventListener('mouseleave', leave)

@@ -1,7 +1,7 @@
 import { type PointerEvent, type RefObject, useState } from 'react'
 import type { StripTab } from './Tab.tsx'
 
-/** Less is a click. */
+/** How far the pointer must move to start a drag, in px. Less than that is a click. */
 const THRESHOLD = 4
 
 interface Place {
@@ -11,14 +11,14 @@ interface Place {
 }
 interface Drag {
   id: string
-  /** How far the hand has moved, kept inside the strip. */
+  /** How far the tab has been dragged, in px, limited to the tab bar. */
   by: number
   from: number
   to: number
   places: Place[]
 }
 
-/** Where the dragged tab belongs: a neighbour gives way once half of it is covered. */
+/** Returns the index at which the dragged tab would be dropped. A neighbour moves aside once half of it is covered. */
 export function dropIndex(places: Place[], from: number, by: number): number {
   const own = places[from]!
   const left = own.left + by
@@ -33,7 +33,10 @@ export function dropIndex(places: Place[], from: number, by: number): number {
   return to
 }
 
-/** The click that ends a drag is no click on the tab. It comes in the same task, however busy the page is. */
+/**
+ * Ignores the click that browsers send at the end of a drag. It comes in the same task as the release, however busy the
+ * page is, so the listener can be removed right after that task.
+ */
 function dropClick() {
   const stop = (event: Event) => event.stopPropagation()
   addEventListener('click', stop, true)
@@ -56,7 +59,7 @@ export function useTabDrag(
     })
     const from = places.findIndex((place) => place.id === id)
     const own = places[from]!
-    // pinned tabs and the others keep apart
+    // Pinned tabs stay before all others, so a tab can only move among those of its kind.
     const pinned = tabs.filter((tab) => tab.pinned).length
     const [first, last] = tabs[from]?.pinned ? [0, pinned - 1] : [pinned, places.length - 1]
     const least = places[first]!.left - own.left

@@ -17,23 +17,23 @@ import { ToolButton, Toolbar, ToolbarDivider } from './Toolbar.tsx'
 
 export interface EditorToolbarProps {
   tool: ToolId
-  /** The tool last used in each group. */
+  /** The tool last used in each group, by the group's id. */
   groupTools?: Readonly<Record<string, ToolId>>
   onTool: (tool: ToolId) => void
-  /** Without it there is no such button. */
+  /** Opens the Actions menu. Without this function, the toolbar has no button for the menu. */
   onActions?: () => void
   actionsActive?: boolean
   mode: EditorModeId
   onMode: (mode: EditorModeId) => void
   disabledModes?: readonly EditorModeId[]
-  /** The modes to show; all without it. */
+  /** The modes to offer. By default, these are all modes. */
   modes?: readonly EditorModeId[]
   disabledTools?: readonly ToolId[]
-  /** Tools to leave out, with the groups that hold no others. */
+  /** Tools to leave out. Groups without any other tool are left out, too. */
   missingTools?: readonly ToolId[]
   floating?: boolean
   offset?: number
-  /** Shortcuts in place of the tools' own, by tool or "actions"; null for none. */
+  /** Shortcuts to show instead of the default ones, by tool or "actions"; null shows none. */
   shortcuts?: Readonly<Partial<Record<ToolId | 'actions', string | null>>>
   slot?: ReactNode
 }

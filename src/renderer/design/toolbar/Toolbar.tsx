@@ -11,11 +11,11 @@ import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './Toolbar.css'
 
 export interface ToolbarProps extends ComponentProps<'div'> {
-  /** Floats over the canvas. */
+  /** Whether the bar floats over the canvas. */
   floating?: boolean
-  /** A smaller bar beside the main one. */
+  /** Whether this is a smaller bar next to the main one. */
   secondary?: boolean
-  /** Moves a floating bar sideways, in px, to stay in the middle of the free canvas. */
+  /** How far to move a floating bar sideways, in px, so that it stays in the centre of the visible canvas. */
   offset?: number
   label?: string
 }
@@ -50,14 +50,14 @@ export const ToolbarGroup = ({ className, ...rest }: ComponentProps<'div'>) => (
 )
 
 export interface ToolButtonProps {
-  /** By which others find the button, such as the menu that it opens. */
+  /** Name by which other code finds the button in the page, as `data-tool`. */
   name?: string
   icon: string
   label: string
   shortcut?: string
   active?: boolean
   onSelect?: () => void
-  /** Opens from a chevron beside the tool. */
+  /** Entries of a menu, which opens with an arrow next to the tool. */
   menu?: readonly MenuEntry[]
   onMenuSelect?: (id: string) => void
   menuLabel?: string
@@ -151,7 +151,7 @@ export interface ToolTextButtonProps extends Omit<ComponentProps<'button'>, 'onS
   label: string
   shortcut?: string
   active?: boolean
-  /** Opens a menu, and so is never pressed. */
+  /** Whether the button opens a menu. It has no pressed state then. */
   chevron?: boolean
   width?: number
   onSelect?: () => void
@@ -195,7 +195,7 @@ export function HelpButton({
   label,
 }: {
   onClick: () => void
-  /** Inside a row, not floating in the corner. */
+  /** Whether the button is part of a row. Otherwise it floats in the corner of the window. */
   inline?: boolean
   label?: string
 }) {

@@ -7,7 +7,7 @@ export type { AgentsService } from './service.ts'
 
 export const agentsOf = perFile((ed: EditorController) => new AgentsService(ed))
 
-/** Lets agents' calls into the open file. */
+/** Lets agents call tools in the open file. */
 export const attachAgents = (ed: EditorController): (() => void) | undefined => {
   const agents = agentsOf(ed)
   return agentsBackend()?.onToolCall((call, signal) => agents.answer(call, signal))

@@ -18,7 +18,7 @@ function chunk(type: string, data: Uint8Array): Uint8Array {
   return out
 }
 
-/** The smallest PNG of straight RGBA pixels, rows from the top. */
+/** Encodes RGBA pixels as a PNG file. Colours must not be premultiplied with alpha. The first row is the top one. */
 export async function encodePng(
   width: number,
   height: number,
@@ -26,7 +26,7 @@ export async function encodePng(
 ): Promise<Uint8Array<ArrayBuffer>> {
   const row = width * 4
   const rows = new Uint8Array(height * (row + 1))
-  // each row begins with the number of its filter: 0 for none
+  // Each row starts with the number of its filter; 0 means none.
   for (let y = 0; y < height; y++) rows.set(rgba.subarray(y * row, (y + 1) * row), y * (row + 1) + 1)
   const head = new Uint8Array([0, 0, 0, 0, 0, 0, 0, 0, 8, 6, 0, 0, 0])
   const view = new DataView(head.buffer)

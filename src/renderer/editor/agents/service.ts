@@ -40,16 +40,19 @@ import { AgentTurns } from './turns/turns.ts'
 
 const USAGE_EVERY_MS = 30_000
 const MOST_CONTEXT = 20
-/** How long agents that are stopped may take to end, in ms. */
+/** How long to wait for stopped agents to end, in ms. */
 const STOP_PATIENCE_MS = 5000
 
-/** The agents of one open file: their chats, their calls, what they change and where they are. */
+/**
+ * Manages the agents of an open file: their chats, their tool calls, what they change, and where they are on the
+ * canvas.
+ */
 export class AgentsService {
   readonly turns: AgentTurns
   readonly calls: ToolCalls
   readonly placeholders = new ImagePlaceholders()
   readonly state: Store<AgentsState>
-  /** Hands work out to others. */
+  /** The manager agent, which gives tasks to other agents. */
   readonly studio: Manager
   readonly #starting = new StartingTurns()
   readonly #talk: Talk
@@ -98,7 +101,7 @@ export class AgentsService {
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
       answersWith: (providerId, model) => {
         const { models } = this.get().providers.find(({ id }) => id === providerId) ?? {}
-        // a server's models were changed since we looked
+        // The server offers other models than when the list was loaded.
         if (models && !models.includes(model)) void this.refreshProviders({ fresh: true, quietly: true })
       },
       managerSettings: () => this.managerSettings(),
@@ -113,7 +116,8 @@ export class AgentsService {
       Object.keys(this.state.get().running).length > 0 ||
       this.studio.queue.list(({ state }) => state === 'running').length > 0
     const flush = async (why: FlushFor) => {
-      // what an answer used is told at its end, and only to this page
+      // Stop running responses before the page closes. Agents report their use of tokens at the end of a response, and
+      // only to this page.
       if (why === 'leave') await this.#stopAll()
       await this.#book.settled()
     }
@@ -148,13 +152,14 @@ export class AgentsService {
       api.onSettings((settings) => {
         const hasOthers = hasOtherServers(this.get().settings, settings)
         this.state.set({ settings })
-        // who never looked here gets them with the first look
+        // Update the list of agents only if it was loaded before. Otherwise the first load includes the new servers
+        // anyway.
         if (hasOthers && this.get().providers.length > 0) void this.refreshProviders({ quietly: true })
       }),
       api.onConsent((question) => {
         const others = this.state.get().consents.filter(({ reqId }) => reqId !== question.reqId)
         this.state.set({ consents: [...others, question] })
-        // a later "yes" would do nothing, and read as if it had
+        // Remove the question once it has expired. Answering "yes" would do nothing then, but look as if it had worked.
         const late = setTimeout(() => this.#dropQuestion(question.reqId), QUESTION_PATIENCE_MS)
         this.#offs.push(() => clearTimeout(late))
       }),
@@ -174,15 +179,15 @@ export class AgentsService {
     const { chats, view } = this.state.get()
     const known = new Set(chats.map(({ id }) => id))
     const all = [...chats, ...stored.filter(({ id }) => !known.has(id))]
-    // whoever has begun to write stays where they are
+    // If the user has already begun a chat, keep showing it.
     if (stored.length > 0) this.state.set({ chats: all, ...(chats.length === 0 && { view: 'list' }) })
     else this.state.set({ view })
     this.studio.restore()
   }
 
-  // ---------------------------------------------------------------- calls of tools
+  // ---------------------------------------------------------------- tool calls
 
-  /** Answers a call of main's. */
+  /** Runs a tool call that the main process passes on from an agent. */
   async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     this.#calling++
     try {
@@ -231,7 +236,7 @@ export class AgentsService {
   subscribe = (listener: () => void): (() => void) => this.state.subscribe(listener)
 
   currentChat = (): AgentChat | undefined => this.#talk.chat(this.get().current ?? '')
-  /** An empty page; there is a chat once something was written. */
+  /** Shows an empty chat. It is only created when the user sends the first message. */
   startChat = (): void => this.state.set({ current: null, view: 'chat' })
   openChat = (id: string): void => this.state.set({ current: id, view: 'chat' })
   setView = (view: AgentsState['view']): void =>
@@ -249,7 +254,7 @@ export class AgentsService {
       chats: chats.filter((each) => each !== chat),
       ...(current === id && { current: null, view: 'list' }),
     })
-    // its agents must not go on where nobody sees them
+    // Stop the chat's agents. They would go on working without being visible anywhere.
     this.studio.forgetChat(id)
     if (running[id]) await withPatience(this.#talk.stop(running[id]))
     for (const message of chat.messages)
@@ -269,19 +274,19 @@ export class AgentsService {
   modelOf = (provider: ProviderInfo) => modelOf(this.get(), provider, this.currentChat(), this.#choice)
   effortOf = (provider: ProviderInfo) => effortOf(provider, this.currentChat(), this.#choice)
 
-  /** The open chat's model and effort, as the menus name them. */
+  /** Returns the model and effort of the open chat, as the menus show them. */
   current = (provider: ProviderInfo) =>
     currentOf(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
   managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
 
-  /** For the open chat and those that begin from now on. */
+  /** Sets the agent, model and effort for the open chat and for new ones. */
   choose(providerId: string, model?: string, effort?: string): void {
     const chosen = this.beginWith(providerId, model, effort)
     const chat = this.currentChat()
     if (chat) this.#talk.patchChat(chat.id, { providerId, model: chosen.model, effort: chosen.effort })
   }
 
-  /** Chats that have begun keep their agent. */
+  /** Sets the agent, model and effort for new chats. Existing chats keep their agent. */
   beginWith(providerId: string, model?: string, effort?: string): Choice {
     const provider = this.get().providers.find(({ id }) => id === providerId)
     const chosen = model ?? (provider && this.modelOf(provider))
@@ -298,17 +303,21 @@ export class AgentsService {
     return this.#choice
   }
 
-  /** In a Social file: an agent answers by itself; null gives the chat back to the manager. */
+  /** Lets an agent respond directly in a Social file, instead of the manager. Null returns the chat to the manager. */
   chooseInSocial(choice: Choice | null): void {
     this.state.set({ socialDirect: choice !== null })
     if (choice) this.choose(choice.providerId, choice.model, choice.effort)
   }
 
-  /** `fresh`: somebody has perhaps just started one, and looks for it. `quietly`: nobody asked. */
+  /**
+   * Loads the list of agents. `fresh` looks again for agents that the user may have just started. `quietly` shows no
+   * loading state, because the user didn't ask for the update.
+   */
   async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
     if (!this.api) return
     if (!quietly) this.state.set({ providersLoading: true })
-    // to look for them starts their programs, and tells their servers the person's keys
+    // Looking for agents starts their programs and sends the user's keys to their servers. Don't do that while AI is
+    // turned off.
     if (!fresh && (await this.#isAiOff())) return this.state.set({ providersLoading: false })
     const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
@@ -327,7 +336,7 @@ export class AgentsService {
     const now = await this.api.usage({ providerId, fresh }).catch(() => null)
     const { usage } = this.get()
     const known = usage[providerId]
-    // a reading that failed doesn't wipe out what is known
+    // Keep the previous values if the request has failed.
     if (now || !known) this.state.set({ usage: { ...usage, [providerId]: now && mergeUsage(known, now) } })
   }
 
@@ -351,7 +360,10 @@ export class AgentsService {
       })
   }
 
-  /** `label`: what the message shows of a long prompt. False when nobody can answer now. */
+  /**
+   * Sends a message to the agent of the open chat. `label` is shown in the chat instead of a long prompt. Returns false
+   * if no agent can respond now.
+   */
   async send(
     text: string,
     contextIds: readonly string[] = this.ed.selection,
@@ -360,9 +372,9 @@ export class AgentsService {
   ): Promise<boolean> {
     if (!text.trim()) return false
     const chatId = this.draftChatId
-    // nobody is asked before somebody wants them: it starts their programs
+    // Look for agents only when the user needs one, because that starts their programs.
     if (this.get().providers.length === 0) await this.refreshProviders()
-    // loads what it is told before anything of the chat is looked at
+    // Do this before reading the chat. It loads files for the agent's instructions, and the chat may change meanwhile.
     const { speakerOf } = await import('./studio/speaker.ts')
     const speaking = await speakerOf(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
@@ -401,7 +413,7 @@ export class AgentsService {
     return chat
   }
 
-  /** Stops the open chat's answer. */
+  /** Stops the response that is running in the open chat. */
   stop(): void {
     const turnId = this.get().running[this.get().current ?? '']
     if (turnId) void this.#talk.stop(turnId)
@@ -433,14 +445,14 @@ export class AgentsService {
     return this.get().current ?? this.#draftId
   }
 
-  /** Of the chat that the next first message begins. */
+  /** The id that the next new chat will get. */
   get nextChatId(): string {
     return this.#draftId
   }
 
   async attachFiles(files: readonly File[]): Promise<AttachAnswer> {
     if (!this.api) return NOTHING
-    // one more than fit: main says so in its own words
+    // Pass on one file too many, so that the main process reports the limit.
     const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
       name: file.name || 'Pasted image.png',
       bytes: new Uint8Array(await file.arrayBuffer()),
@@ -448,7 +460,10 @@ export class AgentsService {
     return this.api.attach({ chatId: this.draftChatId, files: await Promise.all(read) })
   }
 
-  /** Copied files and screenshots lie on the system's clipboard; the page is given icons of them. */
+  /**
+   * Attaches pasted files. For copied files, browsers give the page only their icons, so the main process first looks
+   * at the system's clipboard.
+   */
   async attachPasted(files: readonly File[]): Promise<AttachAnswer> {
     const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NOTHING)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
@@ -457,7 +472,7 @@ export class AgentsService {
 
   pickAttachments = async (): Promise<AttachAnswer> =>
     (await this.api?.pickAttachments({ chatId: this.draftChatId })) ?? NOTHING
-  /** For a file that won't be sent. */
+  /** Deletes the copy of a file that the user has removed from an unsent message. */
   detach = ({ path }: ChatAttachment): void => void this.api?.detach({ path }).catch(() => {})
   attachmentPreview = async ({ path }: ChatAttachment): Promise<string | null> =>
     (await this.api?.attachmentPreview({ path })) ?? null

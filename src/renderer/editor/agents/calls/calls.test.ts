@@ -4,7 +4,7 @@ import { ToolCalls } from './calls.ts'
 
 afterEach(() => void vi.useRealTimers())
 
-test('an agent of one’s own knows what it read until it was silent for long, a chat’s until its answer ends', async () => {
+test('remembers what an outside agent has read until it is silent for long, and a chat’s agent until its response ends', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { ed, turns } = await agent()
   const calls = new ToolCalls(ed, turns, {} as never)

@@ -14,41 +14,51 @@ import { KnownTexts, type ToolEnv } from './env.ts'
 
 type Args = Record<string, unknown>
 
-/** A call that is older waited for the page. */
+/** If a tool call arrives later than this, in ms, the page was busy. */
 const LATE_MS = 50
 
-/** Whoever was silent for longer may be another by now, or has lost what was read. */
+/**
+ * An outside agent that makes no calls for this long, in ms, may have been replaced by another or may have forgotten
+ * what it read.
+ */
 const FORGOTTEN_MS = 3600_000
-/** The texts of one caller that are remembered. */
+/** How many long texts are remembered for each agent. */
 const MOST_TEXTS = 200
 
-/** What the service around the calls knows of them, and hears. */
+/** What `ToolCalls` needs from the service that owns it. */
 export interface CallsHost {
-  /** Who calls, as people see it. */
+  /** Returns the agent that makes a call, as the user sees it. */
   actorOf(call: PageToolCall): AgentActor
-  /** A call ended: the layers that it was about. */
+  /** Called when a tool call has ended, with the layers that it was about. */
   activity(actor: AgentActor, touched: readonly string[]): void
-  /** Files of a call that is being answered. */
+  /** Saves the files that a running tool call has created. Returns a text that tells the agent where they are. */
   saveFiles(reqId: number, files: readonly ToolFile[]): Promise<string>
-  /** The place that waits for a turn's picture. */
+  /**
+   * Reserves the placeholder that waits for an image of this response, and adds its position to the tool's arguments.
+   */
   reserve(turnId: string, args: Args): { args: Args; box?: Box; end(placed: ToolResult | null): void } | null
 }
 
-/** Where the person was when an answer began. */
+/**
+ * The user's page and selection at the start of a response, and the layers that the agent wants to select at its end.
+ */
 interface TurnStart {
   page: string
   selection: readonly string[]
   select?: readonly string[]
 }
 
-/** Answers agents' calls in the open file. What runs the tools is loaded with the first of them. */
+/** Runs the tool calls of agents in the open file. The code of the tools is loaded with the first call. */
 export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
-  /** The long texts that an answer, or somebody's own agent, read to their end. */
+  /** The long texts that each agent has read to the end, by response or by the name of an outside agent. */
   readonly #knownTexts = new Map<string, { texts: KnownTexts; at: number }>()
   readonly #touched = new Map<string, Set<string>>()
-  /** Kept: an import that was made before still looks for all its files again, which takes longer than most tools. */
+  /**
+   * The module, once it is loaded. Importing it again would check all its files again, which takes longer than most
+   * tools.
+   */
   #tools: typeof import('./run-tool.ts') | null = null
 
   constructor(
@@ -63,12 +73,13 @@ export class ToolCalls {
       ...this.env(call, signal),
       saveFiles: (files) => this.host.saveFiles(call.reqId, files),
     }
-    // in the order of the calls, whichever of them has to load the tools
+    // Reserve the placeholder before loading the tools, so that placeholders are used in the order of the calls.
     const place = turnId && name === 'place_image' ? this.host.reserve(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = errorResult('The call was given up.')
     const { runWhenIdle, touchedNodes } = (this.#tools ??= await import('./run-tool.ts'))
-    // a page that was busy finds a call and its end together, and whoever gave up has perhaps asked anew
+    // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
+    // repeated the call already.
     if (Date.now() - (call.at ?? 0) > LATE_MS) await nextTask()
     try {
       result = await runWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
@@ -97,14 +108,14 @@ export class ToolCalls {
     return texts
   }
 
-  /** What the tools of a call work with. */
+  /** Returns what the tools need to run a call. */
   env({ turnId, client }: Pick<PageToolCall, 'turnId' | 'client'>, signal?: AbortSignal): ToolEnv {
     const { ed, turns } = this
     if (turnId && !this.#starts.has(turnId))
       this.#starts.set(turnId, { page: ed.store.page, selection: [...ed.store.selection.refs] })
     const page = () => {
       const own = turnId ? turns.get(turnId)?.page : this.#outsidePages.get(client)
-      // it may have been deleted since
+      // The page may have been deleted since the agent chose it.
       return own && ed.store.pages.some(({ guid }) => guid === own) ? own : null
     }
     return {
@@ -126,7 +137,7 @@ export class ToolCalls {
     }
   }
 
-  /** An answer is over that nobody watched: the layers that it touched. */
+  /** Forgets a response that has ended. Returns the layers that it touched. */
   forget(turnId: string): string[] {
     const touched = this.#touched.get(turnId) ?? []
     this.#starts.delete(turnId)
@@ -135,7 +146,10 @@ export class ToolCalls {
     return [...touched]
   }
 
-  /** An answer is over: how many layers it touched. What it wanted selected is, unless the person moved on. */
+  /**
+   * Ends a response in a chat and returns how many layers it touched. Selects the layers that the agent asked for,
+   * unless the user has moved on to another page or selection.
+   */
   end(turnId: string): number {
     const start = this.#starts.get(turnId)
     const count = this.forget(turnId).length

@@ -4,7 +4,10 @@ import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 export class KnownTexts extends Set<string> {
-  /** Those that the caller was last told to their end: what it writes in their place is all that it wants there. */
+  /**
+   * The texts that the agent last received in full. If it replaces one of them, its new text is complete. For other
+   * long texts, the part that the agent hasn't seen is kept.
+   */
   readonly toldWhole = new Set<string>()
 
   override delete(text: string): boolean {
@@ -13,37 +16,39 @@ export class KnownTexts extends Set<string> {
   }
 }
 
-/** What a tool works with. Whoever builds layers in a step of their own gives just the first two. */
+/** What a tool needs to run. Code that creates layers without an agent passes only `ed` and `write`. */
 export interface ToolEnv {
   ed: EditorController
-  /** Runs `fn` as one write of whoever calls. `refs`: the layers that it is about. */
+  /**
+   * Runs `fn` as one change of the document, made by the calling agent. `refs` are the layers that the change is about.
+   */
   write<T>(label: string, fn: () => T, refs?: readonly string[]): T
-  /** Its writes are one step, which a later write joins: that of an answer in a chat. */
+  /** Whether all the agent's changes become one undo step, as they do in a chat's response. */
   isOneStep?: boolean
-  /** The caller's own page; null until it chose one. */
+  /** Returns the page on which the agent works, or null if it hasn't chosen one. */
   page?(): string | null
-  /** The person's view stays. */
+  /** Sets the page on which the agent works. The user keeps seeing the same page. */
   setPage?(page: string): void
   /**
-   * The long texts that the caller knows to their end: of others agents are told the beginning alone, and may not write
-   * over what they never read. Left out for whoever writes what it knows.
+   * The long texts that the agent has read to the end. Agents first receive only the start of a long text, and must not
+   * overwrite what they haven't read. Left out for callers that may overwrite any text.
    */
   knownTexts?: KnownTexts
-  /** Selects layers for the person when the answer is over. */
+  /** Selects layers for the user at the end of the response. */
   requestSelection?(refs: readonly string[]): void
   /**
-   * Saves files before the answer, for what may be said in the file only once they are safe. Answers where they lie, in
-   * words for the agent; throws when they couldn't be saved.
+   * Saves files while the tool is still running, for tools that may mention an export in the document only after it was
+   * saved. Returns a text that tells the agent where the files are. Throws if they can't be saved.
    */
   saveFiles?(files: readonly ToolFile[]): Promise<string>
 }
 
-/** What tools do, by their names. */
+/** The functions that run agents' tools, by the tools' names. */
 export type AgentRuns = Readonly<
   Record<string, (env: ToolEnv, args: Record<string, unknown>, box?: Box) => ToolResult | Promise<ToolResult>>
 >
 
-/** Refuses a call, in a sentence for the agent. */
+/** Rejects a tool call, with a message for the agent. */
 class ToolError extends Error {
   override readonly name = 'ToolError'
 }
@@ -52,7 +57,7 @@ export const refuse = (message: string): never => {
   throw new ToolError(message)
 }
 
-/** "123:456", from links too, where it is written "123-456". */
+/** Returns a layer's id in the form "123:456". Links contain it as "123-456". */
 export const normId = (value: unknown): string =>
   String(value ?? '')
     .trim()
@@ -61,7 +66,7 @@ export const normId = (value: unknown): string =>
 const unknown = (ids: readonly string[], finder: string) =>
   refuse(`No layer ${ids.join(', ')} in this file. Use ${finder} to find ids.`)
 
-/** The layers' records, in the order asked for; refuses ids that name none. */
+/** Returns the records of the layers in the given order. Throws if a layer doesn't exist. */
 export function mustAll(
   { ed }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
@@ -79,7 +84,10 @@ export const must = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: string[]): 
 
 const named = (values: readonly unknown[]) => values.map(normId).filter((id) => id !== '')
 
-/** The layers that a tool is to write. The person's selection is never meant. */
+/**
+ * Returns the ids of the layers that a tool should change. They must be named, because the user's selection is never
+ * changed.
+ */
 export function writeTargets(
   env: Pick<ToolEnv, 'ed'>,
   args: Record<string, unknown>,
@@ -97,7 +105,10 @@ export function writeTargets(
   return ids
 }
 
-/** The layers that a tool is to read: those named, else the selected ones, else none where the page may be meant. */
+/**
+ * Returns the ids of the layers that a tool should read: the named ones, or else the selected ones. If nothing is
+ * selected, it throws, or returns an empty list for tools that can read the whole page.
+ */
 export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPage = false } = {}): string[] {
   const ids = named(Array.isArray(args.nodeIds) ? args.nodeIds : [args.nodeId])
   if (ids.length > 0) {
@@ -110,19 +121,19 @@ export function readTargets(env: ToolEnv, args: Record<string, unknown>, { orPag
   return selection
 }
 
-/** A text that a call must give, of at most so many characters. */
+/** Returns a required text argument. Throws if it is missing or longer than `most` characters. */
 export function textArg(value: unknown, name: string, most = 20_000): string {
   if (typeof value !== 'string' || !value.trim()) return refuse(`${name}: a text is needed.`)
   return value.length <= most ? value : refuse(`${name}: at most ${most} characters.`)
 }
 
-/** The file's key in the workspace. */
+/** Returns the file's key in the workspace. Throws for a document that isn't stored there. */
 export const mustFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
   ed.source.fileKey ?? refuse("This file isn't among the user's files (a playground or a preview).")
 
-/** Where the caller works. */
+/** Returns the page on which the agent works: its own, or else the one that the user sees. */
 export const pageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
 
-/** A number within bounds; what is none counts as left out. */
+/** Returns a number limited to the given range, or `otherwise` if the value isn't a number. */
 export const limited = (value: unknown, low: number, high: number, otherwise: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : otherwise

@@ -1,13 +1,20 @@
 import { tooLong } from '../../../../shared/agents/schema/limits.ts'
 import { LARGEST } from '../../../../shared/document/largest.ts'
 
-/** Of layers: their tools refuse one property and go on with the others. A file's bytes are as long as they are. */
+/**
+ * Arguments that aren't checked here. Tools check the properties of layers themselves, so that one bad value doesn't
+ * stop the others. `data` contains a file's bytes, which may be long.
+ */
 const APART: ReadonlySet<string> = new Set(['nodes', 'updates', 'properties', 'data'])
-/** Of variables, modes, styles, pages, properties of components. */
+/** Arguments that contain names, for which a lower limit applies. */
 const NAMES: ReadonlySet<string> = new Set(['name', 'names', 'modes', 'newValue'])
+/** Arguments that contain positions or sizes. */
 const PLACES: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height'])
 
-/** What in a call's arguments is more than the editor could show, whichever tool it is for; null when nothing is. */
+/**
+ * Checks the arguments of a tool call against the editor's limits, such as the length of texts. Returns a message about
+ * the first value that exceeds one, or null.
+ */
 export function excessIn(given: unknown, key = '', path = ''): string | null {
   if (typeof given === 'string') {
     const wrong = tooLong(given, NAMES.has(key))

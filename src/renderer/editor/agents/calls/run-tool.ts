@@ -31,7 +31,7 @@ type Tool = AgentRuns[string]
 
 const styleTool = (name: StyleTool): [string, Tool] => [name, (env, args) => createStyleTool(env, name, args)]
 
-/** What each tool of the list does in the open file. */
+/** The functions that run the built-in tools, by the tools' names. */
 const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['get_selection', getSelection],
   ['get_metadata', getMetadata],
@@ -83,7 +83,10 @@ const RUNS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['describe_schema', (_env, args) => describeTool(args)],
 ])
 
-/** Runs a tool of the list. Throws only while the person's hand is in the way: then it can be tried again. */
+/**
+ * Runs a tool and returns its result, which can be an error. Throws only if the user is in the middle of an edit; the
+ * call can be tried again then.
+ */
 export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
   const run = TOOL_BY_NAME.has(name) ? (RUNS.get(name) ?? (await toolOfFeatures(name))) : undefined
   if (!run) return errorResult(`Unknown tool ${name}`)
@@ -98,10 +101,12 @@ export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box)
   }
 }
 
-/** The person may hold a drag for long, but not for ever. */
+/**
+ * How often a tool is tried again while the user is in the middle of an edit. A drag may take long, but not for ever.
+ */
 const MOST_TRIES = 2000
 
-/** The same, as soon as nobody's hand is in the way. Never throws. */
+/** Runs a tool as soon as the user isn't in the middle of an edit. Never throws. */
 export async function runWhenIdle(
   env: ToolEnv,
   idle: () => Promise<void>,
@@ -120,7 +125,7 @@ export async function runWhenIdle(
   }
 }
 
-/** The layers that a call was about, which people see flash. */
+/** Returns the layers that a tool call was about, which are then outlined for a moment. */
 export function touchedNodes(name: string, args: Args, { isError, touched = [] }: ToolResult): string[] {
   if (isError) return []
   const written = TOOL_BY_NAME.get(name)?.write ? touched : []

@@ -3,7 +3,10 @@ import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { requestedAspect } from './prompts.ts'
 
-/** How an answer grows out of what its agent does. Nothing here is changed in place. */
+/**
+ * Updates an agent's response in a chat while events arrive from the agent. These functions return new objects and
+ * change none.
+ */
 
 const MAKES_IMAGE = 'generate_image'
 type ToolEvent = Extract<AgentEvent, { type: 'tool' }>
@@ -47,7 +50,7 @@ function withTool(all: readonly MessagePart[], event: ToolEvent): MessagePart[] 
     : bound
 }
 
-/** What an event changes in an answer. */
+/** Returns the fields of a response that an event changes. */
 export function applyEvent(
   { parts, error }: Pick<AnswerMessage, 'parts' | 'error'>,
   event: AgentEvent,
@@ -71,7 +74,7 @@ export function applyEvent(
   }
 }
 
-/** An answer's parts when nothing more comes. */
+/** Returns the parts of a response after its end. Tools and images that are still in progress get a final state. */
 export const turnOver = (parts: readonly MessagePart[], stopped: boolean): MessagePart[] =>
   withoutStatus(parts).map((part): MessagePart => {
     if (part.kind === 'tool' && part.state === 'running')
@@ -90,7 +93,7 @@ export interface PlacedInfo {
   height: number
 }
 
-/** The picture that a tool says it has placed. */
+/** Returns the image that a tool has placed, if its result describes one. */
 export function placedInfo({ content }: ToolResult): PlacedInfo | null {
   for (const item of content) {
     if (item.type !== 'text') continue
@@ -100,7 +103,7 @@ export function placedInfo({ content }: ToolResult): PlacedInfo | null {
       const { width, height } = (imageSize ?? {}) as Record<string, unknown>
       return { hash: imageHash, width: Number(width) || 1, height: Number(height) || 1 }
     } catch {
-      // words
+      // Ordinary text, not JSON.
     }
   }
   return null
@@ -119,13 +122,13 @@ export function withPlacedImage(parts: readonly MessagePart[], info: PlacedInfo)
 export const partsText = (parts: readonly MessagePart[]): string =>
   parts.flatMap((part) => (part.kind === 'text' ? [part.text] : [])).join('\n')
 
-/** All words of a message. */
+/** Returns the text of a message, without its tool calls and images. */
 export const messageText = (message: ChatMessage): string =>
   message.role === 'user' ? message.text : partsText(message.parts)
 
 const STATUS_CHARS = 120
 
-/** One line for the list of chats. */
+/** Returns the beginning of a response as one line, for the list of chats. */
 export function statusOf(answer: AnswerMessage): string {
   const plain = messageText(answer)
     .replace(/[#*_`>]+/g, '')

@@ -7,11 +7,11 @@ export type AgentsApi = AgentCalls
 
 declare global {
   interface Window {
-    /** In place of the application's, for pages without one. */
+    /** Replaces the desktop application's agents in pages that run without it, such as tests. */
     __quorixAgents?: AgentsApi
   }
 }
 
-/** Null without the desktop. */
+/** Returns the interface to the agents, or null without the desktop application. */
 export const agentsBackend = (): AgentsApi | null =>
   desktopAs.editor()?.agents ?? (typeof window === 'undefined' ? null : (window.__quorixAgents ?? null))

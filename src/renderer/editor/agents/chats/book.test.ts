@@ -6,7 +6,7 @@ import { ChatBook } from './book.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a chat that found no room is written once there is some, unless it was removed', async () => {
+test('saves a chat again after the disk was full, unless the chat was deleted', async () => {
   const written: string[] = []
   let isFull = true
   const store = {

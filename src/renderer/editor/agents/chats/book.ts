@@ -3,12 +3,15 @@ import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { hasEnded } from '../tasks/queue.ts'
 import { statusOf, turnOver, withoutCancelled } from './answers.ts'
 
-/** While an answer comes, its words reach the disk so often, in ms. */
+/** How often a chat is saved while a response is growing, in ms. */
 const SAVE_EVERY_MS = 1000
-/** A full disk has room again some day. */
+/** How long to wait before saving a chat again after an error, in ms. A full disk may have space by then. */
 const AGAIN_MS = 20_000
 
-/** Nobody works on a task any more once its file was closed, nor can what it did be taken back. */
+/**
+ * Returns a stored task as it is after its file was closed: no agent works on it anymore, and its changes can't be
+ * undone.
+ */
 function stopped(task: StudioTask): StudioTask {
   const { changes: _, ...log } = task.worker ?? {}
   const known = task.worker && (log as WorkerLog)
@@ -17,7 +20,10 @@ function stopped(task: StudioTask): StudioTask {
   return { ...task, state: 'stopped', endedAt: task.endedAt ?? Date.now(), ...(worker && { worker }) }
 }
 
-/** A chat as it is after its file was closed: what was under way is over, and what was done can't be taken back. */
+/**
+ * Returns a stored chat as it is after its file was closed: running responses have stopped, and their changes can't be
+ * undone.
+ */
 export function reopened(chat: AgentChat): AgentChat {
   const messages = chat.messages.map((message) => {
     if (message.role !== 'assistant') return message
@@ -32,7 +38,7 @@ export function reopened(chat: AgentChat): AgentChat {
   return { ...chat, messages, ...(tasks && { tasks }), ...(status && { status }) }
 }
 
-/** Keeps a file's chats on the disk, each by itself; without a store they live as long as the page. */
+/** Saves the chats of a file on disk, each separately. Without a store, they last only as long as the page. */
 export class ChatBook {
   readonly #waiting = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
   readonly #writing = new Set<Promise<unknown>>()
@@ -50,7 +56,7 @@ export class ChatBook {
     return (await this.store.list(this.fileKey)).map(reopened)
   }
 
-  /** Now, or soon while more is to come. */
+  /** Saves a chat: immediately, or within a second while a response is still growing. */
   save(chat: AgentChat, isRunning = false): void {
     const known = this.#waiting.get(chat.id)
     if (isRunning) {
@@ -93,7 +99,7 @@ export class ChatBook {
     if (this.store) this.#track(this.store.remove(this.fileKey, id))
   }
 
-  /** Resolves when the disk has all of them. */
+  /** Saves all chats that are still waiting. Resolves when they are on disk. */
   async settled(): Promise<void> {
     for (const id of [...this.#waiting.keys()]) this.#flush(id)
     await Promise.all(this.#writing)

@@ -19,7 +19,7 @@ test.each([
   ['sketch the logo', true],
   ['İki görsel üret', true],
   ['make the imagery calm', false],
-])('“%s” asks for a picture: %s', (prompt, asks) => expect(asksForImage(prompt)).toBe(asks))
+])('“%s” asks for an image: %s', (prompt, asks) => expect(asksForImage(prompt)).toBe(asks))
 
 test.each<[unknown, number]>([
   [{ aspect_ratio: '16:9' }, 16 / 9],
@@ -27,17 +27,17 @@ test.each<[unknown, number]>([
   [{ AspectRatio: 'wide', width: 300, height: 100 }, 1],
   [{ width: 300, height: 100 }, 3],
   [undefined, 1],
-])('a call with %j makes a picture %d as wide as high', (args, aspect) =>
+])('a call with %j requests an image with the aspect ratio %d', (args, aspect) =>
   expect(requestedAspect(args)).toBe(aspect),
 )
 
-test('a chat is named after its first sentence', () => {
+test('names a chat after its first sentence', () => {
   expect(shortTitle('  Please make a poster. Use red.')).toBe('Make a poster')
   expect(shortTitle(' \n ')).toBe('')
   expect(shortTitle('a'.repeat(90))).toHaveLength(40)
 })
 
-test('each item of the settings stands in a section', () => {
+test('finds the section of each settings item', () => {
   expect(settingsSectionOf('provider:codex')).toBe('agents')
   expect(settingsSectionOf('section:nothing')).toBeNull()
   expect(settingsParentOf('skill:x')).toBe('section:skills')
@@ -57,7 +57,7 @@ const grown = (...events: AgentEvent[]) =>
 const tool = (name: string, state: 'running' | 'done' | 'error', id = 't') =>
   ({ type: 'tool', id, name, state }) as const
 
-test('an answer grows out of words, steps and pictures', () => {
+test('builds a response from texts, tool calls and images', () => {
   const status = (text: string) => ({ type: 'status', text }) as const
   const words = (delta: string) => ({ type: 'text', delta }) as const
   expect(grown(status('Starting'), status('Asking')).parts).toEqual([{ kind: 'status', text: 'Asking' }])
@@ -76,7 +76,7 @@ test('an answer grows out of words, steps and pictures', () => {
   expect({ ...failed, ...applyEvent(failed, tool('generate_image', 'error')) }.parts).toHaveLength(2)
 })
 
-test('a post among a message’s layers comes with its format', async () => {
+test('describes a post among a message’s layers by its format', async () => {
   const { ed, agents } = await scripted()
   const [post, plain] = ['a', 'b'].map((position) => {
     const id = ed.engine.newGuid()
@@ -94,7 +94,7 @@ test('a post among a message’s layers comes with its format', async () => {
   expect(agents.contextOf([post!, plain!]).map(({ format }) => format)).toEqual(['Instagram post', undefined])
 })
 
-test('what was under way when the file was closed has stopped, and can’t be taken back', () => {
+test('marks what was running when the file was closed as stopped, without undo', () => {
   const parts = [
     { kind: 'text', text: 'Half' },
     { kind: 'tool', id: 't', name: 'x', state: 'running' },
@@ -116,9 +116,9 @@ test('what was under way when the file was closed has stopped, and can’t be ta
   expect(reopened({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe('Half')
 })
 
-// ---------------------------------------------------------------- whole turns, by script
+// ---------------------------------------------------------------- whole responses, with a scripted agent
 
-test('an answer’s changes are taken back and brought again alone, whatever the person did meanwhile', async () => {
+test('undoes and redoes a response’s changes without touching those of the user', async () => {
   const { ed, agents, ask } = await scripted()
   const ids: string[] = []
   const answer = await ask('Please make three screens.', async (call, say) => {
@@ -132,7 +132,7 @@ test('an answer’s changes are taken back and brought again alone, whatever the
   expect(ed.engine.undoState().undoLabel).toBe('By hand Two')
   const there = () => ed.engine.readNodes(ids, { fields: ['name'] }).map(({ name }) => name)
   agents.undoTurn(answer.turnId!)
-  // what the person changed since is theirs
+  // The user has changed this layer since, so it stays.
   expect(there()).toEqual(['One'])
   expect((agents.currentChat()!.messages.at(-1) as AnswerMessage).changes?.state).toBe('undone')
   agents.applyTurn(answer.turnId!)
@@ -142,13 +142,13 @@ test('an answer’s changes are taken back and brought again alone, whatever the
   expect(agents.currentChat()).toMatchObject({ title: 'Make three screens', status: 'Done.' })
 })
 
-test('nothing is written for an answer that is over, or a call that was given up', async () => {
+test('writes nothing for a response that has ended or a call that was cancelled', async () => {
   const { ed, agents, ask } = await scripted()
   const { turnId } = await ask('Hi', async () => {})
   const call = { reqId: 9, client: 'Claude', name: 'create_nodes', args: { nodes: [{ type: 'FRAME' }] } }
   expect(await agents.answer({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
   expect(await agents.answer({ ...call, turnId: null }, AbortSignal.abort())).toMatchObject({ isError: true })
-  // a page that was busy hears of both in a row
+  // A busy page receives the call and its cancellation one right after the other.
   const ended = new AbortController()
   void nextTask().then(() => ended.abort())
   expect(await agents.answer({ ...call, turnId: null }, ended.signal)).toMatchObject({ isError: true })
@@ -156,7 +156,7 @@ test('nothing is written for an answer that is over, or a call that was given up
   expect(agents.get().running).toEqual({})
 })
 
-test('a refused turn ends its answer with the reason; the next one hears what was said', async () => {
+test('ends a rejected response with the reason, and tells the next agent what was said', async () => {
   const { agents, asked, ask, refuse } = await scripted()
   await ask('First', async (_, say) => {
     say({ type: 'session', resume: 's1', model: 'claude-sonnet-9' })
@@ -180,7 +180,7 @@ test('a refused turn ends its answer with the reason; the next one hears what wa
   })
 })
 
-test('a conversation that its agent has forgotten is begun anew, with all that was said', async () => {
+test('restarts a conversation that the agent has forgotten, with all earlier messages', async () => {
   const { agents, asked, ask } = await scripted()
   await ask('First', async (_, say) => say({ type: 'session', resume: 's1' }))
   const lost = await ask('Second', async (_, say) => say({ type: 'error', message: 'No such conversation' }))
@@ -192,7 +192,7 @@ test('a conversation that its agent has forgotten is begun anew, with all that w
   expect(asked[3]!.resume).toBe('s2')
 })
 
-test('a deleted chat takes its agent along', async () => {
+test('stops the agent of a deleted chat', async () => {
   const { ed, agents, ask } = await scripted()
   let release = () => {}
   const answer = ask('Work on', async (call) => {
@@ -210,7 +210,7 @@ test('a deleted chat takes its agent along', async () => {
   expect([...ed.atWork][0]!()).toBe(false)
 })
 
-test('nobody can say “yes” to a question that counts as refused by now', async () => {
+test('removes a question that has expired', async () => {
   const { agents, question } = await scripted()
   vi.useFakeTimers()
   try {
@@ -224,7 +224,7 @@ test('nobody can say “yes” to a question that counts as refused by now', asy
   }
 })
 
-test('the selection that an agent wants waits for its end, and for a person who has not moved on', async () => {
+test('selects an agent’s layers at the end of its response, unless the user has moved on', async () => {
   const { ed, ask } = await scripted()
   let id = ''
   const select: Step = async (call) => {

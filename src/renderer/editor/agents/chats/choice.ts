@@ -5,7 +5,7 @@ import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 import type { AgentsState } from './state.ts'
 
-/** Which agent, model and effort answer: as the chat has them, else the file, else the application. */
+/** Finds the agent, model and effort to use: those of the chat, or else of the file, or else of the application. */
 
 export interface Choice {
   providerId: string
@@ -69,7 +69,7 @@ export function effortOf(
   return wanted.find((effort) => effort !== undefined && (efforts?.includes(effort) ?? true))
 }
 
-/** A new reading replaces the windows that it tells of; the others stay as they were. */
+/** Merges new usage limits into the known ones. Limits that the new data doesn't contain stay as they were. */
 export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): UsageInfo {
   const key = ({ label, group = '' }: UsageInfo['windows'][number]) => `${group}\n${label}`
   const told = new Set(now.windows.map(key))
@@ -79,7 +79,7 @@ export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): U
   }
 }
 
-/** An answer told how much of its agent's plan is used. */
+/** Stores how much of an agent's plan is used, as reported during a response. */
 export function noteLimits(
   state: Store<Pick<AgentsState, 'usage'>>,
   providerId: string,

@@ -19,7 +19,10 @@ export type Step = (
   say: (event: AgentEvent) => void,
 ) => Promise<void>
 
-/** An application whose agent does as it is told. `plays`: by words of the message, where several are at work. */
+/**
+ * Creates an editor whose agents follow scripts instead of calling a model. `plays` contains a script for each agent,
+ * by a phrase in its prompt.
+ */
 export async function scripted({
   plays = {},
   abilities,
@@ -33,7 +36,7 @@ export async function scripted({
   let question: (request: ConsentRequest) => void = () => {}
   let script: Step = async () => {}
   let refusal: string | null = null
-  /** Turns that are over: nobody hears of them any more. */
+  /** Ids of the responses that have ended. They send no more events. */
   const ended = new Set<string>()
   const end = (turnId: string, stopped = false) => {
     if (!ended.has(turnId)) listener({ turnId, event: { type: 'done', stopped } })
@@ -49,7 +52,7 @@ export async function scripted({
       }
       const call = (name: string, args: object) =>
         agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
-      // words may come before the page knows whose they are
+      // The first events can arrive before the page knows the id of the response.
       say({ type: 'status', text: 'Starting' })
       const words = Object.keys(plays).find((each) => request.prompt.includes(each))
       const played = (words ? plays[words]! : script)(call, say).then(() => end(turnId))

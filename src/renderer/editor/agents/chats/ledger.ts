@@ -5,7 +5,7 @@ import { invokedSkill, type SkillRecord, withDefaults } from '../../../../shared
 import type { AiRepository } from '../../../../shared/store/index.ts'
 import type { ProviderInfo } from './api.ts'
 
-/** Null where nobody keeps what AI was used for. */
+/** The part of the store that keeps usage records of AI and the user's skills; null without a store. */
 export type AiBooks = Pick<AiRepository, 'record' | 'skills' | 'defaultSkillsOff'> | null
 
 export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenUsage => ({
@@ -13,7 +13,7 @@ export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenU
   output: (sum?.output ?? 0) + more.output,
 })
 
-/** Books what an answer used. Nobody waits for it. */
+/** Records how many tokens a response used. This runs in the background, and errors are ignored. */
 export function recordAnswer(
   ai: AiBooks,
   { providerId, model }: { providerId: string; model?: string },
@@ -36,7 +36,10 @@ export function recordAnswer(
   }).catch(() => {})
 }
 
-/** The skill that a message runs by "/name", and those that its agent may fetch. */
+/**
+ * Returns a message's prompt with the skill that the user ran by "/name", and the skills that the agent may load
+ * itself.
+ */
 export async function withSkills(
   ai: AiBooks,
   text: string,
@@ -48,7 +51,7 @@ export async function withSkills(
     () => withDefaults([], [], DEFAULT_SKILLS),
   )
   const run = invokedSkill(text, known)
-  // without the tool that fetches them, their names would only mislead
+  // Without the tool that loads skills, their names would only mislead the agent.
   const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
   return {
     prompt: run?.prompt ?? text,

@@ -1,4 +1,4 @@
-/** What a person's words say about what they want. */
+/** Analyses a user's message: whether it asks for an image, and which title suits its chat. */
 
 const words = (text: string) => text.split(/\s+/).filter(Boolean)
 
@@ -34,7 +34,10 @@ const ACT_ON = {
   whole: words('sil silin siler silebilir taşı taşır taşıyın'),
 }
 
-/** A whole English word with its usual endings, the beginning of a Turkish one, or a word as it stands. */
+/**
+ * Returns a function that looks for certain words in a text: English words with common endings, the beginnings of
+ * Turkish words, and words that must match exactly.
+ */
 function matcher({
   english,
   turkish,
@@ -59,9 +62,9 @@ const namesPicture = matcher(PICTURES)
 const makes = matcher(MAKE)
 const actsOn = matcher(ACT_ON)
 
-/** Whether a prompt asks for a picture that has to be made. */
+/** Whether a message asks for an image that has to be generated. */
 export function asksForImage(prompt: string): boolean {
-  // a dotted capital I leaves its dot behind
+  // Converting the Turkish İ to lower case leaves its dot as a separate character.
   const text = prompt.toLowerCase().replaceAll('\u0307', '')
   if (draws(text) && !namesShape(text)) return true
   return namesPicture(text) && (makes(text) || !actsOn(text))
@@ -71,7 +74,10 @@ const RATIO = /^\s*(\d+(?:\.\d+)?)\s*[:x/×]\s*(\d+(?:\.\d+)?)\s*$/i
 const isPositive = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
-/** Width by height of the picture that a call makes. */
+/**
+ * Returns the aspect ratio (width divided by height) of the image that a tool call requests, limited to between 1:4 and
+ * 4:1.
+ */
 export function requestedAspect(args: unknown): number {
   const given = (args ?? {}) as Record<string, unknown>
   const ratio = given.aspect_ratio ?? given.aspectRatio ?? given.AspectRatio
@@ -87,11 +93,11 @@ export function requestedAspect(args: unknown): number {
 
 const TITLE_CHARS = 40
 const TITLE_WORDS = 6
-/** Words that open a request without saying what it is about. */
+/** Phrases at the start of a request that don't say what it is about. */
 const FILLER =
   /^(?:(?:please|hey|hi|hello|can you|could you|i want you to|i'd like you to|lütfen|merhaba)[\s,!]+)+/i
 
-/** A chat's title from its first message; empty when nothing is left. */
+/** Returns a title for a chat, taken from its first message. Empty if the message contains nothing suitable. */
 export function shortTitle(text: string): string {
   const plain = text.replace(/\s+/g, ' ').trim().replace(FILLER, '')
   const [sentence = ''] = plain.split(/(?<=[.!?:])\s/)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { socialPrompt } from './social-prompt.ts'
 
-test('a manager is told of the board’s brand and campaigns, and of how to work there', () => {
+test('tells the manager agent the board’s brand and campaigns, and how to work there', () => {
   const brand = { id: 'b1', name: 'Kahve' }
   const campaigns = [
     { id: 'c1', name: 'Summer', posts: 1 },

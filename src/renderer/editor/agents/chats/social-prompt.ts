@@ -1,11 +1,11 @@
 import { oneLine } from '../../../../shared/agents/one-line.ts'
 
-/** What a manager is told of a board of posts, and of how to work there. */
+/** Writes the instructions for the manager agent in a Social file, whose board contains social media posts. */
 
 export interface SocialContext {
   brand: { id: string; name: string } | null
   campaigns: { id: string; name: string; posts: number }[]
-  /** Posts outside any campaign. */
+  /** Number of posts outside any campaign. */
   unplaced: number
 }
 
@@ -23,7 +23,10 @@ const RULES = [
   'Export only when asked: export_posts.]',
 ]
 
-/** Names come from the file, and so perhaps from somebody else: none may look like another line of ours. */
+/**
+ * Returns a name with its id, on one line. Names come from the file and may have been written by other people, so they
+ * must not be able to add instructions on a line of their own.
+ */
 const nameOf = ({ name, id }: { name: string; id: string }) => `${oneLine(name, 100)} (${id})`
 
 export function socialPrompt({ brand, campaigns, unplaced }: SocialContext): string {

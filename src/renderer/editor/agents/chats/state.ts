@@ -5,28 +5,28 @@ import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 
 export interface AgentsState {
-  /** There is somebody who runs chats. */
+  /** Whether the application can run chats with agents. */
   available: boolean
   view: 'list' | 'chat'
   settingsOpen: boolean
   settingsItem: string | null
   chats: readonly AgentChat[]
-  /** The open chat. */
+  /** Id of the open chat. */
   current: string | null
   providers: ProviderInfo[]
   providersLoading: boolean
   settings: AgentSettings
   mcp: McpState
   clients: OutsideApp[]
-  /** The turn that runs in each chat. */
+  /** Id of the response that is running in each chat, by the chat's id. */
   running: Readonly<Record<string, string>>
   usage: Readonly<Record<string, UsageInfo | null>>
-  /** By agent: what its names for models stand for. */
+  /** For each agent, the models behind its short names, such as "sonnet". */
   resolved: Readonly<Record<string, Readonly<Record<string, string>>>>
   consents: readonly ConsentRequest[]
-  /** Switched on before there is a chat. */
+  /** Connectors that the user has turned on before sending the first message of a chat. */
   draftConnectors: readonly string[]
-  /** In Social files: the chat talks to an agent, not to the manager. */
+  /** Whether the user talks directly to an agent in Social files, instead of the manager. */
   socialDirect: boolean
 }
 
@@ -51,11 +51,13 @@ export const INITIAL: AgentsState = {
   socialDirect: false,
 }
 
-/** A "yes" to what a turn asked does nothing once it is over, and would read as if it had. */
+/**
+ * Removes the questions of a response that has ended. Answering "yes" would do nothing, but look as if it had worked.
+ */
 export const dropQuestions = (state: Store<AgentsState>, turn: string): void =>
   state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== turn) })
 
-/** Somebody waits for the owner's word: an agent with a question, or the manager with a card. */
+/** Whether something waits for the user's decision: a question from an agent, or a card from the manager. */
 export function isAsking(
   { consents, running, chats }: Pick<AgentsState, 'consents' | 'running' | 'chats'>,
   cardOpen: (cardId: string) => boolean,
@@ -91,14 +93,14 @@ const SECTION_OF: Readonly<Record<string, string>> = {
   access: 'access',
 }
 
-/** The section of the settings that an item stands in: "provider:codex" in "agents". */
+/** Returns the settings section that contains an item: "agents" for "provider:codex". */
 export function settingsSectionOf(item: string | null | undefined): string | null {
   const [kind = '', id = ''] = (item ?? '').split(/:(.*)/s)
   if (kind === 'section') return SECTION_IDS.includes(id) ? id : null
   return Object.hasOwn(SECTION_OF, kind) ? SECTION_OF[kind]! : null
 }
 
-/** Where "Back" leads from an item. */
+/** Returns the settings page that "Back" opens from an item. */
 export function settingsParentOf(item: string | null | undefined): string | null {
   if (!item || item === 'manager' || item.startsWith('section:')) return null
   const section = settingsSectionOf(item)

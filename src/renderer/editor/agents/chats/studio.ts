@@ -1,18 +1,21 @@
 import type { CardAnswer } from '../../../../shared/agents/chats.ts'
 
-/** The manager of a file's chats, as their panel asks it: what it waits for, and the tasks that it gave out. */
+/**
+ * What the chat panel needs from the manager agent: its open questions, and the tasks that it has given to other
+ * agents.
+ */
 export interface Studio {
-  /** Chats can be handed to it. */
+  /** Whether the manager can respond in chats. */
   readonly canManage: boolean
-  /** Whether a card's answer is still waited for. */
+  /** Whether a card is still waiting for the user's answer. */
   cardOpen(cardId: string): boolean
   answerCard(cardId: string, answer: CardAnswer): void
-  /** Sends what a suggestion says as the owner's next message. */
+  /** Sends the chosen suggestion as the user's next message. */
   pickSuggestion(cardId: string, optionId: string): void
   stopTask(taskId: string): void
-  /** Resolves with the reason when it can't start. */
+  /** Starts a task again. Resolves with the reason if it can't start, or else with null. */
   runTaskAgain(taskId: string, prompt: string): Promise<string | null>
-  /** The address of a frame's picture, as it was when the card was made. */
+  /** Returns the URL of a frame's image, as the frame was when the card was created. */
   thumbnail(nodeId: string, cardId: string): Promise<string | null>
   frameSize(nodeId: string): { width: number; height: number } | null
 }

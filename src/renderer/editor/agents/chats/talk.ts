@@ -36,7 +36,7 @@ import { type AiBooks, addTokens, recordAnswer, withSkills } from './ledger.ts'
 import { asksForImage, requestedAspect, shortTitle } from './prompts.ts'
 import { type AgentsState, dropQuestions } from './state.ts'
 
-/** Which answer of which chat a turn gives. */
+/** The message in a chat that receives a response. In this code, one response of an agent is a turn. */
 export interface TurnTarget {
   chat: string
   message: string
@@ -48,20 +48,23 @@ export interface TurnTarget {
   sessionKey?: string
 }
 
-/** Earlier messages that an agent is told of. */
+/** How many earlier messages are sent to an agent. */
 const MOST_HISTORY = 20
 const TITLE_PROMPT = 80
 
-/** Eight random signs and four of the time: sorts nowhere, meets nowhere. */
+/** Returns an id that consists of 8 random characters and 4 of the current time. */
 export const uid = (): string => {
   const random = Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')
   return random + Date.now().toString(36).slice(-4)
 }
 
-/** In place of the number of messages that an agent's conversation holds. */
+/** Used instead of the number of messages in a conversation while the agent's response is still running. */
 const STILL_TALKING = -1
 
-/** The agent's own conversation, if nobody else has said anything in the chat since it last answered. */
+/**
+ * Returns the id of the agent's own conversation, with which the agent remembers what was said. Undefined if another
+ * agent has responded in the chat since.
+ */
 export function sessionOf(chat: AgentChat, key: string): string | undefined {
   const session = chat.sessions && Object.hasOwn(chat.sessions, key) ? chat.sessions[key] : undefined
   return session?.upTo === chat.messages.length ? session.id : undefined
@@ -78,12 +81,12 @@ export interface TalkParts {
   placeholders: ImagePlaceholders
   starting: StartingTurns
   managerSettings(): ManagerSettings
-  /** Sends the owner's next message. */
+  /** Sends a message in the user's name. */
   say(text: string): Promise<unknown>
-  /** The open chat, or one that begins with these words. */
+  /** Returns the open chat, or creates one with a title taken from this text. */
   chatFor(text: string): AgentChat
   contextOf(refs: readonly string[]): ContextItem[]
-  /** An answer is over: its agent leaves soon. */
+  /** Called when a response has ended. */
   left(turnId: string, target: TurnTarget, stopped: boolean): void
   refreshUsage(providerId: string): void
   answersWith(providerId: string, model: string): void
@@ -97,23 +100,23 @@ export interface Sending {
   text: string
   context: ContextItem[]
   attachments: ChatAttachment[]
-  /** What the message shows in place of a long prompt. */
+  /** Shown in the chat instead of a long prompt. */
   label?: string
-  /** Somebody else than the agent itself speaks through it. */
+  /** The manager or a team member, if one of them responds and only uses this agent. */
   as?: Speaker
 }
 
-/** The manager, or one of the team: their conversations with an agent are their own. */
+/** The manager or a team member. Each has a conversation of its own with an agent. */
 export interface Speaker {
   sessionKey: string
-  /** Where it isn't the agent's. */
+  /** Name to show, if it isn't the agent's. */
   name?: string
   request: Pick<AgentTurnRequest, 'role' | 'managerTools' | 'member' | 'instructions'>
-  /** What opens the message. `goesOn`: the agent remembers what was said before. */
+  /** Returns a text to put before the message. `goesOn` is true if the agent remembers the conversation. */
   opening?(goesOn: boolean): string
 }
 
-/** Messages go out and answers grow here. */
+/** Sends messages to agents, and updates the chats with their responses. */
 export class Talk {
   readonly #targets = new Map<string, TurnTarget>()
   readonly #over = new Map<string, () => void>()
@@ -122,11 +125,11 @@ export class Talk {
 
   target = (turnId: string): TurnTarget | undefined => this.#targets.get(turnId)
 
-  // ---------------------------------------------------------------- records
+  // ---------------------------------------------------------------- storing chats
 
   chat = (id: string): AgentChat | undefined => this.parts.state.get().chats.find((chat) => chat.id === id)
 
-  /** Changes a chat and keeps it. `more`: this is a word among others, which reach the disk together. */
+  /** Changes a chat and saves it. `more` means that further changes will follow soon; they are then saved together. */
   patchChat(
     id: string,
     patch: Partial<AgentChat> | ((chat: AgentChat) => Partial<AgentChat>),
@@ -151,7 +154,7 @@ export class Talk {
     }))
   }
 
-  // ---------------------------------------------------------------- asking
+  // ---------------------------------------------------------------- sending messages
 
   async send(sending: Sending): Promise<void> {
     const { ed, api, state, placeholders } = this.parts
@@ -179,7 +182,7 @@ export class Talk {
       providerId: provider.id,
       ...(isManager && { manager: true }),
     }
-    // a manager's pictures are made by others, in posts that aren't there yet
+    // The manager doesn't generate images itself. Other agents do, in posts that don't exist yet.
     const card = !isManager && asksForImage(text) && this.#expectImage(answer.id)
     if (card) answer.parts = [card]
     const messages: ChatMessage[] = [...chat.messages, question, answer]
@@ -206,7 +209,7 @@ export class Talk {
       ...(effort && { effort }),
       ...(resume && { resume }),
     }
-    // a chat has one answer at a time, also while nobody knows its number
+    // Mark the chat as busy before the id of the response is known, because a chat has only one response at a time.
     state.set({ running: { ...state.get().running, [chat.id]: '' } })
     await this.parts.starting.run(async () => {
       try {
@@ -233,14 +236,14 @@ export class Talk {
     const { state, placeholders } = this.parts
     placeholders.rekey(target.message, turnId)
     this.#targets.set(turnId, target)
-    // deleted before anybody knew what to stop
+    // The chat was deleted before the page knew which response to stop.
     if (!this.chat(target.chat)) void this.stop(turnId)
     state.set({ running: { ...state.get().running, [target.chat]: turnId } })
     this.patchAnswer(target, () => ({ turnId }))
     for (const event of this.parts.starting.take(turnId)) this.onEvent({ turnId, event })
   }
 
-  /** The picture's place shows before the agent has begun. */
+  /** Shows a placeholder for an image before the agent has started. */
   #expectImage(turnId: string): ImageCard | false {
     const { ed, placeholders } = this.parts
     const target = placeholderTarget(this.#reader(), 1)
@@ -263,7 +266,7 @@ export class Talk {
     return { ...placeholderEnv(ed), taken }
   }
 
-  // ---------------------------------------------------------------- answers
+  // ---------------------------------------------------------------- receiving responses
 
   onEvent({ turnId, event }: TurnEvent): void {
     const target = this.#targets.get(turnId)
@@ -307,7 +310,7 @@ export class Talk {
       placeholders.start(turnId, placeholderTarget(reader, aspect), id)
   }
 
-  /** "sonnet" is whatever the agent says it runs under that name. */
+  /** Remembers which model the agent actually uses for a short name such as "sonnet". */
   #resolve({ providerId, model: alias = 'default' }: TurnTarget, real: string) {
     const { state } = this.parts
     const { resolved } = state.get()
@@ -317,7 +320,7 @@ export class Talk {
     keepResolved(next)
   }
 
-  /** A tool has put a turn's picture on the canvas. */
+  /** Shows an image in the chat that a tool has placed on the canvas. */
   imagePlaced(turnId: string, result: ToolResult): void {
     const target = this.#targets.get(turnId)
     const info = target && placedInfo(result)
@@ -345,7 +348,8 @@ export class Talk {
       const key = target.sessionKey ?? target.providerId
       const answer = messages.find((message) => message.id === target.message)
       const [first] = messages.filter((message) => message.role === 'user')
-      // programs forget conversations: one that wasn't taken up again would fail every message from now on
+      // Agents can forget a conversation. If this one couldn't be continued, leave it behind: otherwise every later
+      // message would fail, too.
       const isKnown = sessions[key]?.upTo === STILL_TALKING || (answer as AnswerMessage)?.state === 'done'
       return {
         updatedAt: Date.now(),
@@ -385,7 +389,7 @@ export class Talk {
     state.set({ running })
   }
 
-  /** Undone, brought back, or changed by somebody else. */
+  /** Updates a response when its changes were undone, redone, or overwritten by others. */
   onTurnChange(record: TurnRecord): void {
     const of = ({ turnId }: { turnId?: string }) => turnId === record.id
     for (const chat of this.parts.state.get().chats) {
@@ -398,7 +402,7 @@ export class Talk {
     }
   }
 
-  /** Stops a turn and waits until main says that it is over. */
+  /** Stops a response, and waits until the main process reports its end. */
   async stop(turnId: string): Promise<void> {
     if (!this.#targets.has(turnId)) return
     const over = new Promise<void>((resolve) => this.#over.set(turnId, resolve))

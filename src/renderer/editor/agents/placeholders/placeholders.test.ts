@@ -29,7 +29,7 @@ const reader = (selection: string[], more: Partial<PlaceReader> = {}): PlaceRead
 const place = (selection: string[], aspect = 1, more = {}) =>
   placeholderTarget(reader(selection, more), aspect)!
 
-test('a picture fills the selected shape, lies in the selected section, or in the middle of the view', () => {
+test('puts an image into the selected shape or section, or else in the centre of the view', () => {
   const round = place(['round'])
   expect(round).toMatchObject({ nodeId: 'round', world: { x: 50, y: 60, width: 200, height: 100 } })
   expect(round.shape.ellipse).toBe(true)
@@ -44,11 +44,11 @@ test('a picture fills the selected shape, lies in the selected section, or in th
   expect(placeholderTarget(reader([], { page: null }))).toBeNull()
 })
 
-test('a second picture lies beside the first', () => {
+test('puts a second image next to the first', () => {
   const first = place([])
   const second = place([], 1, { taken: [first.world] })
   expect(second.box).toEqual({ ...first.box, x: first.box.x + 324 })
-  // a shape holds one
+  // A shape can wait for only one image.
   expect(place(['round'], 1, { taken: [place(['round']).world] }).nodeId).toBeUndefined()
 })
 
@@ -56,11 +56,12 @@ test.each([
   [2, {}, { width: 512, height: 256 }],
   [0.5, {}, { width: 256, height: 512 }],
   [1, { width: 100 }, { width: 100, height: 100 }],
-])('a picture of %s to 1 takes %o', (aspect, { width }: { width?: number }, size) =>
-  expect(fitSize(aspect, width)).toEqual(size),
+])(
+  'an image with aspect ratio %s and limits %o gets the expected size',
+  (aspect, { width }: { width?: number }, size) => expect(fitSize(aspect, width)).toEqual(size),
 )
 
-test('a place takes the picture’s shape, and the picture lands in its middle', () => {
+test('gives a placeholder the image’s aspect ratio, and centres the image in it', () => {
   const free = place([], 1, { camera: { x: 0, y: 0, zoom: 0.5 } })
   expect(free.box).toMatchObject({ width: 512, height: 512 })
   const wide = reshapeTarget(free, 2, (id) => LAYERS[id] ?? null)
@@ -71,7 +72,7 @@ test('a place takes the picture’s shape, and the picture lands in its middle',
   expect(landInBox(box, picture, { width: 100 })).toEqual({ x: 100, y: 125, width: 100, height: 50 })
 })
 
-test('an agent that names a place of its own gets it', () => {
+test('uses the position that an agent names itself', () => {
   const [round, free] = [place(['round']), place([])]
   expect(placeholderArgs({ data: 'a' }, round)).toEqual({ args: { data: 'a', nodeId: 'round' } })
   expect(placeholderArgs({ nodeId: '1:1' }, round)).toEqual({ args: { nodeId: '1:1' } })
@@ -82,7 +83,7 @@ test('an agent that names a place of its own gets it', () => {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a call that fails gives its place back, unless its answer is over', () => {
+test('releases the placeholder of a failed call, unless the response has ended', () => {
   const places = new ImagePlaceholders()
   const states = () => places.list().map(({ state }) => state)
   for (const tool of ['a', 'b', 'c']) places.start('turn', place([]), tool)

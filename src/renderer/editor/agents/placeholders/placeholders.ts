@@ -1,24 +1,25 @@
 import { motion } from '../../../../shared/design/tokens.ts'
 import type { PlaceholderTarget } from './places.ts'
 
-/** How long a placeholder takes to fade, and to give way to its picture, in ms. */
+/** How long a placeholder takes to fade out, in ms. */
 const FADE_MS = Number.parseFloat(motion['duration-fade']) || 0
+/** How long a placeholder takes to make way for its image, in ms. */
 const REVEAL_MS = Number.parseFloat(motion['duration-reveal']) || 0
 
 export interface ImagePlaceholder {
   id: string
   turnId: string
-  /** `placing`: its picture is on its way into the file. */
+  /** `placing` means that the image is being added to the file. */
   state: 'active' | 'placing' | 'revealing' | 'leaving'
   target: PlaceholderTarget
-  /** The call that makes the picture; absent while the placeholder only waits for one. */
+  /** Id of the tool call that generates the image. Missing while the placeholder waits for such a call. */
   tool?: string
 }
 
-/** Counted for the whole page. */
+/** Number of placeholders created in this page so far, for their ids. */
 let made = 0
 
-/** Where the pictures that agents are making will land. */
+/** The placeholders on the canvas for images that agents are generating. */
 export class ImagePlaceholders {
   #list: readonly ImagePlaceholder[] = []
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -48,7 +49,7 @@ export class ImagePlaceholders {
     return placeholder
   }
 
-  /** One put up as the prompt was sent learns the turn's id. */
+  /** Gives placeholders the id of their response. They are created when the prompt is sent, before that id is known. */
   rekey(from: string, to: string): void {
     if (this.#list.some(({ turnId }) => turnId === from))
       this.#set(this.#list.map((each) => (each.turnId === from ? { ...each, turnId: to } : each)))
@@ -57,7 +58,7 @@ export class ImagePlaceholders {
   ofTool = (turnId: string, tool: string): ImagePlaceholder | undefined =>
     this.#list.find((each) => each.turnId === turnId && each.tool === tool)
 
-  /** The first that waits for a call shows this one. */
+  /** Assigns a tool call to the first placeholder that has none yet. */
   bind(
     turnId: string,
     tool: string,
@@ -68,7 +69,7 @@ export class ImagePlaceholders {
     return waiting
   }
 
-  /** The oldest that waits: nobody else gets it until the picture is placed, or `release` gives it back. */
+  /** Reserves the oldest waiting placeholder for an image. No other image can use it unless `release` returns it. */
   reserve(turnId: string): ImagePlaceholder | undefined {
     const [next] = this.#waiting(turnId)
     if (next) this.#patch(next.id, { state: 'placing' })
@@ -78,7 +79,7 @@ export class ImagePlaceholders {
   release(id: string): void {
     const { state, turnId = '' } = this.#list.find((each) => each.id === id) ?? {}
     if (state !== 'placing') return
-    // nobody ends it any more once its turn is over
+    // If the response has ended, nothing else would remove the placeholder.
     if (this.#over.has(turnId)) this.#end(id, 'leaving', FADE_MS)
     else this.#patch(id, { state: 'active' })
   }

@@ -8,13 +8,13 @@ import {
   translation,
 } from '../../../../shared/geometry/matrix.ts'
 
-/** Where a picture that an agent is making will land, and how it lands there. */
+/** Calculates where in the document an agent's new image goes. */
 
-/** The longer side of a picture that has no place yet. */
+/** Longer side of an image that has no position yet, in page units. */
 const PLACEHOLDER_SIZE = 512
-/** Of the view. */
+/** Largest share of the visible canvas that an image may take up. */
 const SHARE = 0.6
-/** Between two pictures that are made at once. */
+/** Distance between two images that are generated at the same time, in page units. */
 const GAP = 24
 
 const FILLABLE: ReadonlySet<string> = new Set([
@@ -30,14 +30,14 @@ interface Size {
 
 export interface PlaceholderTarget {
   page: string
-  /** The layer that the picture will fill. */
+  /** The existing layer that the image will fill. */
   nodeId?: string
-  /** Else what it goes into, with its box there. */
+  /** If no layer is filled, the parent for the new image. */
   parentId?: string
   box: Box
-  /** The upright box on the page. */
+  /** Bounding box of the image on the page. */
   world: Box
-  /** What is drawn, from its own space to the page's. */
+  /** The outline that is drawn for the placeholder. `m` transforms it to page coordinates. */
   shape: Size & { m: Matrix; ellipse?: true; radius?: readonly number[] }
 }
 
@@ -46,21 +46,21 @@ export interface PlaceLayer {
   size: { x: number; y: number }
   transform?: Matrix
   parent: string | null
-  /** Of the four corners, from the top left; absent when all are square. */
+  /** Radii of the four corners, starting at the top left. Missing if all corners are square. */
   radius?: readonly number[]
 }
 
-/** What the rules ask of the editor. */
+/** What this module needs to know about the editor. */
 export interface PlaceReader {
   page: string | null
   selection: readonly string[]
   read(id: string): PlaceLayer | null
-  /** Canvas pixels are the page's points × zoom + (x, y). */
+  /** A page position × `zoom` + (`x`, `y`) is the position on the canvas in px. */
   camera: { x: number; y: number; zoom: number }
   viewport: Size
-  /** The part of the canvas that no panel covers, in its pixels. */
+  /** The part of the canvas that no panel covers, in canvas pixels. */
   view: Box | null
-  /** Where others wait already, on the page. */
+  /** Boxes of the other placeholders on the page. */
   taken?: readonly Box[]
 }
 
@@ -78,7 +78,7 @@ function pageTransform(read: PlaceReader['read'], id: string): Matrix {
   return m
 }
 
-/** Never larger than a picture has to be. */
+/** Returns the size of an image with this aspect ratio. Its longer side is at most `PLACEHOLDER_SIZE`. */
 export function fitSize(aspect: number, maxWidth = Infinity, maxHeight = Infinity): Size {
   const width = aspect >= 1 ? PLACEHOLDER_SIZE : PLACEHOLDER_SIZE * aspect
   const height = aspect >= 1 ? PLACEHOLDER_SIZE / aspect : PLACEHOLDER_SIZE
@@ -107,7 +107,7 @@ const inParent = (page: string, parentId: string, m: Matrix, box: Box): Placehol
 
 const MOST_ASIDE = 100
 
-/** Right of those that wait there already. */
+/** Positions a placeholder in `box`, or further to the right if others are there already. */
 function beside(
   page: string,
   parentId: string,
@@ -121,7 +121,10 @@ function beside(
   return target
 }
 
-/** Null where no page is open. */
+/**
+ * Returns where a new image goes: into the selected layer if that is possible, or else into the centre of the visible
+ * canvas. Null if no page is open.
+ */
 export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderTarget | null {
   const { page, selection, read, camera, viewport, taken = [] } = reader
   if (!page) return null
@@ -135,7 +138,7 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
       const { width, height } = own
       const corners =
         layer.type === 'ELLIPSE' ? { ellipse: true as const } : layer.radius && { radius: layer.radius }
-      // the layer waits for one picture alone
+      // A layer can wait for only one image.
       if (!taken.some((each) => overlaps(each, world)))
         return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
     } else if (CONTAINERS.has(layer.type))
@@ -153,7 +156,9 @@ export function placeholderTarget(reader: PlaceReader, aspect = 1): PlaceholderT
   return beside(page, page, IDENTITY, centred(size, visible), taken)
 }
 
-/** The same place for a picture of another shape. A layer that it fills stays as it is. */
+/**
+ * Adapts a placeholder to an image with another aspect ratio. If the image fills an existing layer, nothing changes.
+ */
 export function reshapeTarget(
   target: PlaceholderTarget,
   aspect: number,
@@ -168,14 +173,17 @@ export function reshapeTarget(
   return inParent(page, parentId, m, centred(size, box))
 }
 
-/** Of the picture that is wanted. */
+/** Returns the aspect ratio that the image should have. */
 export const targetAspect = ({ nodeId, box }: PlaceholderTarget): number =>
   nodeId ? box.width / Math.max(1, box.height) : 1
 
 type Args = Readonly<Record<string, unknown>>
 const isGiven = (value: unknown) => value !== undefined && value !== null
 
-/** A tool's arguments with the place that waits for its picture, unless the agent named one. */
+/**
+ * Adds a placeholder's position to the arguments of the tool that places the image, unless the agent has chosen a
+ * position itself.
+ */
 export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args: Args; box?: Box } {
   if (!target) return { args }
   const { nodeId, parentId, x, y, width, height, ...rest } = args
@@ -187,7 +195,7 @@ export function placeholderArgs(args: Args, target?: PlaceholderTarget): { args:
   return { args: { ...args, parentId: target.parentId }, box: target.box }
 }
 
-/** Where a picture comes in a box: as large as it goes, or as asked, in the middle. */
+/** Returns where an image goes in a box: in the centre, with the requested size or else as large as possible. */
 export function landInBox(box: Box, image: Size, asked: Partial<Size> = {}): Box {
   const aspect = image.width / Math.max(1, image.height)
   const { width, height } = asked

@@ -14,13 +14,15 @@ const FIELDS = [
   ...CORNER_FIELDS,
 ]
 
-/** The four corners' radii from the top left; nothing where all are square. */
+/** Returns the radii of a layer's corners, starting at the top left, or undefined if all are square. */
 export function radiiOf(layer: Partial<NodeRecord>): number[] | undefined {
   const radii = CORNER_FIELDS.map((corner) => cornerOf(layer, corner))
   return radii.some((radius) => radius > 0) ? radii : undefined
 }
 
-/** What the rules for placeholders learn of an editor, as it is now. */
+/**
+ * Returns the current page, selection and view of the editor, from which the positions of placeholders are calculated.
+ */
 export function placeholderEnv(ed: EditorController): PlaceReader {
   const { engine, store, canvas } = ed
   const view = visibleView()

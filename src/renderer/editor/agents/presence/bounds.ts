@@ -2,7 +2,9 @@ import type { Engine } from '../../../../../engine/index.ts'
 
 const DEEPEST = 400
 
-/** The page that a layer lies on, or the page itself; null for what lies on none. */
+/**
+ * Returns the page that contains a layer. For a page, it returns the page itself; null if the layer isn't on any page.
+ */
 export function pageOfLayer(engine: Pick<Engine, 'readNode'>, ref: string): string | null {
   let up: string | undefined = ref
   for (let depth = 0; up && depth < DEEPEST; depth++) {

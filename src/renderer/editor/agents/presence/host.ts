@@ -7,7 +7,7 @@ import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
 
 const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
 
-/** The part of the canvas that no panel covers, on the screen. */
+/** Returns the part of the canvas that no panel covers, in window coordinates. */
 export const visibleView = (): DOMRect | null =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? null
 

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import type { Peer } from '../../../../../engine/index.ts'
 import { AgentPresence, type AgentPresenceHost, type PresenceClock, type View } from './presence.ts'
 
-/** Layers "a…" lie on page A, "b…" on page B; their number is where. */
+/**
+ * Creates a test scene. Layers "a…" are on page A and layers "b…" on page B; the number after the letter is their
+ * position.
+ */
 function scene() {
   let [now, page] = [0, 'A']
   let view: View = { x: 0, y: 0, zoom: 1 }
@@ -74,7 +77,7 @@ function scene() {
 }
 const CLAUDE = { key: 'chat:1', name: 'Claude', kind: 'chat' } as const
 
-test('an agent’s layers flash, its cursor glides to them, and then it costs nothing', () => {
+test('outlines an agent’s layers briefly and moves its cursor to them, then stops drawing', () => {
   const { presence, pass, drawn, pending } = scene()
   presence.activity(CLAUDE, ['a0'])
   pass(20)
@@ -87,7 +90,7 @@ test('an agent’s layers flash, its cursor glides to them, and then it costs no
   expect(selection).toEqual(['a500'])
   pass(3000)
   expect(drawn()).toMatchObject([{ cursor: { x: 500 }, selection: [] }])
-  // only the ends of its cursor and of its stay are left
+  // Only two timers are left: one removes the cursor, the other the agent.
   expect(pending()).toBe(2)
   pass(60_000)
   expect(drawn()).toEqual([])
@@ -96,7 +99,7 @@ test('an agent’s layers flash, its cursor glides to them, and then it costs no
   expect(presence.get().agents).toEqual([])
 })
 
-test('who follows an agent goes along, to other pages too, until the view is moved by hand', () => {
+test('follows an agent, even to other pages, until the user moves the view', () => {
   const { presence, pass, moves, hand } = scene()
   presence.activity(CLAUDE, ['a2000'])
   presence.follow(CLAUDE.key)
@@ -116,7 +119,7 @@ test('who follows an agent goes along, to other pages too, until the view is mov
   expect(presence.get().following).toBeNull()
 })
 
-test('an agent that left is no longer followed; programs stay as long as they are connected', () => {
+test('stops following an agent that has left; connected programs stay', () => {
   const { presence, pass } = scene()
   presence.join(CLAUDE)
   presence.follow(CLAUDE.key)

@@ -1,7 +1,7 @@
 import type { Peer } from '../../../../../engine/index.ts'
 import { type Box, type Point, unionBoxes } from '../../../../shared/geometry/matrix.ts'
 
-/** Who made a tool's call. All sessions of one program are one agent. */
+/** The agent that makes a tool call. All sessions of one program count as one agent. */
 export interface AgentActor {
   key: string
   name: string
@@ -9,22 +9,22 @@ export interface AgentActor {
   detail?: string
 }
 
-/** An agent at work in the file. */
+/** An agent that is working in the file. */
 export interface AgentPeer extends AgentActor {
   id: string
   color: string
-  /** Of the layers that it touched last. */
+  /** The page with the layers that the agent touched last. */
   page: string | null
   pageName: string | null
   nodes: readonly string[]
   bounds: Box | null
-  /** When its last call ended, in ms. */
+  /** When the agent's last tool call ended, in ms since 1970. */
   lastAt: number
 }
 
 export interface AgentPresenceState {
   agents: readonly AgentPeer[]
-  /** The key of the agent that the person follows. */
+  /** Key of the agent that the user follows. */
   following: string | null
 }
 
@@ -32,22 +32,22 @@ export interface View extends Point {
   zoom: number
 }
 
-/** What the agents' presence asks of an editor. */
+/** What `AgentPresence` needs from the editor. */
 export interface AgentPresenceHost {
   page(): string
   setPage(page: string): void
   pageOf(id: string): string | null
   pageName(page: string): string | null
   bounds(id: string): Box | null
-  /** The page's point in the middle of the view. */
+  /** Returns the zoom, and the page position in the centre of the view. */
   view(): View
   centerOn(x: number, y: number, zoom: number): void
   viewport(): { w: number; h: number }
   draw(peers: readonly Peer[]): void
   cursorsOn(): boolean
-  /** The view is the agent's now: it can't go along with a colleague too. */
+  /** Stops following a colleague, because the view can follow only one participant. */
   leaveColleague(): void
-  /** The person wants agents on the canvas. */
+  /** Whether the user wants to see agents on the canvas. */
   shown(): boolean
 }
 
@@ -70,28 +70,28 @@ const realClock: PresenceClock = {
 export const EMPTY: AgentPresenceState = { agents: [], following: null }
 
 const AGENT_COLORS = ['#8e4ec6', '#0c8ce9', '#14a44d', '#f76b15', '#e5484d', '#0d9488']
-/** Layers of one call that are outlined. */
+/** How many layers of one tool call are outlined at most. */
 const MOST_TOUCHED = 50
 const FLASH_MS = 1500
 const CURSOR_SHOWS_MS = 60_000
 const AGENT_IDLE_MS = 5 * 60_000
-/** Part of its way that a cursor goes in a frame. */
+/** Share of the remaining distance that a cursor moves in one frame. */
 const EASE = 0.2
 const ARRIVED = 0.05
 const FOLLOW_EVERY_MS = 1500
 const MOVE_MS = 450
-/** Of the view that a followed agent's layers may take. */
+/** Share of the view that the layers of a followed agent may fill. */
 const SHARE = 0.7
 const MOST_ZOOM = 2
 const LEAST_ZOOM = 0.002
 
-/** The view that shows what an agent works on. */
+/** Returns the view that shows an agent's layers. */
 function fitCamera({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
   const fits = SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
   return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, fits)) }
 }
 
-/** Between two views, slow at both ends. */
+/** Returns a view between `a` and `b`. The movement is slow at both ends; `p` goes from 0 to 1. */
 function lerpCamera(a: View, b: View, p: number): View {
   const e = p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2
   const between = (from: number, to: number) => from + (to - from) * e
@@ -107,7 +107,7 @@ const sameView = (a: View, b: View) =>
   Math.abs(a.x - b.x) * a.zoom < 2 &&
   Math.abs(a.y - b.y) * a.zoom < 2
 
-/** The timers and the drawn cursor of one agent. */
+/** The timers and the visible cursor of one agent. */
 interface Own {
   leave?: Handle
   idle?: Handle
@@ -116,7 +116,10 @@ interface Own {
   cursor: Point | null
 }
 
-/** The agents at work in a file: where they are, what they just touched, and whom the person follows. */
+/**
+ * Keeps track of the agents that are working in a file: where they are, what they have just touched, and which one the
+ * user follows.
+ */
 export class AgentPresence {
   #state = EMPTY
   #joins = 0
@@ -125,7 +128,7 @@ export class AgentPresence {
   readonly #own = new Map<string, Own>()
   readonly #listeners = new Set<() => void>()
 
-  // following
+  // State for following an agent.
   #lastMove = Number.NEGATIVE_INFINITY
   #pendingMove: Handle | null = null
   #glide: { from: View; to: View; start: number } | null = null
@@ -155,7 +158,7 @@ export class AgentPresence {
   }
   #find = (key: string) => this.#state.agents.find((agent) => agent.key === key)
 
-  // ---------------------------------------------------------------- who is there
+  // ---------------------------------------------------------------- joining and leaving
 
   join(actor: AgentActor): AgentPeer {
     const own = this.#own.get(actor.key) ?? { flashUntil: 0, cursor: null }
@@ -186,7 +189,7 @@ export class AgentPresence {
     return peer
   }
 
-  /** An agent that nobody hears of goes; its cursor a little earlier. */
+  /** Restarts the timers that remove an agent after a time without tool calls. Its cursor disappears before that. */
   #touchIdle(key: string, own: Own) {
     this.clock.clearTimeout(own.idle)
     this.clock.clearTimeout(own.redraw)
@@ -194,7 +197,7 @@ export class AgentPresence {
     own.redraw = this.clock.setTimeout(() => this.#wake(), CURSOR_SHOWS_MS + 50)
   }
 
-  /** `delay`: so that its last outline is seen. */
+  /** Removes an agent. With `delay` in ms, its last outline stays visible for a moment. */
   leave(key: string, delay = 0): void {
     const own = this.#own.get(key)
     if (!own || !this.#find(key)) return
@@ -215,14 +218,17 @@ export class AgentPresence {
     this.#wake()
   }
 
-  /** Programs that are connected to this file, whether they have called a tool or not. */
+  /** Updates the programs that are connected to this file. They are listed even if they haven't called a tool yet. */
   syncClients(clients: readonly { key: string; name: string }[]): void {
     const there = new Set(clients.map(({ key }) => key))
     for (const { key, name } of clients) if (!this.#find(key)) this.join({ key, name, kind: 'client' })
     for (const { key, kind } of this.#state.agents) if (kind === 'client' && !there.has(key)) this.leave(key)
   }
 
-  /** A call ended. `touched`: the layers that it was about; none when it failed. */
+  /**
+   * Called when a tool call has ended. `touched` contains the layers that it was about, and is empty if the call
+   * failed.
+   */
   activity(actor: AgentActor, touched: readonly string[]): void {
     const peer = this.join(actor)
     const { key } = actor
@@ -230,7 +236,8 @@ export class AgentPresence {
     const places = touched.slice(0, MOST_TOUCHED).map((id) => ({ id, page: this.host.pageOf(id) }))
     const page = places.find((place) => place.page)?.page
     if (!page) {
-      // nothing that anybody sees: agents read a lot, and each time the page would render for it
+      // The call changed nothing visible. Agents read a lot, and updating the state each time would render the page
+      // again.
       peer.lastAt = lastAt
       return
     }
@@ -269,12 +276,12 @@ export class AgentPresence {
     this.host.draw([])
   }
 
-  /** Draws what changed, as when the person hides agents. */
+  /** Draws the agents again if something has changed, for example if the user has hidden them. */
   redraw(): void {
     if (this.#state.agents.length > 0) this.#wake()
   }
 
-  /** Frames are asked for only while something moves. */
+  /** Requests the next frame. No frames are requested while nothing moves. */
   #wake() {
     if (!this.#isStarted || this.#frame !== null) return
     this.#frame = this.clock.frame(() => {
@@ -330,7 +337,7 @@ export class AgentPresence {
     this.#set({ following: null })
   }
 
-  /** The view is another one: unless that was us, the person has taken it back. */
+  /** Called when the view has changed. Stops following an agent if the user has moved the view. */
   cameraChanged(): void {
     if (this.#state.following === null || this.#isMoving) return
     if (this.#expected && sameView(this.host.view(), this.#expected)) return
@@ -382,7 +389,7 @@ export class AgentPresence {
     })
   }
 
-  /** What these calls tell of themselves is no word of the person's. */
+  /** Moves the view. Meanwhile, `cameraChanged` and `pageChanged` ignore events, because the user didn't cause them. */
   #move(go: () => void) {
     this.#isMoving = true
     try {

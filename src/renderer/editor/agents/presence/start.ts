@@ -3,7 +3,7 @@ import { agentPresenceOf } from './host.ts'
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
 
-/** Whether a key says that the person works themselves again. */
+/** Whether a key press means that the user continues to work, and no longer wants to follow an agent. */
 function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
   if (key === 'Escape') return true
   if (MODIFIERS.has(key)) return false
@@ -11,7 +11,7 @@ function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'
   return !field?.closest?.('input, textarea, select, [contenteditable]:not([contenteditable="false"])')
 }
 
-/** Shows agents in an editor, and lets whoever follows one take the view back. */
+/** Shows agents on the canvas. While the user follows an agent, using the canvas or the keyboard stops that. */
 export function startAgentPresence(ed: EditorController): () => void {
   const presence = agentPresenceOf(ed)
   const end = new AbortController()
