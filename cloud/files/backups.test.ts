@@ -445,3 +445,25 @@ it.each([
       await expect.poll(async () => (await layers()).sort()).toEqual([...circles, 'First', 'Next', ...texts])
   },
 )
+
+it('keeps changes from before the first log-in though a disk image is older than them', async () => {
+  const ada = await newcomer(cloud)
+  const here = await start()
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'First')
+  const folder = await here.quit()
+  const image = await copyOf(folder)
+
+  const since = await start(folder)
+  await since.draw(fileKey, 'Circle')
+  await since.signIn(await ada.login())
+  await inStep(since, fileKey)
+  await since.quit()
+  await restoreImage(image, folder)
+
+  const restored = await start(folder)
+  await restored.draw(fileKey, 'Text')
+  await restored.signIn(await ada.login())
+  await inStep(restored, fileKey)
+  expect((await restored.layers(fileKey)).sort()).toEqual(['Circle', 'First', 'Text'])
+})

@@ -345,11 +345,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
-  journals.isSessionCountCurrent = (fileKey) => {
-    const file = ws.files.get(fileKey)
-    const mayHaveRoom = links.record(fileKey) !== null || (file !== undefined && ws.ownerOf(file) !== null)
-    return !mayHaveRoom || created.has(fileKey) || links.wasInStep(fileKey)
-  }
+  journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasInStep(fileKey)
   journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
   // in the file's own line, so that no frame comes between a change and its link
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {

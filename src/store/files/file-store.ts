@@ -85,8 +85,8 @@ export class FileStore {
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
    * Whether a file's room certainly has no layers with the session numbers that come next. An older disk image can be restored
-   * without a trace, so a shared file must first have been created or in step with its room since the program started. Until
-   * then its sessions get random numbers.
+   * without a trace, and the file may have got its room after the image was made. So this is only known of files that were
+   * created or in step with their room since the program started. In all others, sessions get random numbers.
    */
   isSessionCountCurrent: (fileKey: string) => boolean = () => true
   /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
