@@ -54,18 +54,31 @@ export function drawRulerGuides(pen: CanvasPen) {
 const hasGuides = (layer: DocNode): boolean =>
   layer.type === 'SLICE' || (GUIDED.has(layer.type) && !!layer.get('layoutGrids')?.length)
 
-/** Layers without guides or slices in them, with their `look` of then. */
-const bare = new WeakMap<DocNode, number>()
+interface Known {
+  /** The layer's `look` of then. */
+  look: number
+  isBare: boolean
+  time: number
+}
+const known = new WeakMap<DocNode, Known>()
+/** A layer that may have guides in it is looked through again after so long: more of it may have been read. */
+const AGAIN_MS = 250
+
+/** Layers inside a visited one are remembered too if they have so many children. */
+const MANY = 8
 
 /** Whether a layer surely has no guides or slices in it. Most have none, and then no frame visits its children. */
-function isBare(layer: DocNode): boolean {
-  if (bare.get(layer) === layer.look) return true
+function isBare(layer: DocNode, now: number, isVisited = true): boolean {
   // reading a large document for this would take long
   if (layer.packed) return false
   const { nodes } = layer
-  if (!nodes.every((child) => !hasGuides(child) && isBare(child))) return false
-  if (nodes.length) bare.set(layer, layer.look)
-  return true
+  if (nodes.length === 0) return true
+  const isKept = isVisited || nodes.length >= MANY
+  const last = isKept ? known.get(layer) : null
+  if (last?.look === layer.look && (last.isBare || now - last.time < AGAIN_MS)) return last.isBare
+  const result = nodes.every((child) => !hasGuides(child) && isBare(child, now, false))
+  if (isKept) known.set(layer, { look: layer.look, isBare: result, time: now })
+  return result
 }
 
 /** Columns, rows and squares that a frame lays over its content, and the edges of slices, which have no look. */
@@ -86,6 +99,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
   const isReadable = ({ size }: DocNode) => Math.max(size.x, size.y) * zoom > 32
   // whoever looks inside has all boxes there measured: not for a few shapes
   const mayShow = (layer: DocNode) => SHOWING.has(layer.type) || layer.nodes.length > 0
+  const now = performance.now()
   let count = 0
   scene.walk(view, (i) => {
     if (++count > 5000) return 'stop'
@@ -93,7 +107,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
     if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
-    return isReadable(layer) && !isBare(layer) && layer.nodes.some(mayShow) ? 'into' : 'over'
+    return isReadable(layer) && !isBare(layer, now) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
 
