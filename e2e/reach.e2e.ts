@@ -237,15 +237,15 @@ test('pages are read, and lead nowhere else', async () => {
   expect(sizeOf(long!)[1]).toBe(8000)
 
   const says = async (path: string) => resultText(await read(path))
-  const [away, prying, many, boxes, large, orders] = await Promise.all(
-    ['away', 'prying', 'many', 'boxes', 'large', 'orders'].map(says),
+  const [away, prying, boxes, large, orders] = await Promise.all(
+    ['away', 'prying', 'boxes', 'large', 'orders'].map(says),
   )
   expect(await says('brief.pdf')).toContain('is a PDF, not a web page')
   expect(away).toMatch(/is a local or private address/)
   expect(prying).toContain('Camera: none')
-  // frames of other sites count, too
-  for (const asking of [many, await says('framed')])
-    expect(asking).toContain('stopped loading early: the page made more than 500 requests')
+  // Frames of other sites count, too. On a busy machine such a page next to others stops responding.
+  for (const path of ['many', 'framed'])
+    expect(await says(path)).toContain('stopped loading early: the page made more than 500 requests')
   expect(boxes).toContain('Still here')
   expect(large).toContain('stopped loading early: the page is larger than 30 MB')
   expect(orders!.match(/<\/untrusted-data>/g)).toHaveLength(1)
