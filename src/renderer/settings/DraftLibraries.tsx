@@ -5,7 +5,7 @@ import { attempt, useRead } from '../reads.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { Waiting } from './Waiting.tsx'
 
-/** The libraries that drafts begin with. */
+/** Lets the user choose which libraries are enabled in all drafts, new ones included. */
 export function DraftLibraries() {
   const t = useT()
   const [isOpen, setOpen] = useState(false)
@@ -20,7 +20,7 @@ export function DraftLibraries() {
   )
 }
 
-/** Each choice goes over all drafts; two at once would meet in the same files. */
+/** The queue of changes. Each change updates all drafts, so two must not run at the same time. */
 let applying = Promise.resolve()
 
 async function readLibraries() {
@@ -51,7 +51,7 @@ function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
       const { defaultLibraries } = await workspace.getWorkspace()
       await workspace.updateWorkspace({ defaultLibraries: withKey(defaultLibraries, key, isOn) })
       const drafts = await workspace.listFiles({ in: 'drafts' })
-      // a draft that can't be changed keeps the others from nothing
+      // continue with the other drafts when one can't be changed
       for (const { fileKey } of drafts)
         if (fileKey !== key) await libraries.setEnabled(fileKey, key, isOn).catch(() => {})
     })

@@ -4,7 +4,7 @@ import { useAccount } from '../account/use-account.ts'
 import { Button, showToast, useT } from '../design/index.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 
-/** Stands for a section that only an account has. */
+/** Shown instead of a settings section that needs an account, with a button to log in. */
 export function LogInFirst({ title, text }: { title: string; text: string }) {
   const t = useT()
   const { state, available, multi, run } = useAccount()

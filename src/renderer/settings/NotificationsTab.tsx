@@ -31,7 +31,10 @@ const withPrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs
   email: { ...now.email, ...patch.email },
 })
 
-/** The bell lists everything; this is what also comes by the system and by email. */
+/**
+ * Lets the user choose which notifications are also sent by the system and by email. The bell always lists
+ * all of them.
+ */
 function Preferences({ email }: { email: string }) {
   const t = useT()
   const [{ notifications }] = useState(getStoreClient)
@@ -51,14 +54,15 @@ function Preferences({ email }: { email: string }) {
   const save = (patch: PrefsPatch) => {
     setData(withPrefs(data, patch))
     const send = async () => {
-      // whole records: what was chosen elsewhere since isn't to come back as this page read it
+      // read the saved preferences again before writing, so that changes made on another device aren't
+      // overwritten
       const done = await attempt(async () =>
         notifications.setPrefs(withPrefs(await notifications.prefs(), patch)),
       )
       if (done) saved.current = done.value
       setData(saved.current)
     }
-    // the last one made must also arrive last
+    // send changes one after another, so that the last one wins
     saving.current = saving.current.then(send)
   }
   const { desktop, email: letters } = data

@@ -14,11 +14,14 @@ import { Waiting } from './Waiting.tsx'
 const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
 
-/** The sizes are powers of two, as the limit is; `formatBytes` would call one gigabyte 1.1 GB. */
+/**
+ * Formats a cache limit in binary units (1 GB = 1024³ bytes). `formatBytes` uses decimal ones and would show
+ * 1.1 GB.
+ */
 const limitText = (bytes: number) =>
   bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`
 
-/** Whether the drafts here are those of the cloud. */
+/** Shows whether the drafts on this device are in sync with the cloud. */
 function CloudLine({ status: { online, checked, syncedAt } }: { status: DraftsStatus }) {
   const t = useT()
   const now = useNow(syncedAt ?? undefined)
@@ -32,7 +35,7 @@ function CloudLine({ status: { online, checked, syncedAt } }: { status: DraftsSt
   return <SettingsRow label={t('Drafts in the cloud')} value={text} />
 }
 
-/** How much room the drafts take on this computer that the cloud has as well. */
+/** Shows how much disk space cached cloud drafts use, and lets the user limit or clear the cache. */
 export function OfflineCache() {
   const t = useT()
   const [{ cloud }] = useState(getStoreClient)

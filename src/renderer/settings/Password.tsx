@@ -8,7 +8,10 @@ import { Waiting } from './Waiting.tsx'
 
 const GOOGLE_PASSWORD = 'https://myaccount.google.com/signinoptions/password'
 
-/** The service's own page, which sends a letter with a link. Nobody is logged in by it, so its challenge fits nothing. */
+/**
+ * Returns the URL of the service's "forgot password" page, which emails the user a link. The login flow
+ * behind that page needs a challenge, but nobody logs in here, so a dummy is enough.
+ */
 function forgotPage(server: string): string {
   const page = new URL('/auth/login', server)
   const back: Record<string, string> = bridge() ? { callback: 'quorix' } : { return: location.href }
@@ -21,7 +24,7 @@ export function Password() {
   const t = useT()
   const { state } = useAccount()
   const { profile, error, load } = useProfile()
-  // who manages the password is known from the profile alone
+  // only the profile says which provider manages the password
   if (!profile)
     return (
       <SettingsSection title={t('Password')} name="password">

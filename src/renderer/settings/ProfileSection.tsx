@@ -42,7 +42,7 @@ export function ProfileSection() {
 
   const choosePhoto = async ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const file = currentTarget.files?.[0]
-    // the same file counts when it is chosen again
+    // reset the input, or choosing the same file again would fire no change event
     currentTarget.value = ''
     if (!file) return
     setSending(true)
@@ -57,7 +57,8 @@ export function ProfileSection() {
       {tx('do', 'Change')}
     </Button>
   )
-  // what isn't in the profile itself lies at another server, which pages don't ask
+  // a photo that isn't embedded in the profile is on another server, which pages may not request; use the
+  // account's copy
   const picture = profile.picture.startsWith('data:') ? profile.picture : user.picture
   return (
     <SettingsSection title={t('Profile')}>

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { encode } from 'uqr'
 import { useT } from '../design/index.ts'
 
-/** Modules that stay light around the code: scanners need them. */
+/** Width of the empty margin around the code, in modules. Scanners need it. */
 const QUIET = 4
 
 export function QrCode({ value }: { value: string }) {

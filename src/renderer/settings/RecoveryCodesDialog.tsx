@@ -6,7 +6,9 @@ interface RecoveryCodesDialogProps {
   onClose: () => void
 }
 
-/** Shows what is never shown again, so neither Escape nor a press beside it ends it. */
+/**
+ * Shows recovery codes. They are shown only once, so neither Escape nor a click outside closes the dialog.
+ */
 export function RecoveryCodesDialog({ title, codes, onClose }: RecoveryCodesDialogProps) {
   const t = useT()
   const text = codes.join('\n')

@@ -10,7 +10,7 @@ import { Waiting } from './Waiting.tsx'
 
 type Rows = Answer<'GET /me/sessions'>
 
-/** Where the account is logged in. */
+/** Lists the devices on which the account is logged in, and lets the user log them out. */
 export function Sessions() {
   const t = useT()
   const { data, error, setData, load } = useRead(() => accountCall<Rows>('GET', '/me/sessions'))

@@ -5,7 +5,10 @@ import { closeSettings, type SettingsTab, setSettingsTab, useSettingsState } fro
 import { SETTINGS_TABS } from './tabs.ts'
 import './settings.css'
 
-/** Once in every page. What asks for settings before the page is there brings one of its own, which then stands alone. */
+/**
+ * Renders the settings dialog. Every page contains one host. A second one is added when settings are opened
+ * before the page has loaded; only the first shows the dialog.
+ */
 export function SettingsHost() {
   const { open, tab } = useSettingsState()
   const isShown = useOnlyHost()
@@ -36,7 +39,8 @@ function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
   const panel = useRef<HTMLDivElement>(null)
   useFocusScope(panel, { trap: true, initialFocus: panel })
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    // a dialog opened from here sends its keys here too, though it stands elsewhere
+    // React events of dialogs opened from here bubble up to this handler, although their elements are outside
+    // the panel
     if (event.key !== 'Escape' || event.defaultPrevented || !panel.current?.contains(event.target as Node))
       return
     event.stopPropagation()
@@ -75,7 +79,7 @@ function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
             />
           </header>
           <div
-            // each tab begins at its top
+            // a new key per tab resets the scroll position
             key={tab}
             role="tabpanel"
             id={`settings-panel-${tab}`}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** What it is, how it stands, and what changes it. */
+/** A row with a label, the current value and a control that changes it. */
 export function SettingsRow({
   label,
   value,

@@ -38,10 +38,12 @@ function expiryText(expiresAt: number | null, now: number): string {
   return expiresAt <= now ? text('Expired') : text('Expires in {time}', { time: span(expiresAt - now) })
 }
 
-/** A browser opens nothing behind its page. */
+/**
+ * Whether files can be opened in the background for API requests. Only the desktop application can do that.
+ */
 const opensUnseen = () => Boolean(window.quorix)
 
-/** Keys to the person's own files, for programs that they write or trust. */
+/** Lists the account's personal access tokens, with which programs can read its files over the API. */
 export function Tokens() {
   const t = useT()
   const { data, error, setData, load } = useRead(() =>
@@ -193,7 +195,7 @@ function GenerateTokenDialog({
   )
 }
 
-/** The value shows once: only the button closes. */
+/** Shows a new token. It is shown only once, so only the "Done" button closes the dialog. */
 function TokenDialog({ token, onClose }: { token: string; onClose: () => void }) {
   const t = useT()
   return (

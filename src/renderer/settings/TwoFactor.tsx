@@ -9,7 +9,7 @@ import { Waiting } from './Waiting.tsx'
 
 type Asking = 'enable' | 'regenerate' | 'disable'
 
-/** Whether logging in asks for a code, and what changes that. */
+/** Shows whether two-factor authentication is on, and lets the user turn it on or off. */
 export function TwoFactor() {
   const t = useT()
   const [gov] = useState(secondFactor)
@@ -19,7 +19,7 @@ export function TwoFactor() {
     setAsking(null)
     load()
   }
-  // a failure must not read as "off"
+  // after a failed request the state is unknown: don't show it as "off"
   if (!status || error !== null) return <Waiting error={error} onRetry={load} />
   return (
     <>
@@ -63,7 +63,10 @@ interface TwoFactorDialogProps {
   onClose: () => void
 }
 
-/** A code on its way to the service, and what the service said of it. */
+/**
+ * The state of a form that sends a code to the service: the typed code, and the error if the service rejected
+ * it.
+ */
 function useCode(send: (code: string) => Promise<void>) {
   const [code, setCode] = useState('')
   const [failure, setFailure] = useState<string | null>(null)
@@ -91,7 +94,7 @@ function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
       open
       size="medium"
       title={t('Enable two-factor authentication')}
-      // the codes that are on their way would be lost
+      // closing now would lose the recovery codes in the pending response
       onClose={busy ? undefined : onClose}
       footer={
         <>

@@ -11,10 +11,10 @@ const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? deskto
 const faceName = ({ id, weight, italic }: UploadedFace) =>
   `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
 
-/** By name, for the page's life: true once it can be drawn with. */
+/** The font faces registered in this page, by name. True once the face has loaded. */
 const faces = new Map<string, boolean>()
 
-/** The names of those that can draw their sample. */
+/** Loads the fonts and returns the names of the faces that are ready to show their sample text. */
 function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
   const [, setLoaded] = useState(0)
   useEffect(() => {
@@ -33,7 +33,7 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
         faces.set(name, true)
         if (isShown) setLoaded((count) => count + 1)
       }
-      // its sample stays hidden
+      // a font that can't be loaded shows no sample
       load().catch(() => {})
     }
     return () => {
@@ -45,7 +45,7 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
 
 const NO_FONTS: readonly UploadedFace[] = []
 
-/** Fonts that people added without installing them in their system. */
+/** Lists fonts that the user uploaded to Mirelo without installing them in the system. */
 export function UploadedFonts() {
   const t = useT()
   const [calls] = useState(fontCalls)
@@ -75,7 +75,7 @@ export function UploadedFonts() {
         })
       return answer.fonts
     })
-  // a browser's page has nowhere to keep them
+  // browsers have no place to store uploaded fonts
   if (!calls) return null
   const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
   const remove = (font: UploadedFace) => {

@@ -6,7 +6,7 @@ import { onVuzirChange, vuzirClient } from '../vuzir/client.ts'
 import { connectedText } from '../vuzir/outcome.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 
-/** The account over there that brings the pictures of pasted layers. */
+/** Connects the user's Vuzir account, which provides the images of layers pasted from Vuzir. */
 export function VuzirConnection() {
   const t = useT()
   const [client] = useState(vuzirClient)

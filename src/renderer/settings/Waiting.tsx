@@ -1,6 +1,6 @@
 import { Banner, Button, Spinner, useT } from '../design/index.ts'
 
-/** Stands where something isn't known yet, or couldn't be read. */
+/** Shows a spinner while data is loading, or the error with a button to retry. */
 export function Waiting({ error, onRetry }: { error: string | null; onRetry: () => void }) {
   const t = useT()
   if (error === null) return <Spinner />

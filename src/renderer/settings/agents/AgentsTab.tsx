@@ -25,7 +25,7 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-/** The list of all that concerns agents, or the page that was opened from it. */
+/** Shows the list of all agent settings, or the settings page opened from it. */
 export function AgentSettings({ service }: ServiceProps) {
   const { settingsItem } = useSetup(service)
   useEffect(() => {
@@ -71,7 +71,7 @@ function LookAgain({ service }: ServiceProps) {
 }
 
 function SettingsPage({ service, item }: ServiceProps & { item: string }) {
-  // the page's own name changes with what it shows
+  // renders again when the service changes: the page's title depends on it
   useSetup(service)
   const { title, body } = settingsPageOf(service, item)
   const back = () => {

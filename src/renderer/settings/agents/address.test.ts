@@ -4,10 +4,10 @@ import { wholeAddress } from './address.ts'
 test.each([
   [' localhost:8080/v1 ', 'http://localhost:8080/v1'],
   ['127.0.0.1:1234', 'http://127.0.0.1:1234'],
-  // keys go there: a name that only looks like this computer's isn't asked in clear
+  // API keys are sent to this URL: a host that only begins with "localhost" is remote and must use https
   ['localhost.example.com/v1', 'https://localhost.example.com/v1'],
   ['mcp.example.com/mcp', 'https://mcp.example.com/mcp'],
   ['HTTP://example.com', 'HTTP://example.com'],
   ['file:///etc/passwd', 'file:///etc/passwd'],
   ['', ''],
-])('“%s” is asked at “%s”', (text, address) => expect(wholeAddress(text)).toBe(address))
+])('completes the typed address “%s” to “%s”', (text, address) => expect(wholeAddress(text)).toBe(address))

@@ -1,4 +1,4 @@
-/** An address as people write it: without a scheme, servers on this computer are asked by http, all others by https. */
+/** Adds the missing scheme to a typed address: http for servers on this device, https for all others. */
 export function wholeAddress(text: string): string {
   const address = text.trim()
   if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address

@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react'
 
-/** While `on`, asks again and again: each time so many ms after the last answer, which may take long. */
+/**
+ * Polls while `on` is true. The next request starts `everyMs` after the previous response, however long that
+ * took.
+ */
 export function useAskAgain(on: boolean, everyMs: number, ask: () => Promise<unknown>): void {
   const latest = useRef(ask)
   latest.current = ask

@@ -4,12 +4,15 @@ import { messageOf } from '../../reads.ts'
 
 export interface BoxValue<T> {
   list: T[]
-  /** Until it was read for the first time. */
+  /** True until the list was read for the first time. */
   loading: boolean
   error: string | null
 }
 
-/** A list that several pages show, read once somebody wants it and again whenever its keeper tells of a change. */
+/**
+ * A list shared by several pages. It is read when a page first needs it, and again whenever its source
+ * reports a change.
+ */
 export class Box<T> {
   #value: BoxValue<T> = { list: [], loading: true, error: null }
   #asked = 0
@@ -28,7 +31,7 @@ export class Box<T> {
     this.#changed.emit()
   }
 
-  /** A failure leaves what was read before. */
+  /** Reads the list again. If that fails, the previous list stays. */
   async refresh(): Promise<void> {
     if (this.#asked === 0) this.follow(() => void this.refresh())
     const mine = ++this.#asked
@@ -36,7 +39,7 @@ export class Box<T> {
       (list) => ({ list, loading: false, error: null }),
       (error) => ({ loading: false, error: messageOf(error) }),
     )
-    // a later question knows more
+    // ignore the response of an outdated request
     if (mine === this.#asked) this.set(patch)
   }
 

@@ -4,12 +4,12 @@ import { Button, TextInput, useT } from '../../../design/index.ts'
 interface AddLineProps {
   label: string
   placeholder: string
-  /** What would be added; null for what can't be. */
+  /** Parses the typed text into the entry to add. Returns null if it is invalid. */
   read: (text: string) => string | null
   onAdd: (entry: string) => void
 }
 
-/** A field that adds one entry to a list. */
+/** A text field with a button that adds one entry to a list. */
 export function AddLine({ label, placeholder, read, onAdd }: AddLineProps) {
   const t = useT()
   const [text, setText] = useState('')

@@ -23,7 +23,7 @@ export function Connection({ view }: { view: AccessView }) {
     setBusy(true)
     const isConnected = await changeReach((calls) => calls.githubToken({ token: token.trim() }))
     setBusy(false)
-    // GitHub shows a token once: one that only found no connection can be tried again
+    // keep the token after a failed connection: GitHub shows it only once, and the user can retry with it
     if (isConnected) setToken('')
   }
   if (connected)
@@ -75,7 +75,10 @@ export function Connection({ view }: { view: AccessView }) {
   )
 }
 
-/** The person enters a code on GitHub, and the page waits until they have. */
+/**
+ * Signs in by GitHub's device flow: the user enters a code on GitHub, and this component polls until that is
+ * done.
+ */
 function DeviceSignIn() {
   const t = useT()
   const [code, setCode] = useState<DeviceCode | null>(null)
@@ -83,7 +86,7 @@ function DeviceSignIn() {
     if (!code) return undefined
     let isWaiting = true
     const poll = async () => {
-      // one question that gets lost is no reason to begin anew
+      // a failed poll, such as a short network outage, doesn't end the sign-in
       const { state } = await reachCalls()!
         .githubDevicePoll()
         .catch(() => ({ state: 'pending' as const }))

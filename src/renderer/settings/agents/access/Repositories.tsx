@@ -9,7 +9,7 @@ import { changeReach, reachCalls } from './box.ts'
 
 const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
-/** "owner/name" out of what was typed or pasted. */
+/** Extracts "owner/name" from a typed name or a pasted GitHub URL. */
 const repoIn = (text: string): string =>
   text
     .trim()

@@ -12,7 +12,7 @@ interface ReachValue {
 
 let value: ReachValue = { view: null, error: null }
 const changed = new Emitter<void>()
-/** Changes go one after another, each made from the newest answer. */
+/** The queue of reads and changes. Each change starts from the result of the one before. */
 let changes: Promise<unknown> = Promise.resolve()
 
 export const reachCalls = (): ReachCalls | undefined => setupApi()?.reach
@@ -31,13 +31,15 @@ export function refreshReach(): Promise<void> {
       set({ ...value, error: messageOf(error) })
     }
   }
-  // an older answer must not hide a change
+  // queued like a change, so that a slow response can't overwrite a newer state
   const mine = changes.then(read)
   changes = mine
   return mine
 }
 
-/** What agents may reach, for all pages that show it. Other tabs and cards in chats change it, too. */
+/**
+ * Returns what agents may access outside the open file, and updates when another tab or a chat changes it.
+ */
 export function useReach(): ReachValue {
   useEffect(() => {
     void refreshReach()
@@ -49,7 +51,7 @@ export function useReach(): ReachValue {
   )
 }
 
-/** `step` is given the newest view. Resolves once it is done; false when it failed, and the person has read why. */
+/** Runs `step` with the latest settings. Resolves to false if it failed; the user has then seen the error. */
 export function changeReach(
   step: (calls: ReachCalls, now: AccessView) => Promise<AccessView>,
 ): Promise<boolean> {

@@ -8,7 +8,7 @@ import { UNNAMED } from '../../../../shared/agents/reach/tools.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { IconName } from '../../../design/icons/icons.ts'
 
-/** English keys. */
+/** What agents can be allowed to access. The labels are English keys for `t`. */
 export const CAPABILITIES: readonly { id: ReachCapability; label: string; icon: IconName; about: string }[] =
   [
     {
@@ -53,17 +53,20 @@ export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
   error: 'Failed',
 }
 
-/** A place as the owner reads it. */
+/** Translates a log entry's target where it is a generic term instead of a name. */
 export function placeText(target: string): string {
   const unnamed = Object.values(UNNAMED).find((text) => target === text || target.startsWith(`${text} › `))
   return unnamed ? t(unnamed) + target.slice(unnamed.length) : target
 }
 
-/** Those that this build has. */
+/** Returns the capabilities that this build offers. */
 export const capabilitiesIn = ({ offered }: Pick<AccessView, 'offered'>) =>
   CAPABILITIES.filter(({ id }) => offered.includes(id))
 
-/** What holds: an organisation's "off" goes before the person's own choice. */
+/**
+ * Returns the effective policy: if the organisation has turned a capability off, the user's own choice is
+ * ignored.
+ */
 export const policyIn = ({ settings, forcedOff }: AccessView, id: ReachCapability): ReachPolicy =>
   forcedOff.includes(id) ? 'off' : settings.policies[id]
 export const policyText = (view: AccessView, id: ReachCapability): string =>

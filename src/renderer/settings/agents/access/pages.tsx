@@ -7,7 +7,7 @@ import { reachCalls, useReach } from './box.ts'
 import { CapabilityPage } from './CapabilityPage.tsx'
 import { CAPABILITIES, capabilitiesIn, policyIn, policyText } from './capabilities.ts'
 
-/** What agents may reach beyond the open file. */
+/** Lists what agents may access outside the open file. */
 export function AccessGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { view, error } = useReach()

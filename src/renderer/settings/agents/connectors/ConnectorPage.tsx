@@ -36,7 +36,7 @@ function Connector({ service, connector }: { service: AgentSettingsService; conn
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
       disabled={busy !== null}
-      // "Remove" comes under the pointer where a button before it goes
+      // when a button disappears, "Remove" moves under the pointer: a double click must not hit it
       onClick={unlessDouble(() => void run(what, step))}
     >
       {label}
