@@ -20,7 +20,10 @@ export function DraftLibraries() {
   )
 }
 
-/** The queue of changes. Each change updates all drafts, so two must not run at the same time. */
+/**
+ * Settles when the last change of the enabled libraries has been applied. Each change updates all drafts, so changes
+ * run one after another.
+ */
 let applying = Promise.resolve()
 
 async function readLibraries() {

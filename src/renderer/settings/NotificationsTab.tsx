@@ -32,7 +32,7 @@ const withPrefs = (now: NotificationPrefs, patch: PrefsPatch): NotificationPrefs
 })
 
 /**
- * Lets the user choose which notifications are also sent by the system and by email. The bell always lists
+ * Sets which notifications are also shown by the operating system and sent by email. The list under the bell always has
  * all of them.
  */
 function Preferences({ email }: { email: string }) {

@@ -15,8 +15,8 @@ const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
 
 /**
- * Formats a cache limit in binary units (1 GB = 1024³ bytes). `formatBytes` uses decimal ones and would show
- * 1.1 GB.
+ * Formats the cache's size limit in binary units (1 GB = 1024³ bytes), in which the limits are defined. `formatBytes`
+ * uses decimal units and would show 1.1 GB.
  */
 const limitText = (bytes: number) =>
   bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`

@@ -9,8 +9,8 @@ import { Waiting } from './Waiting.tsx'
 const GOOGLE_PASSWORD = 'https://myaccount.google.com/signinoptions/password'
 
 /**
- * Returns the URL of the service's "forgot password" page, which emails the user a link. The login flow
- * behind that page needs a challenge, but nobody logs in here, so a dummy is enough.
+ * Returns the URL of the cloud service's page for forgotten passwords, which emails the user a link. The page is part
+ * of the login flow and requires a challenge. No login follows here, so the challenge is a dummy.
  */
 function forgotPage(server: string): string {
   const page = new URL('/auth/login', server)
@@ -24,7 +24,7 @@ export function Password() {
   const t = useT()
   const { state } = useAccount()
   const { profile, error, load } = useProfile()
-  // only the profile says which provider manages the password
+  // wait for the profile: it says which provider manages the password
   if (!profile)
     return (
       <SettingsSection title={t('Password')} name="password">

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { encode } from 'uqr'
 import { useT } from '../design/index.ts'
 
-/** Width of the empty margin around the code, in modules. Scanners need it. */
+/** Width of the empty margin that scanners need around the code. In modules, the small squares of the code. */
 const QUIET = 4
 
 export function QrCode({ value }: { value: string }) {

@@ -6,8 +6,8 @@ import { SETTINGS_TABS } from './tabs.ts'
 import './settings.css'
 
 /**
- * Renders the settings dialog. Every page contains one host. A second one is added when settings are opened
- * before the page has loaded; only the first shows the dialog.
+ * Shows the settings dialog while settings are open. A page can contain several hosts, for example when settings are
+ * opened before the page itself has loaded. Only the first one shows the dialog.
  */
 export function SettingsHost() {
   const { open, tab } = useSettingsState()

@@ -2,7 +2,7 @@ import { type ReactNode, useId } from 'react'
 
 interface SettingsSectionProps {
   title: string
-  /** Value of the `data-settings-section` attribute, by which links and tests find the section. */
+  /** Value of the `data-settings-section` attribute, by which automated tests find the section. */
   name?: string
   children: ReactNode
 }

@@ -38,9 +38,7 @@ function expiryText(expiresAt: number | null, now: number): string {
   return expiresAt <= now ? text('Expired') : text('Expires in {time}', { time: span(expiresAt - now) })
 }
 
-/**
- * Whether files can be opened in the background for API requests. Only the desktop application can do that.
- */
+/** Whether files can be opened in the background to handle API requests. Only the desktop application can do that. */
 const opensUnseen = () => Boolean(window.quorix)
 
 /** Lists the account's personal access tokens, with which programs can read its files over the API. */

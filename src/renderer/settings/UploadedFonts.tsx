@@ -11,10 +11,10 @@ const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? deskto
 const faceName = ({ id, weight, italic }: UploadedFace) =>
   `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
 
-/** The font faces registered in this page, by name. True once the face has loaded. */
+/** The uploaded fonts registered in this page, by the name of their font face. True once the font has loaded. */
 const faces = new Map<string, boolean>()
 
-/** Loads the fonts and returns the names of the faces that are ready to show their sample text. */
+/** Loads uploaded fonts into the page. Returns the names of those that are ready to show their sample text. */
 function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
   const [, setLoaded] = useState(0)
   useEffect(() => {
@@ -75,7 +75,7 @@ export function UploadedFonts() {
         })
       return answer.fonts
     })
-  // browsers have no place to store uploaded fonts
+  // only the desktop application can store uploaded fonts
   if (!calls) return null
   const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
   const remove = (font: UploadedFace) => {

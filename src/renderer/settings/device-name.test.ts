@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { deviceName } from './device-name.ts'
 
-test('a session is named as people know its program', () => {
+test('names sessions by browser and operating system', () => {
   const likeGecko = 'AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36'
   const names = {
     'Mirelo/0.1.0': 'Mirelo 0.1.0',

@@ -1,6 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 
-// the first that fits: browsers name their relatives too
+// The first match counts. Browsers also name others that they are compatible with: Edge's text contains "Chrome" and
+// "Safari".
 const PROGRAMS: [RegExp, string][] = [
   [/\bMirelo\/([\d.]+)/, 'Mirelo'],
   [/\bEdg/, 'Edge'],
@@ -17,7 +18,10 @@ const SYSTEMS: [RegExp, string][] = [
   [/Linux/, 'Linux'],
 ]
 
-/** A session's program in words that its person knows, out of what the program calls itself. */
+/**
+ * Returns a readable name for the device of a session, such as "Chrome, Windows". `client` is the user agent that it
+ * sent.
+ */
 export function deviceName(client: string): string {
   const program = PROGRAMS.find(([sign]) => sign.test(client))
   const system = SYSTEMS.find(([sign]) => sign.test(client))?.[1]

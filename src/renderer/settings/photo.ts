@@ -1,6 +1,6 @@
 const SIDE = 256
 
-/** The middle square of a picture, small enough for a profile. */
+/** Crops a photo to its central square and scales it down for the user's profile. Returns a data URL. */
 export async function squarePhoto(file: Blob): Promise<string> {
   const image = await createImageBitmap(file)
   const side = Math.min(image.width, image.height)
@@ -8,7 +8,7 @@ export async function squarePhoto(file: Blob): Promise<string> {
   canvas.width = SIDE
   canvas.height = SIDE
   const context = canvas.getContext('2d')!
-  // JPEG knows no transparency and would show black
+  // JPEG has no transparency: without a white background, transparent areas would become black
   context.fillStyle = '#fff'
   context.fillRect(0, 0, SIDE, SIDE)
   context.imageSmoothingQuality = 'high'

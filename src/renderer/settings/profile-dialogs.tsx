@@ -9,7 +9,7 @@ import { attempt } from '../reads.ts'
 interface SaveDialogProps {
   title: string
   ready: boolean
-  /** False when it wasn't saved: the dialog stays, with what was typed. */
+  /** Saves the value. If it returns false, saving has failed, and the dialog stays open with the user's input. */
   onSave: () => Promise<boolean>
   onClose: () => void
   children: ReactNode
@@ -64,7 +64,7 @@ export function ChangeNameDialog({ value, onSave, onClose }: ChangeProps<string>
   )
 }
 
-/** Kept as they stand; shown in the person's language. */
+/** Job roles for the user's profile. They are stored in English and translated when they are shown. */
 const ROLES = [
   'Design',
   'Development',
@@ -123,7 +123,7 @@ interface ChangeEmailDialogProps {
   onClose: () => void
 }
 
-/** Addresses come from where people log in: this says where that is. */
+/** Explains why the email address can't be changed here: it comes from the provider with which the user logs in. */
 export function ChangeEmailDialog({ email, provider, onClose }: ChangeEmailDialogProps) {
   const t = useT()
   return (
@@ -164,7 +164,7 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
   const t = useT()
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
-  /** Names of drafts that only the cloud has whole; null until they were asked for. */
+  /** Names of drafts that couldn't be downloaded completely and will be lost. Null until the drafts were downloaded. */
   const [missing, setMissing] = useState<string[] | null>(isWebApp() ? [] : null)
   const isOpen = useRef(true)
   useEffect(() => {
@@ -177,7 +177,7 @@ export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccount
   const remove = async () => {
     setBusy(true)
     const brought = missing === null ? await attempt(() => getStoreClient().cloud.bringAll()) : null
-    // somebody thought better of it while their drafts came
+    // the user closed the dialog while the drafts were being downloaded
     if (!isOpen.current) return
     if (brought) setMissing(brought.value.missing)
     const mayGo = missing !== null || brought?.value.missing.length === 0

@@ -1,6 +1,6 @@
 import { t, tp } from '../../shared/i18n/index.ts'
 
-/** How long something ahead takes, in whole units that have passed: "2 days" for 71 hours. */
+/** Formats a remaining time in its largest unit, rounded down: 71 hours become "2 days". */
 export function span(ms: number): string {
   const minutes = Math.floor(Math.max(0, ms) / 60_000)
   if (minutes < 1) return t('less than a minute')

@@ -7,7 +7,9 @@ import { OperatorTab } from './operator/OperatorTab.tsx'
 import { SecurityTab } from './SecurityTab.tsx'
 import type { SettingsTab } from './state.ts'
 
-/** In the order of the strip. A tab shows once it has a page; each page loads what it shows. */
+/**
+ * The tabs of the settings dialog, in the order in which they are shown. The labels are translated when they are shown.
+ */
 export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: ComponentType }[] = [
   { id: 'account', label: 'Account', page: AccountTab },
   { id: 'notifications', label: 'Notifications', page: NotificationsTab },

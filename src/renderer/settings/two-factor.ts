@@ -16,7 +16,7 @@ export const secondFactor = (): SecondFactor => getStoreClient().governance
 export const failureText = (reason: unknown): string =>
   (reason instanceof Error && reason.message) || t('Something went wrong. Try again.')
 
-/** What to tell about a code that wasn't taken. */
+/** Returns the message to show when the service has refused a two-factor code. */
 export function twoFactorErrorText(reason: unknown): string {
   if (!isStoreError(reason)) return failureText(reason)
   const code = (reason.detail as { code?: unknown } | null | undefined)?.code

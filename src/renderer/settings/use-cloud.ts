@@ -1,12 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { DraftsStatus, StoreClient } from '../../shared/store/index.ts'
 
-/** ms between two looks at the cloud's list of drafts. */
+/** Minimum time between two requests for the list of drafts in the cloud, in ms. */
 const REFRESH_EVERY_MS = 30_000
 
 let refreshedAt = Number.NEGATIVE_INFINITY
 
-/** How the drafts stand with the cloud; looked up again when the person comes back to the window. */
+/**
+ * Returns whether the drafts on this device are in sync with the cloud. Checks again when the window gets the focus.
+ */
 export function useCloud(cloud: StoreClient['cloud']): DraftsStatus | null {
   const [status, setStatus] = useState<DraftsStatus | null>(null)
   useEffect(() => {

@@ -6,7 +6,10 @@ import { dismissToast, showToast } from '../design/index.ts'
 
 export type ProfilePatch = Partial<Pick<Profile, 'name' | 'picture' | 'role' | 'viewHistory' | 'prefs'>>
 
-/** Who is signed in, as the service keeps them. Never somebody who was signed in before. */
+/**
+ * Loads the signed-in user's profile from the cloud service, and saves changes to it. After another user has signed in,
+ * the former user's profile is never returned.
+ */
 export function useProfile() {
   const account = useAccount()
   const userId = account.state?.user?.id ?? null
@@ -26,7 +29,7 @@ export function useProfile() {
   }, [userId])
   useEffect(load, [load])
 
-  /** Answers whether it is saved; a failure is told. */
+  /** Returns false if saving failed; the user has then seen the error. */
   async function save(patch: ProfilePatch): Promise<boolean> {
     try {
       const saved = await accountCall<Profile>('PATCH', '/me/profile', patch)

@@ -19,7 +19,7 @@ function sentText(invited: readonly string[], asked: readonly string[], untold: 
 
 interface InviteBarProps {
   people: SharedPeople
-  /** Takes the focus when it appears: what is around it stands already by then. */
+  /** Whether the email field gets the focus when it appears. */
   isFirst: boolean
 }
 
@@ -33,7 +33,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
   const all = [...new Set([...emails, ...written])]
   const isValid = all.length > 0 && all.every(isEmail)
 
-  /** What is finished becomes a chip; the rest goes on being typed. */
+  /** Turns complete email addresses into chips, and keeps the rest in the text field. */
   const type = (next: string) => {
     const parts = addressesIn(next)
     const isOver = /[\s,;>]$/.test(next)

@@ -10,7 +10,7 @@ import './sharing.css'
 
 interface PeopleViewProps {
   people: SharedPeople
-  /** A dialog of its own: whoever opens it types an address. */
+  /** Whether to focus the email field for invitations when this view appears. */
   isFirst?: boolean
   onSettings: () => void
 }
@@ -89,7 +89,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
                   <b>{request.name || request.email}</b> {t('wants to edit')}
                 </span>
                 <Button onClick={() => void people.answer(request, false)}>{t('Deny')}</Button>
-                {/* not a main button: Enter in a dialog presses the first of those, and would let strangers in */}
+                {/* not a primary button: Enter in a dialog clicks its first primary button, and would approve the request by accident */}
                 <Button onClick={() => void people.answer(request, true)}>{t('Approve')}</Button>
               </li>
             ))}
@@ -100,7 +100,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
   )
 }
 
-/** Who the link reaches. */
+/** Shows who can open the file by its link. Users who may share the file can click it to change that. */
 function LinkRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info } = usePeople(people)
@@ -139,7 +139,7 @@ interface TeamPersonRowProps {
   me: string
 }
 
-/** Somebody who has the file by its team; that can be taken back for this file alone. */
+/** A person who has access through the file's team. This access can be removed for a single file. */
 function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
   const t = useT()
   const { userId, email, name, picture, role, owner, excluded } = person

@@ -17,7 +17,7 @@ interface ViewProps {
   onClose: () => void
 }
 
-/** Who may open the file by its link, and what they may do with it. */
+/** A dialog that sets who can open the file by its link, and whether they can edit it. */
 export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const t = useT()
   const { info, state } = usePeople(people)
@@ -25,19 +25,21 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
   const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
-  // a file that was never shared has no record yet
+  // the settings with the changes made in this dialog; `info` is null if the file was never shared
   const asked = { ...info, linkAccess, orgLinkAccess }
   const { audience, role: access } = reachOf(asked)
-  // whoever its team lets in needs no link, and keeps none once the team lets in fewer
+  // the access that the file's team gives to the whole organisation. The link doesn't repeat it, or people would keep
+  // their access when the team takes it away
   const byTeam = info?.org?.access ?? 'none'
   const isOpen = audience === 'anyone'
   const { publicLinks = true, passwordRequired, linkExpiryMaxHours, passwordMode } = info?.policy ?? {}
   const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
-  // what a team lets its organisation do is no wish to let everybody do it
+  // when the user opens the link to more people, suggest the role of the current link, and not what the team allows the
+  // organisation
   const usual = audienceOf(asked).role === 'editor' ? 'editor' : 'viewer'
   const setAudience = (to: string, role: 'viewer' | 'editor' = usual) =>
     change({
-      // what the organisation asks of a public link is there from the start
+      // fill in the password and the expiry date that the organisation requires for public links
       ...(to === 'anyone' && passwordRequired && !hasPassword && { linkPassword: newPassword() }),
       ...(to === 'anyone' &&
         Number.isFinite(longest) &&
@@ -73,7 +75,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
           <Button onClick={onBack}>{t('Cancel')}</Button>
           <Button
             variant="primary"
-            // an empty password would open the link to everybody
+            // an empty password wouldn't protect the link
             disabled={changes.linkPassword === ''}
             loading={isSaving}
             onClick={() => void save()}
@@ -132,7 +134,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               label={t('Require a password')}
               checked={hasPassword}
               disabled={!people.canTake}
-              // where one is asked for, there is another one instead of none
+              // if the organisation requires a password, turning the switch off only generates a new one
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />
             {typeof changes.linkPassword === 'string' && (

@@ -1,22 +1,25 @@
 import { intlLocale, t } from '../../shared/i18n/index.ts'
 
-/** More addresses than these would fill the message. */
+/** Maximum number of email addresses that a message lists. For more people it only says how many there are. */
 const MOST_NAMED = 3
 
 export const listOf = (emails: readonly string[]) => new Intl.ListFormat(intlLocale()).format(emails)
 
 interface Invited {
   email: string | null
-  /** Who has an account, in teams and folders. */
+  /** The invited person's account, if there is one. Only set for members of teams and folders. */
   person?: { email: string } | null
   noLetter?: boolean
 }
 
-/** Addresses of those whom no letter tells that they are invited. */
+/** Returns the email addresses of invited people to whom no email was sent. */
 export const untoldOf = (people: readonly Invited[]): string[] =>
   people.flatMap(({ noLetter, person, email }) => (noLetter && (person?.email ?? email)) || [])
 
-/** What people read after an invitation. Only a file has a link to send: what an organisation gives waits in the bell. */
+/**
+ * Returns the message to show after inviting people. If some of them got no email, it says how they can still find the
+ * invitation: by the file's link, or in their notifications if it is for an organisation.
+ */
 export function invitedText(
   emails: readonly string[],
   untold: readonly string[],

@@ -13,31 +13,31 @@ export interface People {
   info: FileInfo | null
   members: readonly FileMember[]
   requests: readonly EditRequest[]
-  /** People who have the file by its team. */
+  /** People who have access through the file's team. */
   team: readonly TeamPerson[]
 }
 
 const NOBODY: People = { state: null, info: null, members: [], requests: [], team: [] }
 
-/** The store's calls about who shares a file. */
+/** Returns the store's functions for sharing files. */
 const people = () => getStoreClient().multiplayer
 
-/** The file that people share, as the page that shows it knows it. */
+/** The file to share, described by the page that has it open or lists it. */
 export interface SharedFile {
-  /** None for a document that isn't in the workspace. */
+  /** Undefined for a document that isn't stored in the workspace. */
   fileKey?: string
-  /** All of it, for the first time that the cloud needs it. */
+  /** Returns the whole document. It is uploaded when the file is shared for the first time. */
   content(): Promise<{ snapshot: Uint8Array; headSeq: number }>
-  /** What a link leads to first. */
+  /** Returns the id of the layer or page that a copied link opens. */
   shownNode?(): string | undefined
 }
 
-/** Who may open a file and what its link lets them do, for as long as its dialog is open. */
+/** The people who have access to a file, and the settings of its link. Kept up to date until `close` is called. */
 export class SharedPeople {
   #now = NOBODY
   readonly #listeners = new Set<() => void>()
   readonly #stop: () => void
-  /** What was refused last. */
+  /** Id of the toast that shows the last error. */
   #refusal = 0
 
   constructor(private readonly file: SharedFile) {
@@ -54,7 +54,7 @@ export class SharedPeople {
   close(): void {
     this.#stop()
     this.#listeners.clear()
-    // it speaks of the dialog's controls
+    // the error is about controls of the dialog, which is closing
     dismissToast(this.#refusal)
   }
 
@@ -73,13 +73,19 @@ export class SharedPeople {
     return this.file.fileKey
   }
 
-  /** Everybody who edits may share; a file that isn't shared belongs to whoever has it. */
+  /**
+   * Whether the user may invite people. Everybody who can edit the file may. A file that isn't shared yet belongs to
+   * the user.
+   */
   get canShare(): boolean {
     const { state } = this.#now
     return this.fileKey !== undefined && !(state?.shared && state.role === 'viewer')
   }
 
-  /** Whoever edits by the link alone takes the file from nobody, nor do they say how long the link opens it. */
+  /**
+   * Whether the user may remove people, and change the link's password and expiry date. People who can edit only
+   * because they have the link may not.
+   */
   get canTake(): boolean {
     return this.canShare && !this.#now.info?.access.via.includes('link')
   }
@@ -121,14 +127,17 @@ export class SharedPeople {
     })
   }
 
-  /** The first thing that needs the cloud brings the file there. */
+  /** Uploads the file to the cloud if it isn't shared yet. */
   async #ensureShared(): Promise<void> {
     const state = await people().fileState(this.#key)
     if (state.shared) return
     await this.refresh(await people().share(this.#key, await this.file.content()))
   }
 
-  /** Answers those whom an admin of the file's organisation lets in first, and those whom no letter tells of it. */
+  /**
+   * Invites people. `asked` returns the email addresses that an admin of the organisation has to approve first, and
+   * `untold` those to which no email was sent.
+   */
   async invite(emails: readonly string[], role: 'editor' | 'viewer') {
     await this.#ensureShared()
     const untold: string[] = []
@@ -169,7 +178,10 @@ export class SharedPeople {
     }))
   }
 
-  /** One request for all settings: they are judged together. */
+  /**
+   * Saves all changed link settings in one request, because the service checks them together. For example, a public
+   * link may require a password.
+   */
   saveSettings(patch: LinkPatch): Promise<boolean> {
     return this.#change(async () => {
       await this.#ensureShared()
@@ -177,7 +189,9 @@ export class SharedPeople {
     })
   }
 
-  /** What somebody may do here by the file's team, given back or taken away for this file alone. */
+  /**
+   * Removes a person's access through the file's team, or restores it if `keeps` is true. This affects only this file.
+   */
   setInheritedAccess({ userId }: TeamPerson, keeps: boolean): Promise<boolean> {
     return this.#change(async () => ({
       team: await people()[keeps ? 'include' : 'exclude'](this.#key, userId),
@@ -188,7 +202,7 @@ export class SharedPeople {
     return this.#change(async () => {
       const requests = await people().answerRequest(this.#key, userId, approve)
       const members = await people().members(this.#key)
-      // an organisation may want an admin's word before somebody comes in from outside
+      // the person isn't a member yet: the organisation requires an admin's approval for people from outside
       if (approve && !members.some((member) => member.userId === userId))
         showToast({ message: t('Asked an admin to approve {who}', { who: name || email }) })
       return { requests, members }
@@ -211,7 +225,7 @@ export class SharedPeople {
     return linkWith(info.link, { nodeId: this.file.shownNode?.(), ...intent })
   }
 
-  /** False when there is nothing on the clipboard. */
+  /** Copies the file's link, and shares the file first if necessary. Returns false if that failed. */
   async copyLink(intent?: OpenIntent): Promise<boolean> {
     try {
       await this.#ensureShared()
@@ -227,7 +241,7 @@ export class SharedPeople {
 
 export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)
 
-/** Whom a file's link reaches. */
+/** Returns who can open a file by its link, and with which role. */
 export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org' | 'policy'> | null): {
   audience: 'anyone' | 'org' | 'invited'
   role: FileInfo['linkAccess']
@@ -239,7 +253,10 @@ export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' |
     : { audience: 'invited', role: 'none' }
 }
 
-/** Whom a file reaches without an invitation: by its link, or because its team lets the whole organisation in. */
+/**
+ * Returns who can open a file without an invitation: by its link, or because its team gives the whole organisation
+ * access.
+ */
 export function reachOf(info: Parameters<typeof audienceOf>[0]): ReturnType<typeof audienceOf> {
   const byLink = audienceOf(info)
   const byTeam = info?.org?.access ?? 'none'

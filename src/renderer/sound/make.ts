@@ -1,7 +1,7 @@
 import { RecipeError, type RenderedSound, type SoundRecipe } from '../../shared/sound/index.ts'
 
 export interface MadeSound extends RenderedSound {
-  /** The sound as a file. */
+  /** The sound as the contents of a WAV file. */
   wav: Uint8Array<ArrayBuffer>
 }
 
@@ -20,7 +20,10 @@ let worker: Worker | null = null
 let nextId = 1
 const waiting = new Map<number, Waiting>()
 
-/** Makes a sound without holding up the page. Rejects with a `RecipeError` when the recipe can't be made. */
+/**
+ * Generates a sound in a worker, so that the page stays responsive. Rejects with a `RecipeError` if the recipe is
+ * invalid.
+ */
 export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
   return new Promise((resolve, reject) => {
     const id = nextId++
@@ -36,7 +39,7 @@ export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
 
 function soundWorker(): Worker {
   if (worker) return worker
-  // the build knows a worker's code by this form alone
+  // the build finds workers only by this exact form of `new Worker(new URL(…))`
   const started = new Worker(new URL('../workers/sound.ts', import.meta.url), {
     type: 'module',
     name: 'Sound',
@@ -46,7 +49,7 @@ function soundWorker(): Worker {
     waiting.delete(data.id)
     if ('sound' in data) request?.resolve(data.sound)
     else request?.reject(data.refused ? new RecipeError(data.error) : new Error(data.error))
-    // sounds are made now and then, and a long one leaves hundreds of megabytes behind
+    // end the worker: sounds are rarely generated, and a long one leaves hundreds of megabytes in its memory
     if (waiting.size === 0) end()
   }
   started.onerror = ({ message }) => {

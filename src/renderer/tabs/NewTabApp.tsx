@@ -21,7 +21,7 @@ import { newDesignFile, openFile } from '../files/open.ts'
 import './NewTab.css'
 
 const NEW_TAB_RECENTS = 30
-/** Stands for no folder. */
+/** Menu value for creating a file in the drafts instead of a folder. */
 export const DRAFTS = 'drafts'
 
 const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
@@ -42,9 +42,9 @@ async function load({ workspace }: FilesBackend): Promise<Listed> {
   }
 }
 
-/** Arrow keys walk the list and stop at its ends. */
+/** Moves the focus through the list of recent files with the arrow keys. */
 function walk(event: KeyboardEvent) {
-  // the field beside them opens by the same keys
+  // the menu of folders uses the same keys, and has already handled this event
   if (event.defaultPrevented || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
   const rows = [...document.querySelectorAll<HTMLElement>('[data-recent]')]
   if (rows.length === 0) return
@@ -70,7 +70,7 @@ export function NewTabApp() {
     }
     let own: FilesBackend | null = null
     const again = () => {
-      // a load that fails leaves the page as it is
+      // if loading fails, the page keeps its current list
       if (own && document.visibilityState === 'visible') load(own).then(show, () => {})
     }
     filesBackend()
@@ -88,7 +88,7 @@ export function NewTabApp() {
   }, [])
 
   useEffect(() => {
-    // a page that has just opened has the keyboard, and nothing in it
+    // listen on the window, because no element has the focus in a newly opened tab
     addEventListener('keydown', walk)
     return () => removeEventListener('keydown', walk)
   }, [])

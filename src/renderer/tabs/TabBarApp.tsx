@@ -17,7 +17,7 @@ export function TabBarApp() {
   const told = useRef(false)
 
   useEffect(() => {
-    // as with any window's frame, a click on the strip leaves the keyboard with the page
+    // clicking the tab strip must not take the keyboard focus from the page, just like a window's title bar
     const keep = (event: MouseEvent) => {
       if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
     }
@@ -62,7 +62,7 @@ export function TabBarApp() {
       groups={snapshot ? stripGroups(snapshot, t) : []}
       active={snapshot?.activeTabId ?? 'home'}
       fullScreen={fullScreen || snapshot?.fullScreen === true}
-      // no system draws a menu bar for us: the strip always has the menu
+      // show the button for the main menu, because this application has no menu bar of the system
       windows={desktop !== undefined}
       notice={notice && <TabBarUpdate state={notice} onRestart={() => desktop?.updates.restart()} />}
       editingGroup={editingGroup}

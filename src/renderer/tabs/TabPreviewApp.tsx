@@ -12,7 +12,7 @@ export function TabPreviewApp() {
   const [held, setHeld] = useState<{ card: TabPreviewCard; now: number } | null>(null)
 
   useEffect(() => {
-    // only the card shows over the window's content
+    // make the page's background transparent, so that the window's content is visible around the card
     document.documentElement.dataset.transparent = ''
     if (!desktop) return
     const off = desktop.tabs.onPreview((card) => setHeld(card && { card, now: Date.now() }))
@@ -21,7 +21,8 @@ export function TabPreviewApp() {
   }, [desktop])
 
   if (!held) return null
-  // a new card plays its animation; one that follows another only changes
+  // a new key starts the card's opening animation. When the pointer moves on to another tab, the key stays and only the
+  // content changes
   return <Card key={held.card.immediate ? 'same' : held.card.tabId} {...held} />
 }
 

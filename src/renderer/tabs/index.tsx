@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 
-/** The pages around the files: the window's strip of tabs, the card below it, and a tab that waits. */
+/** Chooses the page by the URL's parameters: the preview card below a tab, an empty new tab, or the tab strip. */
 const flags = new URLSearchParams(location.search)
 const page: ComponentType = flags.has('tabpreview')
   ? (await import('./TabPreviewApp.tsx')).TabPreviewApp

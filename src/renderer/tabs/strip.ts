@@ -33,7 +33,10 @@ export const stripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
     name: name || t('Group {number}', { number }),
   }))
 
-/** A ready update is always told, the way there only when the user asked for the check. */
+/**
+ * Returns the notice about updates for the tab strip. A downloaded update is always shown. Checks and downloads in
+ * progress are shown only if the user started the check.
+ */
 export function updateNotice(status: UpdaterStatus | null): UpdateNotice | null {
   if (!status?.enabled) return null
   const { state, manual } = status

@@ -20,13 +20,13 @@ test.each([
   expect(wholeTimeAgo(0, age)).toBe(text)
 })
 
-test('memory changes its unit at a gigabyte', () => {
+test('shows memory in gigabytes from 1024 MB on', () => {
   expect(memoryLine({ kind: 'usage', mb: 1023.6 })).toBe('Memory usage: 1024MB')
   expect(memoryLine({ kind: 'usage', mb: 1024 })).toBe('Memory usage: 1.0GB')
   expect(memoryLine({ kind: 'freed', mb: 1536 })).toBe('Offloaded tab: 1.5GB freed up')
 })
 
-test('the strip shows every tab but Home under the name people know it by', () => {
+test('lists all tabs except Home with their titles', () => {
   const snapshot = {
     tabs: [
       { id: 'home', kind: 'home', title: 'Home', status: 'ready' },
@@ -42,7 +42,7 @@ test('the strip shows every tab but Home under the name people know it by', () =
   expect(stripGroups(snapshot, t)).toEqual([{ id: 'g', color: 'red', name: 'Group 2' }])
 })
 
-test('only a check that somebody asked for is shown while it runs', () => {
+test('shows the progress of an update only if the user started the check', () => {
   const of = (state: UpdaterState, manual: boolean, enabled = true) =>
     updateNotice({ enabled, manual, current: '1', state })
   const loading = { kind: 'downloading', percent: 4, version: '2' } as const

@@ -5,7 +5,7 @@ import { Button, Icon, IconButton, tooltipProps, useT } from '../design/index.ts
 import { isDownload, isInFlight, missingText, panelTitle, percentOf, speedText, statusText } from './texts.ts'
 import './transfers.css'
 
-/** ms that the panel stays once everything has arrived. */
+/** How long the panel stays visible after all transfers have finished, in ms. */
 const HIDE_AFTER = 4000
 
 export type TransfersSource = Pick<
@@ -24,7 +24,7 @@ function useTransfers(source: TransfersSource) {
         return next
       })
     })
-    // what the events brought meanwhile is newer
+    // entries that arrived by events in the meantime are newer than this list
     const take = (list: readonly UploadRecord[]) =>
       setEntries((newer) => new Map([...list.map((one) => [one.id, one] as const), ...newer]))
     source.uploads().then(take, () => {})
@@ -42,7 +42,10 @@ interface TransfersProps {
   placement?: 'home' | 'editor'
 }
 
-/** What is on its way between this computer and the cloud; comes by itself and goes when all has arrived. */
+/**
+ * Lists uploads to the cloud and downloads from it. The panel appears when a transfer starts, and disappears after all
+ * have succeeded.
+ */
 export function Transfers({ source, placement = 'home' }: TransfersProps) {
   const { uploads, forget } = useTransfers(source)
   const [isCollapsed, setCollapsed] = useState(false)
@@ -126,7 +129,7 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
         <span className="transfers-name" {...tooltipProps(name)}>
           {name}
         </span>
-        {/* of a download it says what still comes */}
+        {/* for downloads, this text says what is being downloaded */}
         {destination && !(down && state === 'done') && (
           <span className="transfers-quiet" {...tooltipProps(destination)}>
             {destination}

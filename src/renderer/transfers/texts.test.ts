@@ -22,11 +22,11 @@ test.each([
   [[entry({ state: 'failed' }), entry({ ...down, state: 'done' })], 'Upload failed'],
   [[entry({ ...down, state: 'failed' })], 'Download failed'],
   [[entry({ state: 'done' }), entry({ ...down, state: 'done' })], 'Uploaded 2 files'],
-])('the title says what goes on %#', (entries, title) => {
+])('summarises all transfers in the title %#', (entries, title) => {
   expect(panelTitle(entries)).toBe(title)
 })
 
-test('sizes and times are rounded as people say them', () => {
+test('rounds sizes and remaining times', () => {
   expect([999, 1000, 1540, 123_456_789].map(formatBytes)).toEqual(['999 B', '1 KB', '1.5 KB', '123 MB'])
   expect([0.2, 59.2, 3570].map(timeLeftText)).toEqual([
     '1 second left',

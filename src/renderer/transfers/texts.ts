@@ -6,7 +6,7 @@ export const isInFlight = ({ state }: UploadRecord): boolean => state !== 'done'
 
 const files = (n: number) => tp(n, '{n} file', '{n} files')
 
-/** What the panel is about, in a few words. */
+/** Returns the title of the panel with all transfers, such as "Uploading 2 files". */
 export function panelTitle(entries: readonly UploadRecord[]): string {
   const flying = entries.filter(isInFlight)
   if (flying.length > 0) {
@@ -62,6 +62,6 @@ export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string
   return secondsLeft === undefined ? speed : `${speed} · ${timeLeftText(secondsLeft)}`
 }
 
-/** 0 to 100. */
+/** Returns a transfer's progress, from 0 to 100. */
 export const percentOf = ({ bytesSent, bytesTotal }: UploadRecord): number =>
   bytesTotal > 0 ? Math.floor((100 * bytesSent) / bytesTotal) : 0

@@ -20,7 +20,7 @@ type Phase =
 
 interface VuzirConnectDialogProps {
   client: VuzirClient
-  /** What waits for the connection */
+  /** Images to fetch as soon as the connection is established. */
   pending?: PendingImages
   reason?: VuzirErrorCode
   onClose: () => void
@@ -47,7 +47,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
     if (!token.trim() || phase.name !== 'form') return
     setPhase({ name: 'checking' })
     const answer = await client.connect(token).catch((error: unknown) => {
-      // the token is right, but this computer can't keep it safely
+      // the token is valid, but it couldn't be stored securely on this device
       const text = failureText(error) ?? vuzirErrorText('failed', web)
       if (open.current) setPhase({ name: 'form', error: text })
     })

@@ -17,7 +17,7 @@ import { desktopAs } from '../files/desktop.ts'
 export interface VuzirClient {
   kind: 'desktop' | 'web'
   status(): Promise<VuzirStatus>
-  /** Rejected where the token can't be kept safely. */
+  /** Rejects if the token can't be stored securely. */
   connect(token: string): Promise<VuzirOutcome<VuzirStatus>>
   disconnect(): Promise<VuzirStatus>
   images(
@@ -27,7 +27,7 @@ export interface VuzirClient {
   ): Promise<VuzirOutcome<VuzirImages>>
 }
 
-/** Heard when this page connects or disconnects. */
+/** Notifies the page's components when the user connects or disconnects. */
 const changes = new EventTarget()
 export function onVuzirChange(listener: () => void): () => void {
   changes.addEventListener('change', listener)
@@ -41,7 +41,10 @@ function told<T>(answer: T): T {
 
 let jobs = 0
 
-/** The application keeps the token and makes the requests; without it the page does, for as long as its tab lives. */
+/**
+ * Returns the client for the user's Vuzir account. In the desktop application, the main process stores the token and
+ * sends the requests. In a browser, the page does both, and the token is lost when its tab is closed.
+ */
 export function vuzirClient(): VuzirClient {
   const editor = desktopAs.editor()?.vuzir
   const calls = editor ?? desktopAs.home()?.vuzir
@@ -72,7 +75,7 @@ export function webVuzirClient(
   storage: Storage,
   service: VuzirService = { api: VUZIR_API, fetch: (...request) => fetch(...request) },
 ): VuzirClient {
-  // where storage is forbidden the connection lasts for this client
+  // if the browser doesn't allow session storage, the connection lasts as long as this client
   let own: Kept | null = null
   const read = (): Kept | null => {
     try {

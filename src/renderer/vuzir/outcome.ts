@@ -1,8 +1,9 @@
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirProgress, VuzirUser } from '../../shared/vuzir/calls.ts'
 
-/** What became of pictures that were fetched, and how people are told. */
+/** Result of fetching images from Vuzir: how many were fetched and how many weren't found, or why it failed. */
 export type BringOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
+/** Images of pasted layers that can only be fetched once a Vuzir account is connected. */
 export interface PendingImages {
   count: number
   run(onProgress?: VuzirProgress): Promise<BringOutcome>
@@ -39,7 +40,7 @@ export function vuzirErrorText(error: VuzirErrorCode, web: boolean): string {
   }
 }
 
-/** Vuzir may not tell whose token it is. */
+/** Returns the text to show when an account is connected. `user` is null if Vuzir didn't say whose token it is. */
 export function connectedText(user: VuzirUser | null): string {
   const name = [user?.handle, user?.email].filter(Boolean)
   if (name.length === 0) return t('Connected to Vuzir.')

@@ -8,7 +8,10 @@ import { Button, Dialog, useT } from '../design/index.ts'
 import { Welcome } from './Welcome.tsx'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
-/** In a browser people log in before they see their files. */
+/**
+ * Shows the page's content only to logged-in users, and the login page to others. Used in browsers without the desktop
+ * application.
+ */
 export default function WebGate({ children }: { children: ReactNode }) {
   const { state } = useAccount()
   const [back, setBack] = useState<{ result: SignInResult | null } | null>(null)

@@ -26,9 +26,9 @@ interface WelcomeProps {
   version?: string
   onSignIn: (method: Method) => void
   onCancel: () => void
-  /** Another server than the one that isn't there any more. */
+  /** Lets the user choose another server, for example because the current one no longer exists. */
   onServer?: () => void
-  /** Files on this computer open without an account. */
+  /** Continues without an account. Files on this device can be opened without one. */
   onWithout?: () => void
 }
 

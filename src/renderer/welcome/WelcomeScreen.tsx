@@ -10,11 +10,11 @@ import { type Method, Welcome } from './Welcome.tsx'
 interface WelcomeScreenProps {
   account: AccountCalls
   version?: string
-  /** Why a sign-in failed that came back to this page. */
+  /** Why logging in failed, if the login was done on another page that led back to this one. */
   initialError?: string | null
 }
 
-/** Signs in over any account. */
+/** The login page, for the account of the desktop application or of the browser. */
 export function WelcomeScreen({ account, version, initialError = null }: WelcomeScreenProps) {
   const [state, setState] = useState<AccountState | null>(null)
   const [method, setMethod] = useState<Method | null>(null)
@@ -43,7 +43,7 @@ export function WelcomeScreen({ account, version, initialError = null }: Welcome
       setState(result.state)
       setError(signInFailure(result))
     } catch {
-      // else it would wait for ever
+      // go back to the previous state: this page would otherwise show that it is still waiting for the login
       setState(before)
       setError(t('Couldn’t log in. Try again.'))
     }

@@ -3,7 +3,7 @@ import { TooltipManager, useThemeRoot } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
-/** What stands in the place of the windows with files while nobody is signed in. */
+/** The desktop application's login page. It is shown instead of the user's windows while nobody is logged in. */
 export default function WelcomeApp() {
   useThemeRoot()
   const desktop = desktopAs.welcome()

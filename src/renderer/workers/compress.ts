@@ -1,17 +1,17 @@
-/** Compresses the pictures of a PDF while the page draws the next ones. */
+/** Worker that compresses the images of a PDF while the page draws its next pages. */
 import type { CompressedPicture } from '../../../engine/index.ts'
 import { compressPicture, startPainter } from '../../../engine/out/painter.ts'
 import { usePageFiles as adopt, type PageFiles } from '../../shared/ahead.ts'
 import { answerLine } from '../models/line.ts'
 
 export interface PictureToCompress {
-  /** With a thread's first one: the page's libraries, compiled. */
+  /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
   files?: PageFiles
   picture: Parameters<typeof compressPicture>[0]
 }
 
 export interface CompressedInThread extends CompressedPicture {
-  /** The memory that the pixels had, for others */
+  /** The buffer of the uncompressed pixels, returned for reuse. */
   room: ArrayBuffer
 }
 

@@ -1,4 +1,4 @@
-/** Decodes pictures beside the page's own thread. */
+/** Worker that decodes images, so that the page stays responsive. */
 import { copiesFor, type DecodeReply, type DecodeRequest, decodeUntouched } from '../editor/images/decode.ts'
 
 const post = self.postMessage.bind(self) as (reply: DecodeReply, transfer?: Transferable[]) => void

@@ -1,10 +1,12 @@
-/** Turns pictures and texts into vectors for searching by likeness; each of its three graphs stays open. */
+/**
+ * Worker that converts images and texts to vectors for visual search. The neural networks stay loaded between requests.
+ */
 import { modelAddress } from '../../shared/ai/models.ts'
 import { type EmbedRequest, embedder, IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../models/embedding.ts'
 import { answerLine } from '../models/line.ts'
 import { onnxModels } from '../models/onnx.ts'
 
-/** The only way out of here. */
+/** Returns the URL of a model's file. Throws for anything else, because this worker must not load other URLs. */
 function address(model: string, file: string): string {
   if (model !== IMAGE_TEXT_MODEL && model !== SENTENCE_MODEL)
     throw new Error(`Visual search reads only its own models (${model}/${file})`)
@@ -12,7 +14,7 @@ function address(model: string, file: string): string {
 }
 
 const graphs = new Map<string, ReturnType<typeof onnxModels>>()
-/** The runtime takes one question at a time. */
+/** Settles when the last request is finished. The model runtime can handle only one request at a time. */
 let last: Promise<unknown> = Promise.resolve()
 
 const embed = embedder({

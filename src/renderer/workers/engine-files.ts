@@ -1,14 +1,17 @@
-/** Fetches and compiles the engine's files while the page's own thread loads its code. */
+/** Worker that fetches and compiles the engine's files while the page is loading its code. */
 import { type Fetched, fetchFile } from '../../shared/ahead.ts'
 import { readLanguageData } from '../../shared/text-rules.ts'
 import { startFacts } from './start.ts'
 
-/** Null for a failure: the page tries by itself then, and hears the reason. */
+/** A fetched file. Null if fetching failed: the page then tries again itself, to get the error. */
 export type FileReply = [address: string, file: Fetched | null]
 
 const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
 
-/** Megabytes come from the main process in half the time that the browser takes to read them from its own cache. */
+/**
+ * Fetches a file and sends it to the page. The browser's cache is bypassed: for files of several megabytes it takes
+ * twice as long as the main process.
+ */
 const send = (address: string) =>
   fetchFile(address, { cache: 'no-store' }).then(
     (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),

@@ -1,17 +1,17 @@
-/** Paints frames of a film while the page poses the next ones. */
+/** Worker that paints the frames of an exported animation while the page prepares the next ones. */
 import { paintRecorded, startPainter } from '../../../engine/out/painter.ts'
 import { usePageFiles as adopt, type PageFiles } from '../../shared/ahead.ts'
 import type { Picture } from '../../shared/export/animated/gif.ts'
 import { answerLine } from '../models/line.ts'
 
 export interface FrameToPaint {
-  /** With a thread's first one: the page's libraries, compiled. */
+  /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
   files?: PageFiles
   frame: Parameters<typeof paintRecorded>[0]
-  /** Pixels that nobody needs any more. */
+  /** A pixel buffer that is no longer needed. The frame is painted into it. */
   into?: Picture['pixels']
 }
-/** `ms` that painting took. */
+/** A painted frame. `ms` is how long painting took. */
 export type PaintedFrame = Picture & { ms: number }
 
 let started: Promise<void> | null = null

@@ -1,4 +1,4 @@
-/** The spell checker's module; `hunspell.ts` is the only one who calls it. */
+/** Types for the parts of the spell checker's WebAssembly module that `hunspell.ts` uses. */
 declare module 'hunspell-asm/dist/esm/lib/browser/hunspell.js' {
   export interface HunspellModule {
     then(ready: (module: HunspellModule) => void): void

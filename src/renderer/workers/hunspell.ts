@@ -1,9 +1,9 @@
 import startModule, { type HunspellModule } from 'hunspell-asm/dist/esm/lib/browser/hunspell.js'
 
-/** A language's words, in memory. */
+/** The dictionary of a language. */
 export interface Dictionary {
   knows(word: string): boolean
-  /** What was probably meant, the best first. */
+  /** Returns the words that the user probably meant, best match first. */
   suggest(word: string): string[] | Promise<string[]>
 }
 
@@ -13,13 +13,19 @@ export type DictionaryLoader = (
   added: readonly string[],
 ) => Dictionary
 
-/** The module itself has a `then` and would be waited for again and again. */
+/**
+ * Starts the WebAssembly module and removes its `then` method. A promise that resolves to an object with `then` would
+ * call it again and again.
+ */
 const startedModule = () =>
   new Promise<Omit<HunspellModule, 'then'>>((ready) => {
     startModule().then(({ then: _, ...module }) => ready(module))
   })
 
-/** The checker's calls take addresses of texts in its memory. */
+/**
+ * Starts the spell checker. Returns a function that loads a dictionary. The checker's functions take texts by their
+ * address in the WebAssembly memory, so each text is copied there first.
+ */
 export async function startHunspell(): Promise<DictionaryLoader> {
   const { FS, cwrap, allocateUTF8, UTF8ToString, getValue, _malloc, _free } = await startedModule()
   const create = cwrap('Hunspell_create', 'number', ['number', 'number'])

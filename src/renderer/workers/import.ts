@@ -1,4 +1,4 @@
-/** Reads the pictures that people bring beside the page's own thread. */
+/** Worker that reads and scales down imported images, so that the page stays responsive. */
 import { readPicture } from '../editor/images/import.ts'
 import { answerLine } from '../models/line.ts'
 

@@ -1,4 +1,4 @@
-/** Turns an opened file into what the engine loads, beside the page's own thread. */
+/** Worker that converts an opened file to the form that the engine loads, so that the page stays responsive. */
 import type { LoadReply, LoadRequest } from '../editor/load/prepare.ts'
 import { prepareEngineDocument } from '../editor/load/table.ts'
 

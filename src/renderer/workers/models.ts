@@ -1,17 +1,19 @@
-/** Runs the image tools' models, one at a time: each holds its thread for seconds. */
+/**
+ * Worker that runs the AI models of the image tools. Each run blocks its thread for seconds, so they run one at a time.
+ */
 import { modelAddress } from '../../shared/ai/models.ts'
 import { answerLine } from '../models/line.ts'
 import { type FloatTensor, onnxModels, type Tensor } from '../models/onnx.ts'
 
 export interface ModelRequest {
-  /** Of the catalogue, or of `BUILT_IN`. */
+  /** Id of a downloaded model from `AI_MODELS`, or of a built-in one. */
   model: string
-  /** The graph, among the model's files. */
+  /** Path of the neural network among the model's files, such as "x4.onnx". */
   file: string
   inputs: Tensor[]
 }
 
-/** Ships with the application, so that pictures can be boosted at once. */
+/** URLs of models that ship with the application, so that images can be upscaled without a download first. */
 const BUILT_IN: Readonly<Record<string, string>> = {
   'upscaler/x4.onnx': new URL('../editor/image-tools/upscaler/x4.onnx', import.meta.url).href,
 }
@@ -21,7 +23,7 @@ const models = onnxModels({
     const [id = '', ...path] = key.split('/')
     return BUILT_IN[key] ?? modelAddress(id, path.join('/'))
   },
-  // kept off graphics cards: its graph isn't known to run there
+  // run this model on the processor, because it hasn't been shown to work on graphics cards
   cpuOnly: (key) => key.startsWith('lama/'),
 })
 

@@ -14,7 +14,10 @@ const DOCUMENT = encodeMessage({
   })),
 })
 
-/** A page's real client behind the go-between, before a store that has every file and refuses its first openings. */
+/**
+ * Connects a real `StoreClient` through `openAhead` to a simulated store. The store has every file, but refuses the
+ * first `refusals` requests to open one.
+ */
 function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {
   const calls: string[] = []
   let sessions = 0
@@ -50,7 +53,7 @@ function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 
   return { files: client.files, calls }
 }
 
-test('the page gets the session that was opened ahead, once, and all else from the store', async () => {
+test('uses the session that was opened ahead only once, and asks the store for all others', async () => {
   const { files, calls } = line()
   const opened = [
     await files.open('poster', { mode: 'view' }),
@@ -64,12 +67,12 @@ test('the page gets the session that was opened ahead, once, and all else from t
   expect(calls).toHaveLength(4)
 })
 
-test('a refusal of the early call is not the page’s answer: its own call decides', async () => {
+test('asks the store again if it refused to open the file ahead', async () => {
   expect((await line({ refusals: 1 }).files.open('poster', { mode: 'edit' })).snapshot).toEqual(DOCUMENT)
   await expect(line({ refusals: 2 }).files.open('poster', { mode: 'edit' })).rejects.toThrow('Taken')
 })
 
-test('a damaged document is an error, never an empty file, and its session is ended', async () => {
+test('reports a damaged document and closes its session', async () => {
   const { files, calls } = line({ packed: new Uint8Array([7, 7, 7]) })
   await expect(files.open('poster', { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
   expect(calls).toEqual(['files.open poster edit', 'files.close poster 1'])

@@ -4,29 +4,33 @@ import type { StoreEvent, StoreRequest, StoreResponse } from '../../shared/store
 import { inflateRaw } from '../../store/page/inflate.ts'
 import type { GoBetween, Sides } from '../bridge/store-socket.ts'
 
-/** A file whose document is unpacked and indexed. */
+/** An opened file whose document is already unpacked and indexed. */
 export interface FileOpenedAhead extends OpenedFile {
   index?: DocumentIndex | null
 }
 
-/** A page's own calls and openings count from 1. */
+/** Id of this worker's own request to the store. The page's requests are numbered from 1. */
 const OURS = -1
 
-/** Opens a file before its page can, and answers the page's own call for it with the document ready to load. */
+/**
+ * Requests a file from the store while the page is still loading its code. When the page then opens the file, it gets
+ * the response from here, with the document ready to load.
+ */
 export function openAhead(fileKey: string, tabId: string | null, { toStore, toPage }: Sides): GoBetween {
   const options: OpenOptions = { mode: 'edit', tabId, ahead: OURS }
   toStore({ t: 'req', id: OURS, m: 'files.open', a: [fileKey, options] } satisfies StoreRequest)
 
   let unpacking: Promise<Pick<FileOpenedAhead, 'snapshot' | 'index'> | { packed: Uint8Array }> | undefined
   let answered: (response: StoreResponse) => void
-  /** Null once the page has asked: the session is handed out once. */
+  /** The store's response. Null after the page has received it, because each session is used only once. */
   let answer: Promise<StoreResponse> | null = new Promise((done) => {
     answered = done
   })
 
   async function handOver(call: StoreRequest, coming: Promise<StoreResponse>) {
     const response = { ...(await coming), id: call.id }
-    // it may have been too soon: the page before this one may still have had the file
+    // it may have been too early, for example if the previous page still had the file open: let the store handle the
+    // page's request
     if (!response.ok) return toStore(call)
     const document = await unpacking
     if (!document) return toPage(response, [])
@@ -35,7 +39,8 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
       const v = { ...(response.v as OpenedFile), ...document }
       return toPage({ ...response, v }, [document.snapshot, ...arrays])
     }
-    // the page finds the damage too, ends the session and tells the user
+    // the document is damaged: send it unchanged, so that the page finds the error itself, closes the session and tells
+    // the user
     const d = { ahead: (call.a[1] as OpenOptions).ahead, bytes: document.packed }
     toPage({ t: 'evt', topic: 'file.snapshot', d } satisfies StoreEvent, [])
     toPage(response, [])
@@ -66,7 +71,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
   }
 }
 
-/** Without one the page makes its own, and tells what is wrong. */
+/** Indexes a document. Returns null if that fails: the page then tries again and reports the error. */
 function indexOf(snapshot: Uint8Array): DocumentIndex | null {
   try {
     return indexDocument(snapshot)

@@ -1,4 +1,4 @@
-/** Changes pictures beside the page's own thread, and has the models' worker run what needs a model. */
+/** Worker that edits images. AI models run in a worker of their own. */
 import { tracePixels } from '../../../engine/vector/trace.ts'
 import { AI_MODELS } from '../../shared/ai/models.ts'
 import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
@@ -12,7 +12,7 @@ const models = new WorkerLine<ModelRequest, FloatTensor[]>(
   () => new Worker(new URL('./models.ts', import.meta.url), { type: 'module', name: 'AI models' }),
 )
 
-/** The one graph of each model that changes pictures. */
+/** Returns the path of a model's neural network. Each model for editing images has only one. */
 const graphOf = (model: string) =>
   AI_MODELS.find(({ id }) => id === model)?.files.find(({ path }) => path.endsWith('.onnx'))?.path ??
   'x4.onnx'
@@ -20,7 +20,7 @@ const graphOf = (model: string) =>
 const run: RunModel = (model, inputs) =>
   models.ask({ model, file: graphOf(model), inputs }, { transfer: inputs.map(({ data }) => data.buffer) })
 
-/** What moves to the page with an answer: taking a copy of a photo's file would hold it up. */
+/** Returns all buffers in a result. They are moved to the page, because copying a large photo would block it. */
 function buffersIn(answer: unknown): ArrayBuffer[] {
   if (ArrayBuffer.isView(answer)) return [answer.buffer as ArrayBuffer]
   return answer && typeof answer === 'object' ? Object.values(answer).flatMap(buffersIn) : []

@@ -1,6 +1,6 @@
 /**
- * Rehearses the engine beside the page's thread. The browser compiles a library's code when it first runs, and what
- * one thread has compiled is there for all that share the module.
+ * Worker that runs the engine's functions once before the user needs them. Browsers compile WebAssembly code when it
+ * first runs, and all threads that share a module share the compiled code.
  */
 import { loadEngine, rehearseEngine } from '../../../engine/index.ts'
 import { type PageFiles, usePageFiles } from '../../shared/ahead.ts'
@@ -11,7 +11,7 @@ self.onmessage = async ({ data: files }: MessageEvent<PageFiles>) => {
     await loadEngine()
     for (const _ of rehearseEngine());
   } finally {
-    // the page goes on by itself, also after a failure
+    // tell the page to continue, also after a failure
     self.postMessage(null)
     self.close()
   }

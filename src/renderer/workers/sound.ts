@@ -1,4 +1,4 @@
-/** Makes sounds beside the page's own thread: two minutes of music take seconds. */
+/** Worker that generates sounds. Two minutes of music take seconds, which would block the page. */
 import { encodeWav, RecipeError, renderSound } from '../../shared/sound/index.ts'
 import type { SoundReply, SoundRequest } from '../sound/make.ts'
 

@@ -12,7 +12,7 @@ const speller = () =>
     return { knows: (word) => words.includes(word), suggest: () => words }
   })
 
-test('a word is right when one of the languages has it', async () => {
+test('accepts words that are in the dictionary of any language', async () => {
   const checks = speller()
   expect(await checks.misspelled(['the', 'fox', 'don’t'])).toEqual([false, false, false])
   expect(await checks.misspelled(['the', 'tilki', 'foks', 'Ankara’da', 'Ankarra’da'])).toEqual([
@@ -24,14 +24,14 @@ test('a word is right when one of the languages has it', async () => {
   ])
 })
 
-test('British spelling is right, and a text in another language isn’t full of mistakes', async () => {
+test('accepts British spelling, and reports no mistakes in other languages', async () => {
   const checks = speller()
   expect(await checks.misspelled(['colour', 'organising', 'coloor'])).toEqual([false, false, true])
   const german = 'der schnelle braune Fuchs springt über den faulen Hund'.split(' ')
   expect(await checks.misspelled(german)).not.toContain(true)
 })
 
-test('suggestions come in the language of the text', async () => {
+test('suggests words in the language of the text', async () => {
   const checks = speller()
   expect((await checks.suggest('fatt'))[0]).toBe('the')
   expect((await checks.suggest('kus'))[0]).toBe('kuş')
@@ -39,7 +39,7 @@ test('suggestions come in the language of the text', async () => {
   expect((await checks.suggest('yatt'))[0]).toBe('bu')
 })
 
-test('what is no word, too long or too far down is never wrong', async () => {
+test('never reports invalid or very long words, and checks only the start of long texts', async () => {
   const checks = speller()
   const long = 'x'.repeat(64)
   expect(await checks.misspelled([long, long.slice(1), null, 7])).toEqual([false, true, false, false])

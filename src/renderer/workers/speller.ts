@@ -3,15 +3,16 @@ import type { Dictionary } from './hunspell.ts'
 const LANGUAGES = ['en', 'tr'] as const
 export type Language = (typeof LANGUAGES)[number]
 
-/** Longer texts are checked as far as this, and longer words never. */
+/** Maximum number of words to check in a text. The rest isn't checked. */
 const MOST_WORDS = 2000
+/** Longer words aren't checked. In characters. */
 const LONGEST = 63
 const MOST_SUGGESTIONS = 5
 
-/** As dictionaries write them: the canvas turns typed apostrophes into curly ones. */
+/** Converts a word to the form used in dictionaries. The canvas replaces typed apostrophes by curly ones. */
 const plain = (word: string) => word.normalize().replaceAll('’', "'")
 
-/** Turkish letters that other keyboards lack. */
+/** Turkish letters, by the letters that people type instead on keyboards without them. */
 const ACCENTED: Readonly<Record<string, string>> = {
   c: 'ç',
   g: 'ğ',
@@ -26,9 +27,12 @@ const ACCENTED: Readonly<Record<string, string>> = {
   S: 'Ş',
   U: 'Ü',
 }
+/** Maximum number of letters to vary in a word. Each doubles the number of spellings to look up. */
 const MOST_ACCENTS = 10
 
-/** The word with each choice of those letters. */
+/**
+ * Returns all spellings of a word in which each of these letters is plain or Turkish: "kus" becomes "kus" and "kuş".
+ */
 function accented(word: string): string[] {
   let words = ['']
   let left = MOST_ACCENTS
@@ -40,10 +44,10 @@ function accented(word: string): string[] {
   return words
 }
 
-/** Turkish puts the endings of names behind an apostrophe, whatever the name. */
+/** Removes the ending of a Turkish name, which follows an apostrophe: "Ankara'da" (in Ankara) becomes "Ankara". */
 const stem = (word: string) => word.split("'", 1)[0]!
 
-/** The dictionary is of American English, and Britons are right too. */
+/** Replacements that convert British to American spelling, because the English dictionary only has American words. */
 const BRITISH: readonly [RegExp, string][] = [
   [/our/, 'or'],
   [/([iy])s(e[drs]?|ers|ing|ations?)$/, '$1z$2'],
@@ -54,12 +58,17 @@ const BRITISH: readonly [RegExp, string][] = [
 const american = (word: string) =>
   BRITISH.reduce((now, [british, other]) => now.replace(british, other), word)
 
-/** A longer text of which so much is unknown is in another language: nothing in it is wrong. */
+/**
+ * A text with at least so many words, of which more than this share is unknown, is probably in another language. None
+ * of its words are reported as wrong.
+ */
 const FOREIGN = { words: 6, share: 2 / 3 }
 
-/** Knows words of several languages, since people mix them: a word is right if one of them has it. */
+/**
+ * Checks spelling in texts that may mix several languages. A word is correct if the dictionary of any language has it.
+ */
 export class Speller {
-  /** The language that most words of the last text were in. */
+  /** The language of most words in the last text. Its dictionary is tried first. */
   #leading: Language
   readonly #dictionaries = new Map<Language, Promise<Dictionary>>()
 
@@ -70,14 +79,14 @@ export class Speller {
     this.#leading = first
   }
 
-  /** One answer for each word. */
+  /** Returns for each word whether it is misspelled. */
   async misspelled(words: readonly unknown[]): Promise<boolean[]> {
     const asked = words.slice(0, MOST_WORDS)
     const texts = asked.filter((word): word is string => typeof word === 'string' && word.length <= LONGEST)
     const all = [...new Set(texts)]
     const [first, second] = this.#order()
     const left = await this.#unknown(first, all)
-    // nearly every text has a name in it that the first doesn't know
+    // load the second dictionary now: nearly every text contains a name that the first one doesn't have
     void this.#dictionary(second)
     const unknown = new Set(left.length > 0 ? await this.#unknown(second, left) : [])
     if (2 * (left.length - unknown.size) > all.length) this.#leading = second
@@ -106,7 +115,7 @@ export class Speller {
     let dictionary = this.#dictionaries.get(language)
     if (!dictionary) {
       this.#dictionaries.set(language, (dictionary = this.load(language)))
-      // whoever asks next tries again
+      // after a failure, the next request tries again
       dictionary.catch(() => this.#dictionaries.delete(language))
     }
     return dictionary

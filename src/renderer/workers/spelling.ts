@@ -1,4 +1,4 @@
-/** Checks spelling beside the page's own thread. */
+/** Worker that checks spelling. */
 import { type Dictionary, startHunspell } from './hunspell.ts'
 import { type Language, Speller } from './speller.ts'
 import { startFacts } from './start.ts'
@@ -7,7 +7,7 @@ import { wordList } from './word-list.ts'
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
 
-/** What designs are full of and dictionaries lack: words of the trade, and the text that stands in for one. */
+/** Words that are common in designs but missing in the dictionaries: technical terms and placeholder text. */
 const ADDED: Readonly<Record<Language, string>> = {
   en: `autocomplete autoplay backend chatbot checkboxes dropdown dropdowns ebook favicon frontend fullscreen
     grayscale influencer kerning keyframe keyframes Mirelo mockup mockups moodboard navbar onboarding personalization
@@ -31,7 +31,7 @@ async function load(language: Language): Promise<Dictionary> {
   const added = ADDED[language].split(/\s+/)
   const whole = async () => (await hunspell)(affixes, words, added)
   if (language !== 'tr') return whole()
-  // the large one is read for whoever wants to know how a word is written, not for all who write
+  // loading the whole Turkish dictionary takes long, and only suggestions need it
   let read: Promise<Dictionary> | undefined
   return {
     ...wordList(affixes, words, added),
@@ -46,7 +46,7 @@ self.onmessage = async ({ data: [id, asked] }: MessageEvent<SpellingRequest>) =>
   try {
     answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.misspelled(asked))
   } catch (error) {
-    // without a dictionary every word is right
+    // without a dictionary, no word is reported as wrong
     console.error('spelling:', error)
   }
   self.postMessage([id, answer] satisfies SpellingReply)

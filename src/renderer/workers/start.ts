@@ -1,9 +1,9 @@
 /**
- * Starts a worker of a view's first script with what it must know in its address: a message would reach it only
- * when the page's own thread has a moment, and that is loading the page's code.
+ * Starts a worker and passes `facts` to it in its URL. A message would arrive much later, because the page's thread is
+ * busy loading code.
  */
 export const startWorker = (script: string, name: string, facts: unknown): Worker =>
   new Worker(`/_shell/${script}.js#${encodeURIComponent(JSON.stringify(facts))}`, { name })
 
-/** What the worker was started with. */
+/** Returns the data that `startWorker` has passed to this worker. */
 export const startFacts = (): unknown => JSON.parse(decodeURIComponent(location.hash.slice(1)))

@@ -1,7 +1,7 @@
 /**
- * The line to the store of a page that was made for a file. Each step of an opening would else wait for the page's
- * own thread, which is loading its code. The file's session belongs to this socket, so the worker lives as long.
- * The page's end of the line is its first message.
+ * Worker that connects an editor page to the store process. On the page's own thread, each step of opening the file
+ * would have to wait until the page has loaded its code. The file's session ends with this connection, so the worker
+ * runs as long as the page. Its first message is the port through which the page talks to the store.
  */
 import { indexDocument } from '../../../engine/ahead.ts'
 import { joinStore } from '../bridge/store-socket.ts'
@@ -19,7 +19,8 @@ const { port1, port2 } = new MessageChannel()
 const line = joinStore(token, port1, (sides) => openAhead(fileKey, tabId, sides))
 line.onClose(() => self.close())
 postMessage(null, { transfer: [port2] })
-// the first index takes some preparation: now is the time, while the store looks for the file
+// the first call of `indexDocument` takes longer than later ones: make it now, while the store is still reading the
+// file
 const stop = line.listen(() => {
   stop()
   indexDocument(new Uint8Array(1))

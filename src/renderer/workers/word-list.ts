@@ -1,10 +1,12 @@
-/** Texts of the file of endings: "SFX 14 0 lar ." is an ending that words marked with 14 take. */
+/**
+ * Matches an ending in the dictionary's affix file: "SFX 14 0 lar ." says that words marked with 14 can end in "lar".
+ */
 const ENDING = /^SFX (\d+) 0 (\S+) \.$/gm
 const [LINE_END, MARKS] = ['\n', '/'].map((sign) => sign.charCodeAt(0)) as [number, number]
 
 /**
- * Looks words up in a dictionary that stays as it is: 370,000 Turkish words take longer to read than anybody waits for
- * a check. Its lines stand in the order of their words' bytes, and no ending changes the word before it.
+ * Looks words up in the bytes of a dictionary file without parsing it, because parsing 370,000 Turkish words takes too
+ * long. The lines must be sorted by the bytes of their words, and endings must not change the word before them.
  */
 export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly string[]) {
   const decoder = new TextDecoder()
@@ -13,10 +15,13 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
     marksOf.set(ending, [...(marksOf.get(ending) ?? []), mark])
   const own = new Set(added)
 
-  /** Where the line at or before a byte begins. */
+  /** Returns the start of the line that contains the byte at this position. */
   const lineAt = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
 
-  /** Below 0 if the line's word comes before this one, above it if it comes after. */
+  /**
+   * Compares a line's word with another word. Returns a negative number if the line's word comes first, and 0 if both
+   * are equal.
+   */
   const compare = (line: number, word: Uint8Array): number => {
     for (let i = 0; ; i++) {
       const sign = words[line + i] ?? LINE_END
@@ -27,7 +32,7 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
     }
   }
 
-  /** The marks of each line with this word. */
+  /** Returns the marks of each line that has this word. They say which endings the word can have. */
   const linesOf = (word: Uint8Array): string[][] => {
     let [low, high] = [0, words.length]
     while (low < high) {
@@ -61,7 +66,7 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
   }
 
   return {
-    /** A word may begin a sentence or stand in a headline. */
+    /** Whether the dictionary has the word. Also accepts words with a capital first letter, and words in capitals. */
     knows(word: string): boolean {
       if (has(word)) return true
       const lower = word.toLocaleLowerCase('tr')

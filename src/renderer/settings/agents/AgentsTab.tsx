@@ -71,7 +71,7 @@ function LookAgain({ service }: ServiceProps) {
 }
 
 function SettingsPage({ service, item }: ServiceProps & { item: string }) {
-  // renders again when the service changes: the page's title depends on it
+  // render again whenever the service's data changes, because the page's title and content depend on it
   useSetup(service)
   const { title, body } = settingsPageOf(service, item)
   const back = () => {

@@ -1,4 +1,4 @@
-/** Adds the missing scheme to a typed address: http for servers on this device, https for all others. */
+/** Adds the missing scheme to a typed URL: http for servers on this device, https for all others. */
 export function wholeAddress(text: string): string {
   const address = text.trim()
   if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address

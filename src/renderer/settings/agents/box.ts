@@ -39,7 +39,7 @@ export class Box<T> {
       (list) => ({ list, loading: false, error: null }),
       (error) => ({ loading: false, error: messageOf(error) }),
     )
-    // ignore the response of an outdated request
+    // ignore the response if a newer request has been sent since
     if (mine === this.#asked) this.set(patch)
   }
 

@@ -17,17 +17,17 @@ export const TextField = (props: TextFieldProps) => (
 )
 
 interface AddFormProps {
-  /** Of the button that adds. */
+  /** Text of the submit button. */
   label: string
   note: string
   busy: boolean
-  /** Something is missing. */
+  /** Whether the form is still incomplete, so that it can't be submitted. */
   disabled: boolean
   onAdd: () => Promise<void>
   children: ReactNode
 }
 
-/** A page that adds one thing to a list. Whoever opens it writes at once. */
+/** A page with a form that adds an entry to a list, such as a server. Its first field gets the focus. */
 export function AddForm({ label, note, busy, disabled, onAdd, children }: AddFormProps) {
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => form.current?.querySelector('input')?.focus(), [])

@@ -17,7 +17,7 @@ function appStatus({ connected, installed, holdsToken }: OutsideApp): string {
   return installed ? 'Not connected' : 'Not installed'
 }
 
-/** Other programs that may work in the open file. */
+/** Lists other applications on this device that can connect to the MCP server to read and edit the open file. */
 export function McpGroup({ service }: ServiceProps) {
   const t = useT()
   const { mcp, clients } = useSetup(service)
@@ -79,7 +79,7 @@ export function ClientPage({ service, client }: ServiceProps & { client: Outside
   const change = async (call: 'connect' | 'disconnect') => {
     setBusy(true)
     const done = await attempt(() => api![call]({ client: id }))
-    // whoever said no needn't read that they did
+    // if the user cancelled, there is no error to show
     if (done && !done.value.ok && done.value.error) showToast({ kind: 'error', message: done.value.error })
     if (done?.value.ok && call === 'connect')
       showToast({

@@ -11,7 +11,10 @@ import { SkillPage } from './skills/SkillPage.tsx'
 import { ManagerPage } from './team/ManagerPage.tsx'
 import { teamSettingsPage } from './team/pages.tsx'
 
-/** The page of "kind:id"; an id may hold colons of its own. */
+/**
+ * Returns the settings page for an item such as "provider:ollama". The part before the first colon is the kind of page,
+ * the rest an id, which may contain more colons.
+ */
 export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageOf {
   const at = item.indexOf(':')
   const [kind, id] = at < 0 ? [item, ''] : [item.slice(0, at), item.slice(at + 1)]

@@ -14,7 +14,7 @@ import {
 import { openOutside } from '../../files/desktop.ts'
 import './agents.css'
 
-/** What pages about agents are made of. */
+/** Shared components of the agent settings pages. */
 
 interface GroupProps {
   title: string
@@ -36,14 +36,14 @@ export const Dot = ({ on }: { on?: boolean }) => <i className="agents-dot" data-
 
 interface Row2Props {
   icon: IconName
-  /** Of the agent whose mark stands in the icon's place. */
+  /** Id of an agent. If the agent has a logo, it is shown instead of the icon. */
   agent?: string
   label: string
   badge?: string
   status?: string
   on?: boolean
   dimmed?: boolean
-  /** The page that it opens. */
+  /** The settings page that the row opens, such as "provider:ollama". */
   item: string
   onOpen: (item: string) => void
 }
@@ -77,11 +77,11 @@ export const Field = ({ label, children }: { label: string; children: ReactNode 
   </div>
 )
 
-/** A path of the person's own folder begins with "~". */
+/** Replaces the user's home folder at the start of a path with "~". */
 export const shortPath = (path: string): string =>
   path.replace(/^(?:\/Users|\/home|[A-Za-z]:\\Users)[/\\][^/\\]+(?=[/\\]|$)/, '~')
 
-/** The end of a path says most: it is cut last. */
+/** Shows a file path. If it is too long, the folders are cut off, and the last part stays visible. */
 export function PathText({ path }: { path: string }) {
   const shown = shortPath(path)
   const at = shown.slice(0, -1).lastIndexOf('/')

@@ -11,7 +11,7 @@ const provider = (id: string, kind: string, models: string[]) => ({
   available: true,
 })
 
-test('what is asked of the main process shows, also when half of it fails', async () => {
+test('applies responses of the main process, and keeps the providers when reading them again fails', async () => {
   const sent: unknown[] = []
   let fails = false
   const api = {
@@ -40,7 +40,7 @@ test('what is asked of the main process shows, also when half of it fails', asyn
   expect(sent).toHaveLength(2)
 })
 
-test('an agent that takes long to answer keeps nobody from seeing the others', async () => {
+test('shows providers that respond quickly before slow ones', async () => {
   const [quick, slow] = ['ollama', 'codex'].map((id) => provider(id, id, []))
   let tell = (_: unknown[]) => {}
   let answer = () => {}
@@ -65,7 +65,7 @@ test('an agent that takes long to answer keeps nobody from seeing the others', a
   await expect.poll(shown).toEqual(['codex', 'ollama'])
 })
 
-test('a team keeps what was done to it elsewhere while slow agents are asked, and since', async () => {
+test('keeps changes that other pages make to the team while slow providers are read, and later', async () => {
   const team = (...removed: string[]) => ({ ...settings, team: { members: [], removed } })
   let stored = team('a')
   let tell = (_: unknown) => {}
@@ -92,7 +92,7 @@ test('a team keeps what was done to it elsewhere while slow agents are asked, an
   expect(service.get().settings).toEqual(team('a', 'b', 'c', 'd'))
 })
 
-test('without the application nothing is asked, and changes only show', async () => {
+test('applies changes locally without the desktop application', async () => {
   const service = new AgentSetupService(null)
   service.start()()
   await service.refreshProviders()
@@ -100,7 +100,7 @@ test('without the application nothing is asked, and changes only show', async ()
   expect(service.managerSettings().enabled).toBe(true)
 })
 
-test('a list that can’t be read again stays', async () => {
+test('keeps a list when reading it again fails', async () => {
   let reads = 0
   const box = new Box(async () => {
     if (++reads === 2) throw new Error('Offline')

@@ -11,7 +11,7 @@ import { bridge } from '../../files/desktop.ts'
 export type SetupApi = AgentSetupCalls & { reach?: ReachCalls }
 
 export interface AgentSetupState {
-  /** "provider:ollama": a page and whose it is. Null: the list of all. */
+  /** The open settings page, such as "provider:ollama". Null if the list of all agent settings is shown. */
   settingsItem: string | null
   providers: ProviderInfo[]
   providersLoading: boolean
@@ -20,7 +20,10 @@ export interface AgentSetupState {
   clients: OutsideApp[]
 }
 
-/** All that the pages about agents ask for: in the settings, and wherever else they stand. */
+/**
+ * The data and actions behind the agent settings pages. There are two implementations: one for the settings dialog, and
+ * one for the agents panel of an open file.
+ */
 export interface AgentSettingsService {
   readonly api: SetupApi | null
   get(): AgentSetupState
@@ -28,22 +31,31 @@ export interface AgentSettingsService {
   openSetting(item: string | null): void
   refreshProviders(): Promise<void>
   refreshSetup(): Promise<void>
-  /** The model that a provider runs where nobody wants another, or one that it can't. */
+  /**
+   * Returns the model that a provider uses: `wanted` if it can run that one, otherwise the model last chosen for its
+   * chats, otherwise its default.
+   */
   modelOf(provider: ProviderInfo, wanted?: string): string | undefined
-  /** Who answers in new chats. */
+  /** Sets the provider for new chats, and optionally its model. */
   choose(providerId: string, model?: string): Promise<void>
-  /** The model that a provider's chats begin with. */
+  /** Sets the model with which a provider's new chats start. */
   keepModel(providerId: string, model: string): Promise<void>
   managerSettings(): ManagerSettings
   setManager(patch: Partial<ManagerSettings>): Promise<void>
   team(): ShownMember[]
-  /** The whole team is written at once: `change` gets it as it is then, and not as it was shown. */
+  /**
+   * Changes the team. `change` receives the stored team rather than the one shown, which may be outdated, because the
+   * whole team is written at once.
+   */
   changeTeam(change: (team: Team) => Team): Promise<void>
-  /** Leads out of the settings, where there is a way. */
+  /** Closes the settings. Undefined where they have no button for it. */
   leave?(): void
 }
 
-/** Where nobody wants one, it is the one that was chosen for chats last. */
+/**
+ * Returns the model that a provider uses: `wanted` if it can run that one, otherwise the model last chosen for its
+ * chats, otherwise its default.
+ */
 export const keptModel = (
   { models }: Pick<AgentSettings, 'models'>,
   provider: ProviderInfo,
@@ -51,7 +63,7 @@ export const keptModel = (
 ): string | undefined =>
   modelFor(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
 
-/** Whether model servers were added or removed: those who can answer have to be asked for anew. */
+/** Whether model servers were added or removed, so that the list of providers has to be read again. */
 export const hasOtherServers = (before: AgentSettings, now: AgentSettings): boolean =>
   JSON.stringify(before.custom) !== JSON.stringify(now.custom)
 
@@ -81,7 +93,7 @@ export class AgentSetupService implements AgentSettingsService {
     this.#changed.emit()
   }
 
-  /** Follows the agents' server until it is told to stop. */
+  /** Subscribes to changes in the main process and reads the providers. Returns a function that unsubscribes. */
   start(): () => void {
     if (!this.api) return () => {}
     const offs = [
@@ -105,25 +117,26 @@ export class AgentSetupService implements AgentSettingsService {
       )
   }
 
-  /** One that takes long keeps nobody from seeing the others. */
+  /** Shows providers as soon as they respond, so that slow ones don't delay the others. */
   #answered(answered: ProviderInfo[]) {
     const { providers, providersLoading } = this.#state
     if (!providersLoading) return
     const others = providers.filter(({ id }) => !answered.some((each) => each.id === id))
-    // those that were there before keep their places
+    // providers that are already listed keep their positions
     const known = providers.map((each) => answered.find(({ id }) => id === each.id) ?? each)
     this.#set({ providers: others.length > 0 ? known : answered })
   }
 
   openSetting = (settingsItem: string | null): void => this.#set({ settingsItem })
 
-  /** Asks them anew: whoever looks has perhaps just started one. */
+  /** Checks again which providers are available. The user may have just started one. */
   async refreshProviders(): Promise<void> {
     const { api } = this
     if (!api) return
     this.#set({ providersLoading: true })
     try {
-      // those who answer take long: what is chosen meanwhile isn't to come back as it was
+      // apply the settings at once: checking the providers takes long, and changes that are made meanwhile would be
+      // overwritten
       const settings = api.settings().then((now) => this.#set({ settings: now }))
       const [providers] = await Promise.all([api.providers({ fresh: true }), settings])
       this.#set({ providers })

@@ -44,7 +44,7 @@ export function AiTab() {
             checked={settings.indexForSearch}
             onChange={(indexForSearch) => {
               change({ indexForSearch })
-              // it would only grow old
+              // delete the index, which would only become outdated
               if (!indexForSearch) void attempt(() => getStoreClient().search.clear())
             }}
           />

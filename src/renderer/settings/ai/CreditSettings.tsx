@@ -12,7 +12,7 @@ interface CreditSettingsProps {
   change: (patch: Partial<AiSettingsView>) => void
 }
 
-/** What AI may cost a month, and what it has. */
+/** Shows how many AI credits were used this month, and sets the monthly limit. */
 export function CreditSettings({ settings, change }: CreditSettingsProps) {
   const t = useT()
   const { monthlyCredits, stopAtLimit } = settings

@@ -11,7 +11,7 @@ interface ImageKeyProps {
   onChange: (settings: AiSettingsView) => void
 }
 
-/** The key of a service that makes pictures. It is never shown again. */
+/** Stores or removes the API key of a service that generates images. A stored key is never shown again. */
 export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
   const t = useT()
   const [draft, setDraft] = useState('')
@@ -29,7 +29,7 @@ export function ImageKey({ provider, label, kept, onChange }: ImageKeyProps) {
   return (
     <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
       {kept ? (
-        // it comes under the pointer that has just saved the key
+        // this button appears where "Save" was clicked: a double click must not remove the new key
         <Button onClick={unlessDouble(() => void keep())}>{t('Remove key')}</Button>
       ) : (
         <form

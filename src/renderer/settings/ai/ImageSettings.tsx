@@ -17,11 +17,11 @@ interface ImageSettingsProps {
   onChange: (settings: AiSettingsView) => void
 }
 
-/** Who makes pictures, and with which keys. */
+/** Sets the model that generates images, and the API keys for such models. */
 export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
   const t = useT()
   const [routes, setRoutes] = useState<ImageRouteEntry[]>([])
-  // a new key opens another road
+  // a new API key can make other models available: read the list again
   const keys = `${settings.imageKeys.openai} ${settings.imageKeys.gemini}`
   useEffect(() => {
     let shown = true
@@ -73,7 +73,7 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
   )
 }
 
-/** What runs on this computer, and what that takes. */
+/** Lists AI models that can be downloaded to this device, with their size and status. */
 export function LocalModels() {
   const t = useT()
   const [models, setModels] = useState<AiModelInfo[]>([])
@@ -88,7 +88,7 @@ export function LocalModels() {
       .then(({ info, state }) => {
         if (!shown) return
         setModels(info)
-        // what was told meanwhile is newer
+        // states that arrived by events in the meantime are newer than the response
         setStates((now) => ({ ...Object.fromEntries(state.map((one) => [one.id, one])), ...now }))
       })
       .catch(() => {})

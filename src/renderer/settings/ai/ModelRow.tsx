@@ -5,7 +5,7 @@ import { Button, showToast, unlessDouble, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { aiClient } from './client.ts'
 
-/** A model for this computer: what it is for, whether it is here. */
+/** Shows an AI model that can run on this device: its purpose, size and licence, and whether it is downloaded. */
 export function ModelRow({ model, state }: { model: AiModelInfo; state?: AiModelState }) {
   const t = useT()
   const { id, label, use, bytes, license } = model

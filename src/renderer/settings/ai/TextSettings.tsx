@@ -15,7 +15,7 @@ interface TextSettingsProps {
   change: (patch: Partial<AiSettingsView>) => void
 }
 
-/** Who writes: names of layers, texts, first drafts. */
+/** Sets the provider and model that write texts, such as layer names and first drafts. */
 export function TextSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
   const { data } = useRead(async () => {
@@ -23,7 +23,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
     return api && Promise.all([api.providers({}), api.settings()])
   })
   const { text } = settings
-  // until they are known nothing jumps
+  // show the menus with empty lists until the providers are loaded, so that the page doesn't jump
   const [providers, chats] = data ?? [[], null]
   const automatic = firstProvider(providers)
   const provider = text && providers.find(({ id }) => id === text.providerId)
@@ -31,7 +31,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const options = provider ? modelOptions(provider) : []
   const model = provider && chats ? keptModel(chats, provider, text.model) : undefined
   const { option, effort } = provider ? currentOf(provider, model, text.effort) : {}
-  // a model that has its effort in its name is stored whole
+  // if the provider has a separate model for each effort, the model's name already contains the effort
   const pick = (key: string, wished?: string) => {
     const { model, effort: chosen } = pickModel(provider!, key, wished)
     choose({

@@ -6,12 +6,15 @@ import { aiClient } from './client.ts'
 
 export interface AiBalanceView {
   balance: AiBalance
-  /** The user's own credits a month. */
+  /** The monthly limit that the user has set, in credits. An organisation's limit may be lower. */
   own: number
   policy: AiPolicy
 }
 
-/** How the month stands. Fails only where nobody counts. */
+/**
+ * Returns how many AI credits were used this month and how many are left. If the settings or the organisations' limits
+ * can't be read, defaults apply. `given` is the user's monthly limit, if the caller knows it.
+ */
 export async function loadAiBalance(given?: number): Promise<AiBalanceView> {
   const settings = async () =>
     (await aiClient()

@@ -1,5 +1,5 @@
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 
-/** Null in a page without the desktop application. */
+/** Returns the main process's AI functions, or null in a browser without the desktop application. */
 export const aiClient = (): AiCalls | null =>
   (window.quorix as Partial<Record<'ai', AiCalls>> | undefined)?.ai ?? null

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { imageRouteOptions, routeOfOption } from './image-routes.ts'
 
-test('a provider with models gives one entry for each, one without a single one', () => {
+test('lists each model of a provider, or the provider itself if it has no list of models', () => {
   const { options, disabled } = imageRouteOptions([
     {
       providerId: 'gemini-images',

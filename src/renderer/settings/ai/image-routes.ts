@@ -3,16 +3,16 @@ import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 
 export interface ImageRouteOption {
-  /** "provider|model"; nothing behind the line where the provider chooses. */
+  /** "provider|model". The model is empty if the provider chooses it itself. */
   id: string
   label: string
   detail?: string
 }
 
-/** Who can make pictures, as a menu offers it. */
+/** Returns the menu options for choosing a model that generates images. */
 export function imageRouteOptions(routes: readonly ImageRouteEntry[]): {
   options: ImageRouteOption[]
-  /** Ids of those that aren't available. */
+  /** Ids of the options whose provider isn't available. */
   disabled: string[]
 } {
   const options = routes.flatMap(({ providerId, label, models, available, reason }) => {

@@ -11,17 +11,20 @@ import { QuotaDialog, SuspendDialog } from './dialogs.tsx'
 
 type Page = Answer<'GET /operator/accounts'>
 interface Shown {
-  /** What was searched: later pages are of the same search. */
+  /** The text that was searched for. "Show more" continues this search, even if the search field has changed. */
   text: string
   accounts: Account[]
   cursor: string | null
 }
 
-/** Requests of this page may hold few signs as they are: these, too, go out encoded. */
+/**
+ * Encodes a text for a URL, including some characters that `encodeURIComponent` leaves unchanged. `isAccountRequest`
+ * would otherwise reject the request.
+ */
 const encoded = (text: string) =>
   encodeURIComponent(text).replace(/[!'()*~]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 
-/** The accounts of the server. */
+/** Lists the accounts on the server, so that operators can suspend them or change their limits. */
 export function Accounts() {
   const t = useT()
   const [text, setText] = useState('')
@@ -35,7 +38,7 @@ export function Accounts() {
     const more = after?.cursor ? `&cursor=${encoded(after.cursor)}` : ''
     try {
       const page = await accountCall<Page>('GET', `/operator/accounts?text=${encoded(wanted)}${more}`)
-      // another search began meanwhile
+      // ignore the response if another search has started since
       if (turn !== asked.current) return
       setShown({
         text: wanted,
@@ -52,7 +55,7 @@ export function Accounts() {
     return () => {
       asked.current++
     }
-    // once, with nothing searched
+    // runs only once, to list all accounts at first
   }, [])
 
   const replace = (account: Account) =>
@@ -147,7 +150,7 @@ export function Accounts() {
   )
 }
 
-/** What an account uses. */
+/** Summarises what an account uses, such as "3 files · 12 MB · 1 preview · 0 orgs". */
 const usageText = (account: Account, t: ReturnType<typeof useT>): string =>
   [
     tp(account.sharedFiles, '{n} file', '{n} files'),

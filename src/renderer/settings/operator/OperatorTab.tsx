@@ -2,7 +2,7 @@ import { Accounts } from './Accounts.tsx'
 import { Signup } from './Signup.tsx'
 import { SpendGuard } from './SpendGuard.tsx'
 
-/** For those who run the service. */
+/** Settings for the people who run the cloud service. */
 export const OperatorTab = () => (
   <div data-settings-operator="">
     <SpendGuard />

@@ -18,7 +18,7 @@ const SIGNUP_MODE_LABEL: Record<SignupSettings['signupMode'], string> = {
 
 type Change = Partial<Pick<SignupSettings, 'signupMode'> & { allow: string; disallow: string }>
 
-/** Who may make an account on the server. */
+/** Sets who can create an account on the server. */
 export function Signup() {
   const t = useT()
   const { data, error, setData, load } = useRead(() =>

@@ -12,7 +12,7 @@ import { formatSpend, GB } from './quotas.ts'
 const LABELS: Readonly<Record<string, string>> = { server_storage_bytes: 'Everything stored' }
 type Metric = Spending['metrics'][number]
 
-/** What the server uses up, and where uploads stop. */
+/** Shows how much storage the server uses, and sets the limit above which it refuses uploads. */
 export function SpendGuard() {
   const t = useT()
   const { data, error, setData, load } = useRead(() => accountCall<Spending>('GET', '/operator/spend-guard'))

@@ -1,7 +1,9 @@
 import { accountCall } from '../../account/call.ts'
 import { attempt } from '../../reads.ts'
 
-/** A change by an operator; undefined when it failed, which they have read by then. */
+/**
+ * Sends an operator's change to the cloud service. Returns undefined if it failed; the user has then seen the error.
+ */
 export async function change<Answer>(
   method: 'POST' | 'PATCH',
   path: string,

@@ -74,7 +74,7 @@ export function SuspendDialog({ account, onClose, onDone }: AccountDialogProps) 
   )
 }
 
-/** Stays open, so that one limit after the other can be set. */
+/** Sets an account's limits. The dialog stays open after saving, so that several limits can be set. */
 export function QuotaDialog({ account: given, onClose, onDone }: AccountDialogProps) {
   const t = useT()
   const [account, setAccount] = useState(given)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { formatSpend, shown } from './quotas.ts'
 
-test('amounts are as short as they can be read', () => {
+test('formats usage with short units, and limits for their input field', () => {
   const cases: [metric: string, n: number, text: string][] = [
     ['server_storage_bytes', 1_500_000_000, '1.50 GB'],
     ['r2_storage_bytes', 500_000_000, '500 MB'],

@@ -1,7 +1,7 @@
 import { QUOTAS, type QuotaKind } from '../../../shared/cloud/limits.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 
-/** What an operator can set for one account, in the order offered. */
+/** The limits that an operator can change for a single account, in the order of the menu. */
 export const ACCOUNT_QUOTA_KINDS = [
   'storage_bytes',
   'shared_files',
@@ -32,11 +32,11 @@ export const GB = 1000 * MB
 
 export const isByteQuota = (kind: AccountQuota): boolean => kind === 'storage_bytes'
 
-/** A limit as it is typed. */
+/** Returns the text to show in the input field for a limit. Storage is entered in megabytes. */
 export const shown = (kind: AccountQuota, limit: number): string =>
   String(isByteQuota(kind) ? Math.round(limit / MB) : limit)
 
-/** A limit as it is read. */
+/** Formats a limit for display, such as "5 GB". */
 export const limitText = (kind: AccountQuota, limit: number): string =>
   isByteQuota(kind) ? formatBytes(limit) : String(limit)
 
@@ -48,7 +48,7 @@ const STORAGE: ReadonlySet<string> = new Set([
 ])
 const UNITS: Readonly<Record<string, string>> = { do_duration_gbs: ' GB-s', workers_cpu_ms: ' ms' }
 
-/** An amount of what the server uses up. */
+/** Formats how much of a resource the server has used, such as "1.50 GB" or "1.23M". */
 export function formatSpend(metric: string, n: number): string {
   if (STORAGE.has(metric)) return n >= GB ? `${(n / GB).toFixed(2)} GB` : `${Math.round(n / MB)} MB`
   const unit = (Object.hasOwn(UNITS, metric) && UNITS[metric]) || ''

@@ -12,7 +12,10 @@ interface ReachValue {
 
 let value: ReachValue = { view: null, error: null }
 const changed = new Emitter<void>()
-/** The queue of reads and changes. Each change starts from the result of the one before. */
+/**
+ * Settles when all pending reads and changes of the agents' access settings are done. They run one after another, so
+ * that each change starts from the latest settings.
+ */
 let changes: Promise<unknown> = Promise.resolve()
 
 export const reachCalls = (): ReachCalls | undefined => setupApi()?.reach

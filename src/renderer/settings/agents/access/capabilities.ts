@@ -8,7 +8,10 @@ import { UNNAMED } from '../../../../shared/agents/reach/tools.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { IconName } from '../../../design/icons/icons.ts'
 
-/** What agents can be allowed to access. The labels are English keys for `t`. */
+/**
+ * The kinds of access that agents can get. `label` and `about` are English texts, which are translated when they are
+ * shown.
+ */
 export const CAPABILITIES: readonly { id: ReachCapability; label: string; icon: IconName; about: string }[] =
   [
     {
@@ -53,7 +56,10 @@ export const OUTCOME: Readonly<Record<AccessLogEntry['outcome'], string>> = {
   error: 'Failed',
 }
 
-/** Translates a log entry's target where it is a generic term instead of a name. */
+/**
+ * Returns the target of a log entry for display. Placeholders such as "(your repositories)" are translated, names stay
+ * as they are.
+ */
 export function placeText(target: string): string {
   const unnamed = Object.values(UNNAMED).find((text) => target === text || target.startsWith(`${text} › `))
   return unnamed ? t(unnamed) + target.slice(unnamed.length) : target

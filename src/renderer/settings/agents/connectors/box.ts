@@ -11,14 +11,17 @@ const connectorsBox = new Box<ConnectorView>(
 
 export const useConnectors = (): BoxValue<ConnectorView> => useBox(connectorsBox)
 
-/** Does something to them and shows the list that is answered; false when it failed, which the person has read. */
+/**
+ * Runs `step`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
+ * then seen the error.
+ */
 export async function changeConnectors(step: () => Promise<ConnectorView[]>): Promise<boolean> {
   const done = await attempt(step)
   if (done) connectorsBox.set({ list: done.value, loading: false, error: null })
   return done !== null
 }
 
-/** Asks one connector for its tools, or signs in with it. */
+/** Like `changeConnectors`, for a `step` that returns only the connector it changed, such as a test or a sign-in. */
 export const updateConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
   changeConnectors(async () => {
     const view = await step()

@@ -1,4 +1,4 @@
 import { parseArgsStringToArgv } from 'string-argv'
 
-/** A command line's words, as a shell would take them apart. */
+/** Splits a command line into the command and its arguments, and handles quotes as a shell does. */
 export const splitCommand = (line: string): string[] => parseArgsStringToArgv(line.trim())

@@ -5,7 +5,10 @@ import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 import { isAbsent, isCustom, isServer, stateText } from './status.ts'
 
-/** Who can answer: on this computer, and on servers that the person added. */
+/**
+ * Lists everything that can run AI chats: agents and model servers found on this device, and servers that the user
+ * added.
+ */
 export function ProviderGroups({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { providers, providersLoading } = useSetup(service)

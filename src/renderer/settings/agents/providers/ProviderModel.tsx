@@ -11,13 +11,13 @@ interface ProviderModelProps {
   provider: ProviderInfo
 }
 
-/** The model that a provider's chats begin with. */
+/** Lets the user choose the model with which a provider's new chats start. */
 export function ProviderModel({ service, provider }: ProviderModelProps) {
   const t = useT()
   useSetup(service)
   const options = modelOptions(provider)
   const { option } = currentOf(provider, service.modelOf(provider))
-  // one that is there by itself is no choice
+  // hide the menu if the current model is the only one
   if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>
     void attempt(() => service.keepModel(provider.id, pickModel(provider, key).model))

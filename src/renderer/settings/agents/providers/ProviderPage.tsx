@@ -41,7 +41,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
       disabled={busy !== null}
-      // "Remove" comes under the pointer where a button before it goes
+      // when a button disappears, "Remove" moves under the pointer: a double click must not hit it
       onClick={unlessDouble(() => void run(what, step))}
     >
       {label}
@@ -128,7 +128,10 @@ function testText(
   return `${t('Connected')} · ${tp(models.length, '{n} model', '{n} models')}`
 }
 
-/** Runs somebody else's installer: the person sees what, and says yes first. */
+/**
+ * A button that installs an agent with its vendor's own installer. The user first sees the command and has to confirm
+ * it.
+ */
 function Install({ service, provider }: ProviderPageProps) {
   const t = useT()
   const [asking, setAsking] = useState(false)

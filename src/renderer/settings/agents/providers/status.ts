@@ -1,10 +1,10 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 
 export const isServer = ({ kind }: Pick<ProviderInfo, 'kind'>): boolean => kind === 'openai-compatible'
-/** One that the person added. */
+/** Whether the provider is a server that the user added. */
 export const isCustom = ({ id }: Pick<ProviderInfo, 'id'>): boolean => id.startsWith('custom:')
 
-/** How a provider stands, as an English key. */
+/** Returns a provider's status as an English text, which is translated when it is shown. */
 export function stateText(
   provider: Pick<ProviderInfo, 'kind' | 'available' | 'models' | 'problem' | 'auth'>,
 ): string {

@@ -11,7 +11,7 @@ import { skillsBox, useSkills } from './box.ts'
 
 interface SkillPageProps {
   service: AgentSettingsService
-  /** None for a new one. */
+  /** Id of the skill to edit. Undefined for a new skill. */
   id?: string
 }
 
@@ -58,10 +58,10 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
     const found = skillProblem(clean)
     if (found) return setProblem(found)
-    // agents would get the built-in one
+    // agents would use the built-in skill of that name instead of this one
     if (clean.name !== skill?.name && REACH_SKILLS.some((one) => one.name === clean.name))
       return setProblem(t('“{name}” is a built-in skill’s name. Choose another.', { name: clean.name }))
-    // a built-in one that was changed is the person's own from then on
+    // saving a built-in skill creates the user's own version of it
     void run(() => ai.saveSkill({ ...clean, ...own, ...(skill && { enabled: skill.enabled }) }))
   }
   const turn = (enabled: boolean) =>

@@ -2,7 +2,10 @@ import { type SkillRecord, withDefaults } from '../../../../shared/ai/skills.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Box, type BoxValue, useBox } from '../box.ts'
 
-/** The person's own skills with the built-in ones. Agents change them, too. */
+/**
+ * The user's own skills together with the built-in ones. The list is read again on changes, because agents can change
+ * skills, too.
+ */
 export const skillsBox = new Box<SkillRecord>(
   async () => {
     const { ai } = getStoreClient()

@@ -5,18 +5,18 @@ import { aiClient } from '../../ai/client.ts'
 import { imageRouteOptions, optionOfRoute, routeOfOption } from '../../ai/image-routes.ts'
 import { Field, Part } from '../rows.tsx'
 
-/** No option of a route can be this: those hold a bar. */
+/** Value of the menu entry for no model. It can't be confused with a model, because their values all contain "|". */
 const NONE = 'none'
 
 interface ImageFieldProps {
   image: AiRoute | null
-  /** What it means that none was chosen. */
+  /** Label of the menu entry for no model, such as "Ask in the chat". */
   none: string
   note: string
   onChange: (image: AiRoute | null) => void
 }
 
-/** Who makes pictures. */
+/** Lets the user choose the model that generates images. */
 export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
   const t = useT()
   const { data = [] } = useRead(async () => (await aiClient()?.imageRoutes()) ?? [])

@@ -16,7 +16,7 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-/** The way to an agent that hands its work out to others. */
+/** Opens the settings of the manager, an agent that gives tasks to other agents. */
 export function StudioGroup({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)

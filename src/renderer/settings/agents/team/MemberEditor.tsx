@@ -31,7 +31,7 @@ const NEW: TeamMember = {
   enabled: true,
 }
 
-/** What the form is about: a member's switch stands elsewhere. */
+/** The fields of the form. Members are enabled in the list of members, not here. */
 type MemberFields = Omit<TeamMember, 'id' | 'enabled'>
 const fieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
   ...member,
@@ -39,7 +39,10 @@ const fieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields =
   role: memberRole(member),
 })
 
-/** A name as messages address it, unlike any other member's. */
+/**
+ * Returns an unused id for a new member, derived from its name. Users write it to address the member in a message, as
+ * in "@copywriter".
+ */
 function freeId(name: string, team: readonly TeamMember[]): string {
   const own = skillNameOf(name).slice(0, TEAM_LIMITS.name).replace(/-$/, '') || 'member'
   const isTaken = (id: string) => team.some((member) => member.id === id)

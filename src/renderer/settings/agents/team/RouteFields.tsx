@@ -14,14 +14,14 @@ interface RouteFieldsProps {
   withEffort?: boolean
 }
 
-/** A model's name as its provider's menu has it. */
+/** Returns a model's name as it appears in the provider's menu of models. */
 function modelLabel(provider: ProviderInfo | undefined, model: string): string {
   const option =
     provider && provider.kind !== 'antigravity' && modelOptions(provider).find(({ key }) => key === model)
   return (option && option.label) || provider?.modelLabels?.[model] || model
 }
 
-/** Which agent answers, with which model and how much thought. */
+/** Lets the user choose which provider runs an agent, with which model and how much effort. */
 export function RouteFields({ label, route, service, onChange, withEffort = false }: RouteFieldsProps) {
   const t = useT()
   const { providers } = useSetup(service)

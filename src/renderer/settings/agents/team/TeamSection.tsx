@@ -37,7 +37,7 @@ export function TeamGroup({ service }: ServiceProps) {
   )
 }
 
-/** The team with what can be done to each member. */
+/** Lists the members of the agent team, with controls to edit, reset, remove and enable each. */
 export function TeamSection({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)

@@ -15,7 +15,7 @@ export function teamSettingsPage(
   if (!member) return { title: t('Team member'), body: <p>{t('This member isn’t in the team any more.')}</p> }
   return {
     title: memberName(member),
-    // one that was reset shows what was built in
+    // when a changed member is reset, the new key resets the form to the built-in values
     body: <MemberEditor key={`${id} ${member.origin}`} service={service} member={member} />,
   }
 }
