@@ -2,14 +2,20 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { watchVisible } from './thumbnails.ts'
 
 interface LazyBlockProps {
-  /** Drawn at once: for the first blocks of a list, and one that is gone to. */
+  /**
+   * Whether to render the content at once instead of waiting until the block comes near the view: for the first blocks
+   * of a list, and the block with the current search result.
+   */
   eager?: boolean
-  /** Of the empty place until then, in px. */
+  /** Height of the empty placeholder that is shown before the content, in px. */
   height: number
   children: () => ReactNode
 }
 
-/** A part of a long list, drawn once it comes near the view, and from then on. */
+/**
+ * A part of a long list. Until it comes near the visible area, an empty placeholder keeps its space; then its children
+ * are rendered and stay.
+ */
 export function LazyBlock({ eager = false, height, children }: LazyBlockProps) {
   const [shown, setShown] = useState(eager)
   if (eager && !shown) setShown(true)

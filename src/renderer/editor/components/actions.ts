@@ -15,7 +15,7 @@ import type { ComponentAsset } from './component-index.ts'
 import type { PropertyRow } from './instance-model.ts'
 import { ancestors, engineInfo, mainOf, readC, whereaboutsOf } from './reads.ts'
 
-/** Everything an instance changes, or one kind of it. */
+/** Resets the overrides of an instance: all of them, or only those of one `kind` that `instanceChanges` lists. */
 export const resetChanges = (ed: EditorController, instance: string, kind?: string): boolean =>
   engineDid(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
 
@@ -39,7 +39,7 @@ export function canPushChanges(ed: EditorController): boolean {
   return !!ref && !more && engineInfo(ed, ref)?.canPush === true && engineAllows(ed, 'PUSH_CHANGES_TO_MAIN')
 }
 
-// ---------------------------------------------------------------- to the component and back
+// ---------------------------------------------------------------- going to the main component and back to the instance
 
 interface ReturnMemory {
   main: string
@@ -87,10 +87,13 @@ function returnToInstance(ed: EditorController): void {
   engineDid(ed, 'RETURN_TO_INSTANCE', {})
 }
 
-/** The way back is offered again when the component is selected again within this time, in ms. */
+/** How long the way back to the instance is remembered after the selection has left the main component, in ms. */
 const FORGET_MS = 30_000
 
-/** Offers the way back as long as the selection stays in the component that somebody went to. */
+/**
+ * After the user has gone from an instance to its main component, shows a "Return to instance" button as long as the
+ * selection stays in that component.
+ */
 export function watchReturnToInstance(ed: EditorController): () => void {
   let toast = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -148,9 +151,12 @@ export function watchReturnToInstance(ed: EditorController): () => void {
   }
 }
 
-// ---------------------------------------------------------------- new instances
+// ---------------------------------------------------------------- inserting instances and filling slots
 
-/** `at`: canvas px; without it the instance comes to the middle of the view. Answers its id. */
+/**
+ * Inserts an instance of a component and returns its id, or null if that isn't possible. `at` is in canvas pixels;
+ * without it the instance is placed in the middle of the view.
+ */
 export function insertInstance(
   ed: EditorController,
   component: string,
@@ -161,7 +167,7 @@ export function insertInstance(
   const parent = at && frameAt(ed, at.x, at.y)
   const args = { main: component, ...point, centered: true }
   const inside = parent ? engineRun(ed, 'INSERT_INSTANCE', { ...args, parent }) : null
-  // a frame that can't take it leaves it on the page
+  // if the frame doesn't accept the instance, it is inserted on the page
   return (inside?.ok ? inside : engineRun(ed, 'INSERT_INSTANCE', args)).created[0] ?? null
 }
 
@@ -171,7 +177,10 @@ export interface SlotState {
   preferredCount: number
 }
 
-/** Its key, which it gets now if it has none: its id means another layer where the component is used. */
+/**
+ * Returns the key that identifies a component in every file that uses it, and creates the key if the component has none
+ * yet. Its id wouldn't do: in another file the same id belongs to another layer.
+ */
 export const preferredKey = (ed: EditorController, { id, key }: Pick<ComponentAsset, 'id' | 'key'>): string =>
   key || ed.engine.ensureAssetKeys([id])[0]?.key || id
 export const isPreferred = (
@@ -190,7 +199,7 @@ export function slotState(ed: EditorController, row: PropertyRow): SlotState | n
     children: ids.map((guid) => {
       const main = engineInfo(ed, guid)?.main
       const node = main && readC(ed, main.set ?? main.ref)
-      // a library's, too
+      // read from the layer, because the file's component list lacks components of libraries
       const asset = node && { id: node.guid, key: node.key }
       return { guid, preferred: !!asset && preferred.some((each) => isPreferred(asset, each)) }
     }),

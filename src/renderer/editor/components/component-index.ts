@@ -5,16 +5,16 @@ import { deferredListener } from '../controller/hooks.ts'
 import { perFile } from '../per-file.ts'
 import { sliced } from '../session/idle.ts'
 
-/** A component or set of the file, as lists offer it. */
+/** A component or component set of the open file, as lists of assets show it. */
 export interface ComponentAsset {
   id: string
   kind: 'component' | 'set'
   name: string
-  /** The component that is inserted and drawn for it. */
+  /** Id of the component to insert and to draw as the preview. For a component set, this is its default variant. */
   target: string
   page: string
   pageName: string
-  /** The top-level frame around it. */
+  /** Id of the top-level frame that contains the component, or null if it is directly on the page. */
   frame: string | null
   frameName: string | null
   description?: string
@@ -33,10 +33,13 @@ interface Listed {
   containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
 }
 
-/** Changes of these can change the list of components: among the rest are parents, descriptions and keys. */
+/**
+ * Groups of fields that can alter the list of components when they change. `REST` contains parents, descriptions and
+ * keys.
+ */
 const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
 
-/** Layers of a page looked through at once. */
+/** How many top-level layers of a page are searched for components in one go. */
 const PIECE = 20
 
 const listedIn = (engine: Engine, within?: readonly string[]): Listed[] =>
@@ -46,12 +49,14 @@ const listedIn = (engine: Engine, within?: readonly string[]): Listed[] =>
 
 type FileParts = Pick<EditorController, 'engine' | 'store'>
 
-/** What the editor knows about components: the file's own ones, and what the engine says about a layer. */
+/** Caches the list of the file's own components, and the engine's details about single components and instances. */
 class ComponentIndex {
   #version = 0
   #assetsVersion = 0
   #cache: { version: number; assets: ComponentAsset[] } | null = null
-  /** Whatever stands in the list, with variants and the frames around. */
+  /**
+   * Ids of the listed components, their variants and all frames that contain them. Other layers can't alter the list.
+   */
   #watched = new Set<string>()
   #info = new Map<string, ComponentInfo | null>()
   #infoVersion = -1
@@ -76,7 +81,7 @@ class ComponentIndex {
       engine.on('PEER_CHANGED', bump),
       engine.on('COMPONENTS_CHANGED', ({ refs }) => {
         bump()
-        // a component that nobody listed yet, or a listed one that changed
+        // rebuild the list if a listed component changed, or a component that may be new
         if (!this.#cache || refs.some((ref) => this.#watched.has(ref) || this.#isMain(ref))) bumpAssets()
       }),
       engine.on('STRUCTURE_CHANGED', ({ parents }) => {
@@ -99,7 +104,10 @@ class ComponentIndex {
     return type === 'SYMBOL' || type === undefined
   }
 
-  /** What the engine says about a layer, read once a change; undefined when there is nobody to ask. */
+  /**
+   * Returns the engine's component details for a layer, cached until the document changes. Null if the layer doesn't
+   * exist, undefined once the file is closed.
+   */
   info(id: string): ComponentInfo | null | undefined {
     const { engine } = this.ed
     if (engine.destroyed) return undefined
@@ -118,7 +126,7 @@ class ComponentIndex {
     return this.#cache.assets
   }
 
-  /** The same, read in pieces, for whoever can wait. */
+  /** Like `assets()`, but searches the file in small pieces, so that the page stays responsive in a large file. */
   async listed(): Promise<ComponentAsset[]> {
     const { engine } = this.ed
     if (engine.destroyed || this.#cache?.version === this.#assetsVersion) return this.assets()
@@ -134,12 +142,12 @@ class ComponentIndex {
       }
     }
     const assets = this.#read(found)
-    // what changed meanwhile may be missing from it
+    // a change made during the search may be missing from this list, so it isn't cached then
     if (version === this.#version) this.#cache = { version: assetsVersion, assets }
     return assets
   }
 
-  /** The asset that a component belongs to: its set, or itself. */
+  /** Returns the list entry for a component, or for its component set if it is a variant. */
   assetOf(component: string): ComponentAsset | null {
     const id = this.info(component)?.main?.set ?? component
     return this.assets().find((asset) => asset.id === id) ?? null
@@ -180,7 +188,10 @@ class ComponentIndex {
     })
   }
 
-  /** The listed components and all that they lie in, up to the page. */
+  /**
+   * Remembers the listed components and all frames that contain them, up to the page. Changes of these layers rebuild
+   * the list.
+   */
   #watch(ids: readonly string[]) {
     const watched = new Set<string>()
     for (let level = ids; level.length > 0; ) {

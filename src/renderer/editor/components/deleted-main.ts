@@ -5,13 +5,16 @@ import { engineDid } from '../variables/run.ts'
 import { swapInstance } from './properties.ts'
 import { ancestors, engineInfo, readC, variantsOf } from './reads.ts'
 
-/** `variant`: only the one shown is gone, its set is still there. */
+/**
+ * How to repair an instance whose main component was deleted: `restore` the component, or, if only this variant was
+ * deleted, switch to another `variant` of the remaining `set`.
+ */
 export type DeletedMain = { kind: 'restore' } | { kind: 'variant'; set: string }
 
 const isDeleted = (ed: EditorController, id: string): boolean =>
   [readC(ed, id), ...ancestors(ed, id)].some((node) => node === null || node.isSoftDeleted)
 
-/** What became of an instance's component; null while it is there. */
+/** Returns how an instance can be repaired whose main component was deleted, or null if the component still exists. */
 export function deletedMainState(ed: EditorController, instance: string): DeletedMain | null {
   const main = engineInfo(ed, instance)?.main
   if (!main || !isDeleted(ed, main.ref)) return null

@@ -3,18 +3,24 @@ import { normalizeLink } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { readC } from './reads.ts'
 
-/** What a component says of itself. */
+/** Reads and writes the description and the documentation link of components. */
 
-/** `markdown`: in the dialect of `panel/components/markdown.ts`. */
+/** Sets a component's description. `panel/components/markdown.ts` defines which Markdown it may contain. */
 export const setDescription = (ed: EditorController, owner: string, markdown: string): void =>
   ed.setProps([owner], { description: markdown }, 'Edit description')
 
 export const documentationLink = (owner: NodeRecord | null): string => owner?.symbolLinks?.[0]?.uri ?? ''
 
-/** Whoever opens the file may follow it: only addresses of the web and of mail are kept. */
+/**
+ * Whether a text is a web or email address. Other links, such as `file:`, aren't stored, because everybody who opens
+ * the file can click them.
+ */
 const isDocumentationLink = (text: string): boolean => /^(https?|mailto):/i.test(normalizeLink(text) ?? '')
 
-/** Empty takes it away. False when it isn't an address. */
+/**
+ * Sets the documentation link of a component; an empty text removes it. Returns false if the text is neither a web nor
+ * an email address.
+ */
 export function setDocumentationLink(ed: EditorController, owner: string, text: string): boolean {
   const uri = text.trim()
   if (uri && !isDocumentationLink(uri)) return false

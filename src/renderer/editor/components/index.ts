@@ -1,4 +1,4 @@
-/** Components, their variants and properties, and instances: what panels, menus and agents read and do. */
+/** What panels, menus and agents use to read and edit components, variants, component properties and instances. */
 export * from '../../../shared/components/lists.ts'
 export * from '../../../shared/components/overrides.ts'
 export * from '../../../shared/components/properties.ts'

@@ -5,7 +5,10 @@ import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { definer, engineInfo, mainOf, readC, setOf } from './reads.ts'
 
-/** A layer inside an instance is named by the instance and the keys that lead to it. */
+/**
+ * Returns the id of a layer inside an instance. It consists of the instance's id and the keys of the nested layers that
+ * lead to the layer.
+ */
 export const derivedId = (instance: string, path: readonly string[]): string =>
   ['I' + instance, ...path].join(';')
 
@@ -23,14 +26,15 @@ export type PropertyValue = NonNullable<PropertyDef['initialValue']>
 
 export interface PropertyRow {
   def: PropertyDef
-  /** In schema form; none for a variant property. */
+  /** The current value as documents store it. Absent for a variant property, which has `variantValue`. */
   value?: PropertyValue
-  /** Of a variant property: the values there are, and the one shown. */
+  /** All values that a variant property can have. Absent for other types of properties. */
   options?: string[]
+  /** The current value of a variant property. */
   variantValue?: string
-  /** The variable that gives the property its value. */
+  /** Id of the variable that provides the property's value, or null if none is bound. */
   variable: string | null
-  /** The layer that holds a slot's content. */
+  /** For a slot, id of the layer that contains the slot's content. */
   slotRef?: string | null
 }
 
@@ -38,9 +42,11 @@ export interface InstanceInfo {
   instance: NodeRecord
   main: NodeRecord | null
   set: NodeRecord | null
-  /** Variant properties first. */
+  /** The instance's component properties, variant properties first. */
   rows: PropertyRow[]
-  /** Instances inside whose properties are shown here too. */
+  /**
+   * Nested instances whose properties are exposed, so that the panel shows them together with those of this instance.
+   */
   nested: { id: string; path: string[]; name: string; info: InstanceInfo }[]
 }
 
@@ -67,11 +73,17 @@ export function instanceInfo(ed: EditorController, instance: NodeRecord): Instan
   }
 }
 
-/** Chosen before their first publishing, components were named by their ids: elsewhere those are other layers'. */
+/**
+ * Whether a preferred instance refers to a component that can be found in this file. Components that were chosen before
+ * their first publishing are named by their id, and outside their own file that id belongs to another layer.
+ */
 const isNamedHere = (preferred: unknown, defines: NodeRecord | null) =>
   !defines?.sourceLibraryKey || !(preferred as { key?: string }).key?.includes(':')
 
-/** `defines`: the component or set whose properties they are. */
+/**
+ * Returns a row for each property of an instance. `defines` is the component or component set that defines the
+ * properties.
+ */
 function rowsOf(properties: readonly ComponentPropertyInfo[], defines: NodeRecord | null): PropertyRow[] {
   const defs: readonly PropertyDef[] = defines?.componentPropDefs ?? []
   return properties.map((property): PropertyRow => {
@@ -103,6 +115,6 @@ function rowsOf(properties: readonly ComponentPropertyInfo[], defines: NodeRecor
   })
 }
 
-/** Writes fields on any layer; inside an instance they become its changes. */
+/** Sets fields of a layer. On a layer inside an instance they are stored as overrides. */
 export const writeOn = (ed: EditorController, ref: string, fields: Record<string, unknown>): number =>
   ed.engine.setProps([ref], fields)

@@ -1,6 +1,6 @@
 import type { IconName } from '../../design/index.ts'
 
-/** An asset of the file or a library, as far as its sign goes. */
+/** The fields of an asset that decide which icon it gets. */
 export interface AssetLook {
   kind: string
   styleType?: string
@@ -19,7 +19,7 @@ const VARIABLES: Readonly<Record<string, IconName>> = {
 }
 const STYLES: Readonly<Record<string, IconName>> = { TEXT: '16.text', EFFECT: '16.design', GRID: '16.frame' }
 
-/** The sign of an asset's kind; null for a kind that has none. */
+/** Returns the icon for an asset's type, or null if the type has none. */
 export function kindGlyph({ kind, styleType = '', resolvedType = '' }: AssetLook): IconName | null {
   if (kind === 'VARIABLE') return VARIABLES[resolvedType] ?? '16.number'
   if (kind === 'STYLE') return STYLES[styleType] ?? '16.variable.color'

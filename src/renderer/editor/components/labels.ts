@@ -2,7 +2,7 @@ import type { ComponentPropType } from '../../../shared/schema/index.ts'
 import type { IconName } from '../../design/index.ts'
 import type { ComponentAsset } from './component-index.ts'
 
-/** How components and their properties are called in lists. */
+/** Names, folders and icons under which lists show components and their properties. */
 
 const partsOf = (name: string): string[] =>
   name
@@ -10,16 +10,16 @@ const partsOf = (name: string): string[] =>
     .map((part) => part.trim())
     .filter(Boolean)
 
-/** A component's name without the folders that it names: "Icons/Arrow" is "Arrow". */
+/** Returns a component's name without the folders in it: "Icons/Arrow" becomes "Arrow". */
 export const assetLabel = (name: string): string => partsOf(name).at(-1) ?? name
 
-/** The folders a component lies in on its page: the frame around it, then those of its name. */
+/** Returns the folders in which a component is listed: its top-level frame, followed by the folders in its name. */
 export const assetPath = ({ frameName, name }: Pick<ComponentAsset, 'frameName' | 'name'>): string[] => [
   ...(frameName ? [frameName] : []),
   ...partsOf(name).slice(0, -1),
 ]
 
-/** English. */
+/** The names of the property types in English. They have to be passed to `t` to be translated. */
 export const PROPERTY_TYPE_LABEL: Readonly<Record<ComponentPropType, string>> = {
   VARIANT: 'Variant',
   BOOL: 'Boolean',

@@ -22,7 +22,7 @@ import { definer, engineInfo, readC, variantsOf } from './reads.ts'
 const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
 
-// ---------------------------------------------------------------- on instances
+// ---------------------------------------------------------------- changing the properties of instances
 
 export const setPropertyValue = (
   ed: EditorController,
@@ -36,7 +36,7 @@ export const setPropertyValue = (
     value: plain(def.type, value),
   })
 
-/** True when the instance shows that value now. */
+/** Sets a variant property of an instance. Returns true if the instance has that value now. */
 export const setVariant = (
   ed: EditorController,
   instance: string,
@@ -44,7 +44,10 @@ export const setVariant = (
   value: string,
 ): boolean => engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
 
-/** `component`: of a set the variant most like the one shown comes. */
+/**
+ * Replaces the component of instances. If `component` is a component set, each instance gets the variant that is most
+ * similar to its present one.
+ */
 export function swapInstance(
   ed: EditorController,
   refs: readonly string[],
@@ -55,7 +58,7 @@ export function swapInstance(
   ed.batch(label, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
-// ---------------------------------------------------------------- definitions
+// ---------------------------------------------------------------- defining the properties of components
 
 interface NewProperty {
   name?: string
@@ -144,7 +147,7 @@ export function updateProperty(
   return ed.batch(label, () => engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
-/** The given settings of a slot; one without a value is taken away. */
+/** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
 export function updateSlotSettings(
   ed: EditorController,
   owner: string,
@@ -157,11 +160,16 @@ export function updateSlotSettings(
   return updateProperty(ed, owner, def, { slotPropConfig }, 'Edit slot settings')
 }
 
-/** False for a set's last variant property, which stays. */
+/**
+ * Deletes a component property. Returns false for the last variant property of a component set, which can't be deleted.
+ */
 export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
   engineDidOrTold(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
-/** Moves stay among the variant properties or among the others; null: to the end. */
+/**
+ * Moves a component property in front of `before`, or to the end if that is null. Variant properties are always listed
+ * separately from all others, so a property stays in its own group.
+ */
 export function reorderProperty(
   ed: EditorController,
   owner: string,
@@ -184,7 +192,7 @@ export function reorderProperty(
   ed.setProps([owner], { componentPropDefs: ordered }, 'Reorder properties')
 }
 
-/** The property that a field of a layer goes by. */
+/** Returns the component property that a field of a layer is bound to, or null if there is none. */
 export function boundProperty(
   layer: NodeRecord,
   field: string,
@@ -195,7 +203,7 @@ export function boundProperty(
   return (id && defs.find((def) => def.id === id)) || null
 }
 
-/** Null takes the binding away. */
+/** Binds a field of layers to a component property. Null removes the binding. */
 export const bindLayers = (
   ed: EditorController,
   refs: readonly string[],
@@ -203,7 +211,10 @@ export const bindLayers = (
   def: PropertyDef | null,
 ): boolean => engineDidOrTold(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
 
-/** A library's component is changed in its library. */
+/**
+ * Whether properties can be added to a component. Components from a library can only be edited in the library's own
+ * file.
+ */
 export const canAddProperty = (ed: EditorController, owner: string): boolean => {
   const node = readC(ed, owner)
   return node !== null && !node.sourceLibraryKey
@@ -220,7 +231,7 @@ const rootsOf = (ed: EditorController, owner: string): string[] => {
 export const boundLayerIds = (ed: EditorController, owner: string, def: string): string[] =>
   engineInfo(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
 
-/** Those that show somewhere; variant properties always do. */
+/** Returns the ids of the component properties that affect at least one layer. Variant properties always do. */
 export const usedPropertyIds = (ed: EditorController, owner: string): Set<string> =>
   new Set(
     (engineInfo(ed, owner)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
@@ -228,7 +239,10 @@ export const usedPropertyIds = (ed: EditorController, owner: string): Set<string
     ),
   )
 
-/** The outermost ones: what fills a slot of one belongs to that. */
+/**
+ * Returns the outermost instances inside a component, or in all variants of a component set. Instances inside another
+ * instance or its slots are left out.
+ */
 function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
   const found: NodeRecord[] = []
   for (let level = rootsOf(ed, owner); level.length > 0; ) {
@@ -242,7 +256,10 @@ function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
   return found
 }
 
-/** Those inside a component, each once however many variants hold it. */
+/**
+ * Returns the instances inside a component or component set. An instance that occurs in several variants is listed
+ * once.
+ */
 export function nestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
   const found = new Map<string, NodeRecord>()
   for (const nested of allNestedInstances(ed, owner)) {
@@ -262,7 +279,7 @@ export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): Prop
   return type === 'INSTANCE_SWAP' && main ? { guidValue: main } : undefined
 }
 
-// ---------------------------------------------------------------- variants
+// ---------------------------------------------------------------- editing the variants of a component set
 
 export const setVariantValueOf = (
   ed: EditorController,

@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { whereaboutsOf } from './reads.ts'
 
-test('a component that only its instances show was deleted, or is another file’s', () => {
+test('tells whether a component was deleted or belongs to another file', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),

@@ -5,20 +5,20 @@ import type { EditorController } from '../controller/controller.ts'
 import { componentsOf } from './component-index.ts'
 import { assetLabel } from './labels.ts'
 
-/** How component operations read the document. */
+/** Reads components, component sets and instances from the document. */
 
 export const readC = (ed: EditorController, id: string): NodeRecord | null => ed.engine.readNode(id)
 
 export const engineInfo = (ed: EditorController, id: string): ComponentInfo | null | undefined =>
   componentsOf(ed).info(id)
 
-/** What people call a component by its id; null for one that isn't there. */
+/** Returns a component's name without its folders, or null if there is no such component. */
 export function componentName(ed: EditorController, id: string): string | null {
   const name = engineInfo(ed, id)?.main?.name ?? readC(ed, id)?.name
   return name ? assetLabel(name) : null
 }
 
-/** The component an instance shows. */
+/** Returns the main component of an instance, or null if it can't be found. */
 export function mainOf(ed: EditorController, instance: NodeRecord): NodeRecord | null {
   const id = engineInfo(ed, instance.guid)?.main?.ref
   return id ? readC(ed, id) : null
@@ -39,7 +39,7 @@ export const variantsOf = (ed: EditorController, set: NodeRecord): NodeRecord[] 
 
 const HIGHEST = 512
 
-/** Nearest first, without the page. */
+/** Returns the layers that contain a layer, from its parent outwards, without the page. */
 export function ancestors(ed: EditorController, id: string): NodeRecord[] {
   const found: NodeRecord[] = []
   const node = readC(ed, id)
@@ -57,14 +57,20 @@ export function pageOf(ed: EditorController, id: string): NodeRecord | null {
   return node?.type === 'CANVAS' ? node : null
 }
 
-/** Whether people find a component in this file, or only instances of it. */
+/**
+ * Returns where a main component is: on a page of this file, in another file, or deleted. Of a component in another
+ * file, this file has only a hidden copy.
+ */
 export function whereaboutsOf(ed: EditorController, main: string): 'here' | 'elsewhere' | 'deleted' {
   const page = pageOf(ed, main)
   const isDeleted = !page || [readC(ed, main), ...ancestors(ed, main)].some((node) => node?.isSoftDeleted)
   return isDeleted ? 'deleted' : page.internalOnly ? 'elsewhere' : 'here'
 }
 
-/** The component or set whose properties a layer can be bound to. */
+/**
+ * Returns the component or component set whose properties a layer can be bound to, or null if the layer isn't inside a
+ * component.
+ */
 export function owningComponent(ed: EditorController, layer: NodeRecord): { definer: NodeRecord } | null {
   const main = isComponent(layer) ? layer : ancestors(ed, layer.guid).find(isComponent)
   return main ? { definer: definer(ed, main) } : null
@@ -73,7 +79,10 @@ export function owningComponent(ed: EditorController, layer: NodeRecord): { defi
 export const definer = (ed: EditorController, component: NodeRecord): NodeRecord =>
   setOf(ed, component) ?? component
 
-/** What the panel says about a set's or a variant's names; null when they are fine. */
+/**
+ * Returns the problem that the panel reports about the names of variants, such as two variants with equal values, or
+ * null if there is none.
+ */
 export function variantErrorOf(
   ed: EditorController,
   selection: { kind: 'set' | 'variant'; ref: string },

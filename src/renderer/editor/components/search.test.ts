@@ -9,7 +9,7 @@ test.each([
   ['ışık', ['IŞIK']],
   ['icon small', ['App icon', 'Icon']],
   ['şehir icon', ['Icon/Şehir']],
-])('components are found in any case and without accents: %s', (query, expected) => {
+])('finds components regardless of case and accents: %s', (query, expected) => {
   const assets = ['Icon/Şehir', 'İkon', 'IŞIK'].map((name) => ({ name }) as ComponentAsset)
   assets.push({ name: 'App icon', description: 'Small and large' } as ComponentAsset)
   assets.push({ name: 'Icon', description: 'Small' } as ComponentAsset)

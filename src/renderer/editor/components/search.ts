@@ -19,5 +19,5 @@ export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asse
     .map(({ asset }) => asset)
 }
 
-/** The last part of a path: "Buttons/Primary" shows as "Primary". */
+/** Returns the last part of a name with folders: "Buttons/Primary" becomes "Primary". */
 export const displayLabel = (name: string): string => name.split('/').at(-1)?.trim() || name

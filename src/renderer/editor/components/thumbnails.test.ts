@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Engine } from '../../../../engine/index.ts'
 import { AssetThumbnails } from './thumbnails.ts'
 
-test('the very first picture is drawn again when a photo comes that it lacks', async () => {
+test('marks the first thumbnail as outdated when a photo arrives that is missing in it', async () => {
   let changed = (_: { refs: string[] }) => {}
   const engine = {
     destroyed: false,
@@ -11,7 +11,7 @@ test('the very first picture is drawn again when a photo comes that it lacks', a
       return () => {}
     },
     renderNodeThumbnailPixels() {
-      // its blur stands there at once, and changes how the photo's layer is drawn
+      // the photo's blurred preview is available at once, and changes how the photo's layer is drawn
       changed({ refs: ['1:2'] })
       return { width: 1, height: 1, pixels: new Uint8ClampedArray(4) }
     },

@@ -5,18 +5,18 @@ import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
-/** What all kept pictures may take. */
+/** Maximum size of all cached thumbnails together, in bytes. */
 const MOST_BYTES = 64 * 2 ** 20
-/** Drawing never holds a frame longer, however many tiles wait. */
+/** How long thumbnails may be drawn in one animation frame, in ms. The remaining ones wait for the next frame. */
 const FRAME_MS = 6
-/** More changed layers than this and every picture counts as old. */
+/** How many changed layers are remembered. If there are more, all thumbnails count as outdated. */
 const MOST_CHANGES = 2000
 const IDLE_MS = 300
 const HIGHEST = 64
 
 interface Kept {
   image: EnginePixels
-  /** Something in it changed: still good to show until the next one is drawn. */
+  /** Whether the component has changed since. The thumbnail is still shown until a new one has been drawn. */
   stale: boolean
 }
 interface Request {
@@ -30,20 +30,23 @@ const sizeOf = ({ width, height }: EnginePixels) => width * height * 4
 
 type WithEngine = Pick<EditorController, 'engine'>
 
-/** Small pictures of components for the tiles that show them, drawn when a tile comes into view. */
+/** Draws and caches thumbnails of components. A thumbnail is drawn when a list item that shows it comes into view. */
 export class AssetThumbnails {
-  /** How many the engine drew. */
+  /** How many thumbnails the engine has drawn. */
   rendered = 0
-  /** The least recently shown first. */
+  /** The cached thumbnails, least recently used first. */
   readonly #cache = new Map<string, Kept>()
   #bytes = 0
   readonly #sizes = new Map<string, Set<number>>()
   #queue: Request[] = []
   #frame = 0
   #isDrawing = false
-  /** Null: too many to tell. */
+  /** Layers that have changed since the thumbnails were last checked; null if they were too many to remember. */
   #dirty: Set<string> | null = new Set()
-  /** Instances shown anew: what holds them changed, their component didn't. */
+  /**
+   * Components and instances whose content has changed. Only the thumbnails of components that contain them are
+   * checked; a change inside a component itself is found through `#dirty`.
+   */
   #above = new Set<string>()
   #cancelResolving: (() => void) | null = null
   readonly #watchers = new Map<string, Set<() => void>>()
@@ -70,7 +73,10 @@ export class AssetThumbnails {
     return kept
   }
 
-  /** `done` hears of it in a later frame; null when there is nothing to show. */
+  /**
+   * Requests a thumbnail. `done` is called in a later animation frame, with null if there is nothing to show. Returns a
+   * function that cancels the request.
+   */
   request(node: string, maxSize: number, done: Request['done']): () => void {
     const request = { node, maxSize, done }
     this.#queue.push(request)
@@ -97,7 +103,7 @@ export class AssetThumbnails {
     return image
   }
 
-  /** Hears when a component's pictures are old. */
+  /** Calls `listener` when the thumbnails of a component are outdated. Returns a function that removes the listener. */
   watch(node: string, listener: () => void): () => void {
     const own = this.#watchers.get(node) ?? new Set()
     this.#watchers.set(node, own.add(listener))
@@ -160,7 +166,8 @@ export class AssetThumbnails {
   }
 
   #note(refs: readonly string[], above: boolean) {
-    // a photo that the very first picture lacks may come while that is drawn
+    // while the first thumbnail is being drawn, the cache is still empty, but a photo may arrive that the thumbnail
+    // lacks
     if (!this.#cache.size && !this.#isDrawing) return
     const target = above ? this.#above : this.#dirty
     if (target && target.size + refs.length <= MOST_CHANGES) for (const ref of refs) target.add(ref)
@@ -171,7 +178,7 @@ export class AssetThumbnails {
     }, IDLE_MS)
   }
 
-  /** Every component around a changed layer has old pictures. */
+  /** Marks the thumbnails of every component that contains a changed layer as outdated. */
   #resolve() {
     const [dirty, above] = [this.#dirty, this.#above]
     this.#dirty = new Set()
@@ -206,7 +213,7 @@ export class AssetThumbnails {
 
 export const thumbnailsOf = perFile((ed: WithEngine) => new AssetThumbnails(ed))
 
-/** A tile is drawn from so many px outside the visible part of its list. */
+/** Thumbnails are drawn as soon as they are within this distance of the visible part of their list. */
 const MARGIN = '200px'
 const visible = new WeakMap<Element, (visible: boolean) => void>()
 let observer: IntersectionObserver | null = null
@@ -230,7 +237,10 @@ export function watchVisible(element: Element, listener: (visible: boolean) => v
   }
 }
 
-/** Whether all that a picture shows is so light, or so dark, that it needs another ground than usual. */
+/**
+ * Returns whether all visible pixels of an image are light or all are dark. Such an image needs a different background
+ * to be seen.
+ */
 export function toneOf({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dark' | 'mixed' {
   let [lightest, darkest] = [0, 255]
   for (let at = 0; at < pixels.length; at += 4) {
@@ -240,12 +250,15 @@ export function toneOf({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dar
     darkest = Math.min(darkest, light)
     if (lightest > 70 && darkest < 210) return 'mixed'
   }
-  // nothing of it shows
+  // no pixel is visible
   if (lightest < darkest) return 'mixed'
   return darkest >= 210 ? 'light' : 'dark'
 }
 
-/** Keeps a component's picture on a canvas element while that is in view. `maxSize`: the longer side in device px. */
+/**
+ * Draws a component's thumbnail on a canvas element and keeps it up to date while the element is in view. `maxSize` is
+ * the length of the longer side in device pixels.
+ */
 export function useAssetThumbnail(
   ed: WithEngine,
   canvas: HTMLCanvasElement | null,

@@ -6,7 +6,7 @@ const [RED, BLUE] = [
   { r: 0, g: 0, b: 1, a: 1 },
 ]
 
-test('a colour shows as it is in its collection’s default mode, whichever mode it was given first', () => {
+test('shows a colour variable with its value in the default mode of its collection', () => {
   const guid = (localID: number) => ({ sessionID: 9, localID })
   const mode = (localID: number, sortPosition: string) => ({ id: guid(localID), sortPosition, name: '' })
   const value = (localID: number, colorValue: typeof RED) => ({

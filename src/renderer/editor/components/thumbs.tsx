@@ -14,7 +14,7 @@ import { type AssetLook, kindGlyph } from './kind-glyph.ts'
 import { thumbnailsOf, toneOf, useAssetThumbnail } from './thumbnails.ts'
 import './thumbs.css'
 
-/** Small pictures of assets. `size`: the side of their square in px. */
+/** Square previews of assets. `size` is the length of a side in px. */
 
 export const Box = ({ size, children }: { size: number; children: ReactNode }) => (
   <span className="asset-thumb" style={{ width: size, height: size }}>
@@ -27,7 +27,7 @@ function Glyph(look: AssetLook) {
   return icon && <Icon name={icon} />
 }
 
-/** A component of the file as the engine draws it, over its sign. */
+/** The thumbnail of a component in this file. Until the engine has drawn it, the component's icon is shown. */
 function Drawn({ node, set, size }: { node: string; set: boolean; size: number }) {
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
@@ -44,7 +44,7 @@ export const Thumb = ({ asset, size }: { asset: Pick<ComponentAsset, 'kind' | 't
   <Drawn node={asset.target} set={asset.kind === 'set'} size={size} />
 )
 
-/** Any asset of the file. */
+/** The preview of a component, style or variable of this file. */
 export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: string; size?: number }) {
   return kind === 'COMPONENT' || kind === 'COMPONENT_SET' ? (
     <Drawn node={node} set={kind === 'COMPONENT_SET'} size={size} />
@@ -83,7 +83,7 @@ const FOUND_FIELDS = ['variableDataValues', 'variableSetID', 'variableSetModes']
 type Found = Pick<NodeRecord, (typeof FOUND_FIELDS)[number]> | null | undefined
 const MOST_ALIASES = 20
 
-/** What a variable is worth in its collection's default mode, in itself or by the one that it names. */
+/** Returns the value of a variable in the default mode of its collection. Follows aliases to other variables. */
 export function usualValue(variable: Found, find: (id: string) => Found): Literal | null {
   for (let i = 0; variable && i < MOST_ALIASES; i++) {
     const { collection, values } = readVariable(variable)
@@ -99,14 +99,17 @@ interface RecordGlyphProps {
   kind: string
   node: Look | null
   size: number
-  /** Finds the variables that others name. */
+  /** Finds the variables and collections that `node` refers to, by their id. */
   find: (id: string) => Found
 }
 
-/** From this size on there is room for words. */
+/** From this size on, in px, a preview has enough space for text. */
 const LARGE = 100
 
-/** A style or variable by its colour, where it has one, and where there is room by its value. */
+/**
+ * The preview of a style or variable: its colour if it has one, its value as text if there is enough space, otherwise
+ * an icon.
+ */
 export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
   const { fontName, fontSize, lineHeight } = node ?? {}
@@ -139,7 +142,7 @@ type Published = Pick<LibraryAsset, 'kind' | 'styleType' | 'resolvedType'> & {
   thumbnail?: LibraryAsset['thumbnail']
 }
 
-/** Enough of a picture to tell whether it is light or dark. */
+/** The size to which an image is scaled down, in px, before its pixels are checked for being light or dark. */
 const SAMPLE = 64
 
 function toneOfImage(image: HTMLImageElement) {
@@ -152,10 +155,10 @@ function toneOfImage(image: HTMLImageElement) {
   return toneOf({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
 }
 
-/** The picture that an asset was published with. It may come behind the list that names it. */
+/** The thumbnail that was published with a library asset. If it isn't downloaded yet, it appears as soon as it is. */
 export function PublishedPicture({ src }: { src: string }) {
   const { images } = useEditor()
-  // the next version's may be here
+  // the URL that couldn't be loaded, as another version of the asset has another URL that may work
   const [lacking, setLacking] = useState<string | null>(null)
   const lacks = lacking === src
   useEffect(
@@ -181,7 +184,7 @@ export function PublishedPicture({ src }: { src: string }) {
   )
 }
 
-/** A library's asset by the picture that was published with it, else its sign. */
+/** The preview of a library asset: the thumbnail that was published with it, or an icon if there is none. */
 export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: number }) {
   const { libraries } = useEditor().source
   const src = asset.thumbnail && libraries?.blobUrl(asset.thumbnail.sha1)

@@ -1,23 +1,36 @@
 import type { Engine } from '../../../../engine/index.ts'
 
-/** Undo waits no longer for what is on its way: a network drive may take minutes, or never answer. */
+/**
+ * How long undo waits for content that is still loading, in ms. Reading a file from a network drive may take minutes or
+ * never finish.
+ */
 const MOST_WAIT_MS = 10_000
 
-/** What somebody brought and the document hasn't got yet, such as a large photo that is still being read. */
+/**
+ * Keeps track of content that the user has added but that isn't in the document yet, such as a large photo that is
+ * still being read. Undo can take back such content, too.
+ */
 export class Arrivals {
   readonly #works = new Set<Promise<unknown>>()
-  /** Those of them that end with a step of their own. */
+  /** Those of `#works` that end with an undo step of their own. */
   readonly #bringing = new Set<Promise<unknown>>()
-  /** The times of the steps with which some came. */
+  /** For each finished operation that made an undo step, the time of that step. */
   readonly #brought = new Map<Promise<unknown>, number>()
-  /** A step was made in the task that runs now. A file lands in the task in which its work ends, and no hand does. */
+  /**
+   * Whether an undo step was made in the current task of the event loop. An operation that finishes in that task has
+   * made the step, because user input is always handled in a task of its own.
+   */
   #isStepping = false
-  /** When the newest step was made before the latest that is on its way. */
+  /**
+   * Time of the newest undo step when the last operation began or finished. If the user has made a newer step since,
+   * undo takes that back and doesn't need to wait.
+   */
   #before = 0
+  // When undo stops waiting for operations, in the time of `performance.now()`.
   #waitsUntil = 0
-  /** How many of those on their way are taken back as soon as they come. */
+  /** How many unfinished operations are to be undone as soon as they finish. */
   #taken = 0
-  /** The undo or redo that was asked for last, while it waits; whether it did something in the end. */
+  /** The last undo or redo that is waiting for an operation to finish. Resolves to whether it was carried out. */
   #waiting: Promise<boolean> | null = null
 
   constructor(private readonly engine: Pick<Engine, 'on' | 'undoAt'>) {
@@ -34,12 +47,15 @@ export class Arrivals {
     return this.#works.size > 0
   }
 
-  /** Undo may mean something that is still to come. */
+  /** Whether undo may refer to content that is still loading. */
   get isBringing(): boolean {
     return this.#bringing.size > 0 || this.#waiting !== null
   }
 
-  /** `byHand`: it only gets ready to be put down by somebody, which is a step of theirs. */
+  /**
+   * Registers an operation that adds content to the document. `byHand` means that it only loads the content and the
+   * user then places it, which is an undo step of its own.
+   */
   add<T>(work: Promise<T>, { byHand = false } = {}): Promise<T> {
     this.#follow(work)
     if (byHand) return work
@@ -72,12 +88,13 @@ export class Arrivals {
   }
 
   /**
-   * Undo and redo in the order of the keys: what was brought last is what they mean, also before it is there. Otherwise
-   * they would take back what was done before, and its coming would leave no way to get that again.
+   * Runs undo or redo through `run`. If the last thing that the user did was adding content that is still loading,
+   * waits for it and returns a promise. Without waiting, undo would take back an earlier step, and the arriving content
+   * would then clear the redo history.
    */
   travel(run: () => void, redo = false): Promise<unknown> | null {
     const left = this.#waitsUntil - performance.now()
-    // what was taken back at once also comes again at once
+    // redo only waits if the undo before it is still waiting
     const waits = redo ? this.#waiting : this.isBringing && this.#newest <= this.#before
     if (!waits || left <= 0) {
       this.#waiting = null
@@ -87,7 +104,7 @@ export class Arrivals {
     const before = this.#newest
     const last = this.#waiting
     const meant = [...this.#bringing].at(-1 - Math.max(0, this.#taken))
-    // what can't be read leaves nothing to take back, and what was drawn since isn't meant
+    // if the content couldn't be read, there is nothing to undo; steps that the user made meanwhile aren't meant either
     const isDue = () =>
       meant
         ? this.#brought.has(meant) && [...this.#brought.values()].includes(this.#newest)

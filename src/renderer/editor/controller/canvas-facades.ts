@@ -1,6 +1,9 @@
 import { type Engine, OK } from '../../../../engine/index.ts'
 
-/** Tells the engine which part of the canvas panels cover, so that it centres things in the rest. */
+/**
+ * Tells the engine how much of the canvas is covered by panels, so that it centres content in the visible part. Returns
+ * a function that stops this.
+ */
 export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
   let sent: readonly number[] = []
   const send = () => {
@@ -14,7 +17,7 @@ export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTML
     ].map((inset) => Math.max(0, Math.round(inset))) as [number, number, number, number]
     if (insets.every((inset, side) => inset === sent[side])) return
     engine.setViewportInsets(...insets)
-    // what a panel covered until now isn't painted yet
+    // the part of the canvas that a panel covered until now hasn't been painted yet
     if (insets.some((inset, side) => inset < sent[side]!)) engine.frameNow()
     sent = insets
   }
@@ -25,7 +28,7 @@ export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTML
   return () => observer.disconnect()
 }
 
-/** Handles on the canvas for a gradient; null when the engine can't show them. */
+/** Shows handles for editing a gradient on the canvas. Returns null if the engine can't show them. */
 export function startGradientEdit(
   engine: Engine,
   ref: string,
@@ -39,7 +42,10 @@ export function startGradientEdit(
   }
 }
 
-/** Whether two values of the engine say the same: keys without a value count as absent. */
+/**
+ * Whether two values from the engine are equal. Fields without a value count as absent, and numbers may differ by
+ * rounding errors.
+ */
 export function sameData(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 1e-6

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepCaptionInView } from './caption.ts'
 
-test('a caption stays in view, and inside its box', () => {
+test('keeps a caption in view without moving it out of its box', () => {
   const view = { left: 100, top: 0, right: 900, bottom: 600 }
   const moved = (x: number, y: number, { turned = false, seen = true } = {}) => {
     const caption = { offsetLeft: 8, offsetTop: 272, offsetWidth: 84, style: { transform: 'old' } }

@@ -8,9 +8,11 @@ interface View {
 }
 
 /**
- * Moves the caption of something that lies over the canvas, its first child, to where it can be read: right when the
- * box begins left of the view, up when it ends below it, and never out of the box's width. `width` and `height` are the
- * box's on the screen, `camera` is where the page's origin stands; without a view, or on a turned box, it stays.
+ * Keeps the caption of a box over the canvas readable while the box is partly out of view. The caption, which is the
+ * first child of `element`, moves to the right if the box begins left of the view, and up if the box ends below the
+ * view, but never out of the box.
+ * `width` and `height` are the size of the box on the screen, `camera` is the screen position of the page's origin. If
+ * the box is rotated or `view` is null, the caption stays at its normal position.
  */
 export function keepCaptionInView(
   element: HTMLElement,

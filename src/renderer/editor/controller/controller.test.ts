@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { testEditor } from './fixture.ts'
 
-test('who leaves while a photo is read has all else stored at once, and the photo once it stands', async () => {
+test('closing the file while a photo loads saves everything else first, then the photo', async () => {
   const ed = await testEditor(documentOf() as never)
   const said: string[] = []
   ed.beforeFlush.add(async (why) => void said.push(why))
@@ -13,13 +13,13 @@ test('who leaves while a photo is read has all else stored at once, and the phot
   void ed.arriving(photo.then(() => void said.push('photo')))
   const left = ed.flush('leave').then(() => said.push('left'))
   await expect.poll(() => said).toEqual(['leave'])
-  // whoever only looks elsewhere waits for nothing
+  // hiding the page doesn't wait for the photo
   await ed.flush('hide')
   arrive()
   await left
   expect(said).toEqual(['leave', 'hide', 'photo', 'leave', 'left'])
 
-  // so has who asked for an export
+  // closing also waits for a running export
   said.length = 0
   void ed.exporting(new Promise((done) => setTimeout(done, 20)).then(() => void said.push('saved')))
   await ed.flush('leave', () => void said.push('works'))
@@ -27,7 +27,7 @@ test('who leaves while a photo is read has all else stored at once, and the phot
   ed.dispose()
 })
 
-test('who leaves is done with the path in hand, and who only looks elsewhere goes on with it', async () => {
+test('closing the file finishes the path being drawn, hiding the page doesn’t', async () => {
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', { type: 'VECTOR' })) as never)
   const { engine } = ed
   engine.startVectorEdit('1:1')

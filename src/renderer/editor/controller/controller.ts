@@ -30,7 +30,10 @@ import { VectorEditor } from './vector-editor.ts'
 const RESIZED_MS = 250
 const FREE_POLL_MS = 30
 
-/** A write that the engine doesn't take: in a file that is only viewed, or while a gesture or another step is open. */
+/**
+ * Thrown if the engine can't take a change now: the file is read-only, or a gesture or another undo step is in
+ * progress.
+ */
 export class WriteRefused extends Error {
   override readonly name = 'WriteRefused'
   constructor(status: Status) {
@@ -43,30 +46,35 @@ export class WriteRefused extends Error {
 }
 
 /**
- * Why a file is stored: somebody wants to be sure, takes it as it is now, looks into another tab for a while, or leaves.
+ * Why a file is saved: the user asked for it (`save`), its present content is needed (`copy`), the page is hidden for a
+ * while (`hide`), or the file is being closed (`leave`).
  */
 export type FlushFor = 'save' | 'copy' | 'hide' | 'leave'
 
-/** The open file's controller; `useEditor` reads it. */
+/** Gives React components access to the open file's controller. They read it with `useEditor`. */
 export const EditorContext = createContext<EditorController | null>(null)
 
 /**
- * The root object of one open file: what the canvas itself needs. All else hangs on it by `perFile`, beside the feature
- * it belongs to. Its engine, engine store and source belong to whoever made them.
+ * The root object of an open file, with everything that the canvas itself needs. Services for other purposes are
+ * attached to it with `perFile` and are defined next to their feature. Whoever creates the engine, the engine store and
+ * the source also has to close them.
  */
 export class EditorController {
   readonly ui: Store<EditorUiState>
   readonly images: ImageService
   readonly vector: VectorEditor
-  /** The canvas tools of this engine. */
+  /** The canvas tools that the engine supports. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
-  /** Run before the file is flushed: what writes itself down only now and then. */
+  /** Functions that run before the file is saved, for data that is otherwise written only from time to time. */
   readonly beforeFlush = new Set<(why: FlushFor) => Promise<unknown>>()
-  /** Answer true while something goes on in the file though nobody looks: its page keeps its memory then. */
+  /**
+   * Functions that return whether something is still running in this page, such as an agent or a call. While one of
+   * them returns true, the page isn't unloaded to free memory.
+   */
   readonly atWork = new Set<() => boolean>()
   readonly arrivals: Arrivals
   readonly #exports = new Set<Promise<unknown>>()
-  /** What follows the canvas a frame or a few later. */
+  /** Work that may appear on the screen some frames later than a change on the canvas, such as updates of panels. */
   readonly frameQueue = new FrameQueue()
 
   #canvas: HTMLCanvasElement | null
@@ -84,7 +92,7 @@ export class EditorController {
   #gesture = false
   #isLeaving = false
 
-  /** The label of the panel edit whose step is open. */
+  /** The undo label of the panel edit that is in progress, or null. */
   #openEdit: string | null = null
   #writing = false
   #batching = false
@@ -121,24 +129,24 @@ export class EditorController {
     )
   }
 
-  // ---------------------------------------------------------------- the canvas
+  // ---------------------------------------------------------------- canvas, tools and keyboard
 
   get canvas(): HTMLCanvasElement | null {
     return this.#canvas
   }
 
-  /** Gives the keyboard back to the canvas, after an action in a panel or a menu. */
+  /** Moves the keyboard focus back to the canvas, after an action in a panel or a menu. */
   readonly focusCanvas = (): void => {
     this.#canvas?.focus({ preventScroll: true })
   }
 
-  /** Whoever takes another tool doesn't want to put down the pictures that still wait. */
+  /** Switches to another canvas tool. Images that the user was about to place are dropped. */
   setTool(tool: EngineToolName): void {
     if (this.ui.get().placingImages) this.ui.set({ placingImages: null })
     if (this.tools.has(tool)) this.engine.setTool(tool)
   }
 
-  /** Offers a key to the engine first; true when it used it. */
+  /** Passes a key event to the engine, before the editor handles it. Returns true if the engine used it. */
   engineKey(
     phase: 'down' | 'up',
     event: Pick<KeyboardEvent, 'code' | 'key' | 'repeat'>,
@@ -151,12 +159,18 @@ export class EditorController {
     return this.#gesture
   }
 
-  /** A press on the canvas is held, or a value of a panel is dragged or tried: what can wait, waits. */
+  /**
+   * Whether the user is pressing on the canvas, or dragging or trying out a value in a panel. Work that isn't urgent
+   * should wait.
+   */
   get handsBusy(): boolean {
     return this.#gesture || this.#openEdit !== null
   }
 
-  /** For what was read in the background: the hand may have begun a drag since. False when the file was closed. */
+  /**
+   * Waits until the user isn't dragging anything and the engine accepts changes. To be called before content that was
+   * loaded in the background is written to the document. Returns false if the file was closed meanwhile.
+   */
   async whenFree(isHeld = () => false): Promise<boolean> {
     while (!this.engine.destroyed && (this.handsBusy || !this.engine.idle() || isHeld()))
       await new Promise((done) => setTimeout(done, FREE_POLL_MS))
@@ -164,8 +178,9 @@ export class EditorController {
   }
 
   /**
-   * The same for what takes selection and keyboard as it comes, such as a photo: a field is left first, or half a number
-   * would count and the rest of it mean something else. Who leaves the file has left its fields.
+   * Like `whenFree`, but also waits until the user has left the text field in use. For content that takes the selection
+   * and the focus when it arrives, such as a photo: otherwise a half-typed number would be applied. While the file is
+   * being closed, text fields don't matter.
    */
   whenFieldLeft(): Promise<boolean> {
     return this.whenFree(() => {
@@ -174,7 +189,7 @@ export class EditorController {
     })
   }
 
-  /** Knows when a press on the canvas is held: lists and snapshots wait for its end. */
+  /** Tracks whether a mouse button is held on the canvas, so that lists and snapshots can wait for its release. */
   attachGestureTracking(canvas: HTMLCanvasElement): () => void {
     const begin = (event: PointerEvent) => {
       if (event.button === 0 || event.button === 1) this.#gesture = true
@@ -196,8 +211,6 @@ export class EditorController {
     }
   }
 
-  // ---------------------------------------------------------------- the selection
-
   get selection(): string[] {
     return this.engine.destroyed ? [] : this.engine.getSelection().refs
   }
@@ -206,9 +219,9 @@ export class EditorController {
     return this.store.readNodes(this.selection).filter((node) => node !== null)
   }
 
-  // ---------------------------------------------------------------- the layer tree
+  // ---------------------------------------------------------------- layers of the current page, for the layers list
 
-  /** The current page's layers; the same object while nothing of them changed. */
+  /** Returns the layers of the current page. Returns the same object as long as none of them has changed. */
   readonly getTree = (): LayerTree => {
     const { engine, store } = this
     const { page } = store
@@ -232,7 +245,10 @@ export class EditorController {
     return () => void this.#treeListeners.delete(listener)
   }
 
-  /** The lists draw again in the next frame; never while a press on the canvas is held. */
+  /**
+   * Updates the layers list in the next animation frame, or immediately with `now`. While a mouse button is held on the
+   * canvas, the update waits for its release.
+   */
   invalidateTree({ now = false } = {}): void {
     this.#treeStale = true
     this.#treeDirty = true
@@ -244,7 +260,10 @@ export class EditorController {
     })
   }
 
-  /** A shape's row shows its proportions: anew a few times a second while its size changes. */
+  /**
+   * Updates the rows of shapes that were resized, because their icons show the proportions of the shape. Happens at
+   * most every `RESIZED_MS`.
+   */
   #followSizes(refs: readonly string[], masks: ArrayLike<number>) {
     const details = this.#tree?.details
     let shown = false
@@ -265,11 +284,11 @@ export class EditorController {
     for (const listener of [...this.#treeListeners]) listener()
   }
 
-  // ---------------------------------------------------------------- writes
+  // ---------------------------------------------------------------- changing the document, with undo
 
   /**
-   * While `write` runs, inside a step that an agent opened, edits and batches of whatever it calls belong to that step,
-   * and selection and page are the agent's.
+   * Runs `write` for an agent that has opened an undo step. All changes made by `write` become part of that step, and
+   * `write` sees the agent's selection and page instead of the user's.
    */
   asActor<T>(write: () => T): T {
     const { store } = this
@@ -283,9 +302,10 @@ export class EditorController {
   }
 
   /**
-   * A value from a panel. Live values of a gesture share one open step, which the final one ends: a gesture is
-   * one undo step. What fails is taken back whole. False when the engine takes no write now. An edit of another
-   * name that somebody left open is a step of its own.
+   * Writes a value from a panel. While the user drags a control, all its values belong to one undo step, which the
+   * final value ends. If `write` throws, the whole step is rolled back. Returns false if the engine can't take a change
+   * now.
+   * An unfinished edit with another label is kept as an undo step of its own.
    */
   edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
     if (this.store.aside) {
@@ -313,22 +333,22 @@ export class EditorController {
     return true
   }
 
-  /** Takes the live values of an open edit back. */
+  /** Rolls back the panel edit that is in progress. */
   cancelEdit(): void {
     if (this.#openEdit === null) return
     this.#openEdit = null
     this.engine.txnCancel()
   }
 
-  /** Keeps the live values of an open edit, for a gesture whose end will not come. */
+  /** Keeps the present values of the panel edit that is in progress. For drags that won't send a final value. */
   finishEdit(): void {
-    // a write that changes the selection is not over yet
+    // `write` itself may change the selection, which calls this method before the edit is complete
     if (this.#openEdit === null || this.#writing) return
     this.#openEdit = null
     this.#commit()
   }
 
-  /** Everything `write` changes is one undo step; inside another batch or edit it joins that one. */
+  /** Runs `write` and makes all its changes one undo step. Inside another batch or edit, the changes join that step. */
   batch<T>(label: string, write: () => T): T {
     if (this.#batching || this.#openEdit !== null || this.store.aside) return write()
     const status = this.engine.txnBegin(label)
@@ -346,7 +366,7 @@ export class EditorController {
     }
   }
 
-  /** Writes the same fields on layers as one undo step. */
+  /** Sets the same fields on several layers, as one undo step. */
   setProps(refs: readonly string[], fields: WrittenFields, label: string): void {
     this.batch(label, () => this.engine.setProps(refs, fields))
   }
@@ -356,7 +376,10 @@ export class EditorController {
     this.engine.txnCommit()
   }
 
-  /** Runs just before a step of the user is committed, and may add to it. */
+  /**
+   * Registers a function that runs just before each undo step of the user is committed, and may add changes to the
+   * step.
+   */
   beforeCommit(run: () => void): () => void {
     this.#beforeCommit.add(run)
     return () => void this.#beforeCommit.delete(run)
@@ -366,7 +389,7 @@ export class EditorController {
     for (const run of [...this.#beforeCommit]) run()
   }
 
-  // ---------------------------------------------------------------- the file
+  // ---------------------------------------------------------------- saving and closing the file
 
   setBackToFiles(go: (() => void) | null): void {
     this.#backToFiles = go
@@ -376,7 +399,10 @@ export class EditorController {
     return this.#backToFiles
   }
 
-  /** Photos, sounds and the like take seconds to read: who leaves meanwhile waits until they stand in the file. */
+  /**
+   * Registers content that is still being read, such as a photo or a sound. Closing the file waits until the content is
+   * in the document.
+   */
   arriving<T>(work: Promise<T>, how?: Parameters<Arrivals['add']>[1]): Promise<T> {
     return this.arrivals.add(work, how)
   }
@@ -385,7 +411,7 @@ export class EditorController {
     return this.arrivals.any
   }
 
-  /** Files that somebody asked for and doesn't have yet: who leaves meanwhile waits for these, too. */
+  /** Registers an export that is still running. Closing the file waits until the export has finished. */
   exporting<T>(work: Promise<T>): Promise<T> {
     this.#exports.add(work)
     const end = () => void this.#exports.delete(work)
@@ -393,23 +419,26 @@ export class EditorController {
     return work
   }
 
-  /** Something would be lost with the page that the document doesn't hold. */
+  /**
+   * Whether closing the page now would lose something that isn't in the document: content that is still being read, or
+   * a running export.
+   */
   get isUnfinished(): boolean {
     return this.isArriving || this.#exports.size > 0
   }
 
   /**
-   * Everything of the file is stored; fails with the reason when something isn't. `works` is called when it is, and whoever
-   * leaves has to wait for something else.
+   * Saves everything in the file. Throws the reason if something can't be saved. When the file is closed, `works` is
+   * called if the user has to wait for content that is still loading or for an export.
    */
   async flush(why: FlushFor = 'copy', works?: () => void): Promise<void> {
-    // a row makes room for a path once that is done
+    // finishing the path that is being drawn may rearrange its auto layout, which has to be saved, too
     if (why === 'leave') this.engine.endVectorEdit()
     await this.#store(why)
     if (why !== 'leave') return
     this.#isLeaving = true
     try {
-      // not before: whoever doesn't wait for the rest still has all else
+      // everything else was saved first, in case the user doesn't wait for the rest
       while (this.isUnfinished) {
         works?.()
         await Promise.allSettled([this.arrivals.settled(), ...this.#exports])

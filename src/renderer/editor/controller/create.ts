@@ -2,15 +2,15 @@ import { OK, type Status } from '../../../../engine/index.ts'
 import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../shared/schema/index.ts'
 import type { EditorController } from './controller.ts'
 
-/** Makes layers within an open step, whatever is selected. */
+/** Creates layers as part of an undo step that is already open. The selection plays no role. */
 
-/** In front of everything that lies in it. */
+/** Returns the sort key that places a new layer in front of all other children of `parent`. */
 export function topKey({ engine }: Pick<EditorController, 'engine'>, parent: string): string {
   const last = engine.readNode(parent, { fields: [], childIds: true })?.childIds?.at(-1)
   return keyAfter((last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || '')
 }
 
-/** The error of a layer that the engine doesn't take, in the words of whoever makes it. */
+/** Creates the error that is thrown if the engine refuses a layer, so that the caller can choose its text. */
 type Refused = (status: Status) => Error
 
 const refusedLayer: Refused = (status) => new Error(`The engine refused the layer (status ${status})`)
@@ -25,7 +25,10 @@ export function addLayers(
   if (status !== OK) throw refused(status)
 }
 
-/** In front of its neighbours, unless the fields name another place. Answers its id. */
+/**
+ * Creates a layer and returns its id. The layer is placed in front of its siblings, unless `fields` contains a
+ * position.
+ */
 export function createNode(
   ed: Pick<EditorController, 'engine' | 'source'>,
   parent: string,

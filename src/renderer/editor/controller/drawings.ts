@@ -13,7 +13,7 @@ import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
 import { imageRectangles, placeRow, type Spot, sideBySide } from './placing.ts'
 
-/** SVG drawings on their way into a design, pasted or dropped. */
+/** Imports SVG drawings that the user pastes or drops into a design. */
 
 const NOTHING: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
 
@@ -23,14 +23,14 @@ export async function readDrawing(ed: EditorController, markup: string, frame = 
   return svgToMessage(markup, undefined, { frame, asShown: true, colorProfile: ed.engine.colorProfile })
 }
 
-/** What several drawings came in without. */
+/** Adds up the parts that were left out of several drawings. */
 export const allSkipped = (each: readonly (Skipped | undefined)[]): Skipped => ({
   text: each.reduce((sum, one) => sum + (one?.text ?? 0), 0),
   images: each.reduce((sum, one) => sum + (one?.images ?? 0), 0),
   ...(each.some((one) => one?.looks) && { looks: true }),
 })
 
-/** What a drawing came in without, in words; null when it is all there. */
+/** Returns a message about the parts of a drawing that were left out, or null if it was imported completely. */
 export function leftOut({ text, images, looks }: Skipped): string | null {
   const sentences = [
     text > 0 &&
@@ -52,7 +52,7 @@ export function tellLeftOut(skipped: Skipped): void {
   if (message) showToast({ message })
 }
 
-/** Why a drawing gave no layers. */
+/** Shows the reason why a drawing resulted in no layers. */
 export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string): void {
   const reason = tooLarge
     ? t('This SVG is too large or too complex to bring in.')
@@ -60,10 +60,13 @@ export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string)
   tellWhy(fileName ? `${fileName}: ${reason}` : reason)
 }
 
-/** Nothing is lost, so it needn't stand in the way of later messages until somebody closes it. */
+/**
+ * Shows an error that disappears by itself. The user still has the file, so the message needn't stay until it is
+ * closed.
+ */
 const tellWhy = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
-/** Pictures and videos that didn't come in with others: one by its reason, several by their number. */
+/** Reports images and videos that couldn't be imported: the reason if it is one file, otherwise how many there are. */
 export function tellUnread([first, ...more]: ImportResult['failed']): void {
   if (!first) return
   const { name, reason } = first
@@ -76,7 +79,10 @@ export function tellUnread([first, ...more]: ImportResult['failed']): void {
   showToast({ kind: 'error', message })
 }
 
-/** The SVG files among some, each a frame that bears its name. Says what didn't come along. */
+/**
+ * Reads all SVG files among `files`. Each becomes a frame with the name of its file. Shows which files or parts of them
+ * couldn't be imported.
+ */
 export async function readDrawingFiles(
   ed: EditorController,
   files: readonly File[],
@@ -112,7 +118,7 @@ async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImp
   }
 }
 
-/** In the encoding that the file's first characters tell: some programs write UTF-16. */
+/** Decodes an SVG file. The encoding is taken from the first characters, because some programs write UTF-16. */
 function textOf(bytes: ArrayBuffer): string {
   const head = String.fromCharCode(...new Uint8Array(bytes, 0, Math.min(100, bytes.byteLength)))
   const marked = head.startsWith('\xff\xfe') ? 'utf-16le' : head.startsWith('\xfe\xff') ? 'utf-16be' : null
@@ -124,7 +130,10 @@ function textOf(bytes: ArrayBuffer): string {
   }
 }
 
-/** Drawings and pictures side by side in one step, from a spot that was pointed at or in the middle of the view. */
+/**
+ * Places drawings and images side by side, as one undo step: where the user pointed, or in the middle of the view.
+ * Returns the number of new layers.
+ */
 export function placeFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
@@ -134,7 +143,7 @@ export function placeFiles(
   return placeRow(ed, sizesOf(drawings, images), spot, (origin) => filesInRow(drawings, images, origin))
 }
 
-/** The room that they take side by side. */
+/** Returns the size of the whole row if drawings and images are placed side by side. */
 export const rowSize = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]): Point =>
   sideBySide(sizesOf(drawings, images)).size
 
@@ -143,7 +152,7 @@ const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedIm
   ...images.map(layerSizeOf),
 ]
 
-/** One message with drawings and pictures side by side from a point of the page. */
+/** Returns a single message that creates drawings and images side by side, starting at a point of the page. */
 export function filesInRow(
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
@@ -157,14 +166,17 @@ export function filesInRow(
   ])
 }
 
-/** The drawing with its top layer's corner on the whole pixel nearest to a point. */
+/** Returns a drawing whose top left corner is moved to a point of the page, rounded to whole pixels. */
 export function drawingAt(drawing: EngineMessage, { x, y }: Point): EngineMessage {
   const [top, ...inner] = drawing.nodeChanges
   const transform = translation(Math.round(x), Math.round(y))
   return { ...drawing, nodeChanges: [{ ...top, transform }, ...inner] }
 }
 
-/** One paste out of several, which all count their temporary ids and their blobs from the start. */
+/**
+ * Combines several messages into one that can be pasted. Each message numbers its temporary ids and its blobs from the
+ * start, so they get new numbers.
+ */
 export function joined(messages: readonly EngineMessage[]): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   let blobs: string[] = []
@@ -192,10 +204,13 @@ export function joined(messages: readonly EngineMessage[]): EngineMessage {
   return { type: 'NODE_CHANGES', sessionID: 0, nodeChanges, blobs }
 }
 
-/** What takes less is seen at once by itself. */
+/** How long adding files may take before a message about it appears, in ms. */
 const SIGN_MS = 100
 
-/** Large photos take seconds, and nobody should drop them again. */
+/**
+ * Shows a message while files are being added. Large photos take seconds, and without a message users would drop them
+ * again.
+ */
 export async function whileAdding<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
   const toast = showToast({
     message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),

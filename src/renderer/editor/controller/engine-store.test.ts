@@ -5,7 +5,7 @@ import { testEditor } from './fixture.ts'
 
 const [CARD, TITLE, BUTTON, ICON, ICON_IN_MAIN] = ['2:1', '2:2', '3:1', 'I3:1;8:2', '8:2']
 
-test('a layer that a colleague deletes is gone for whoever reads it, and back when it comes back', async () => {
+test('a layer that another user deletes reads as null, and has its record again once it is restored', async () => {
   const { engine, store } = await testEditor(designSystemDocument())
   const colleague = testEngine(designSystemDocument(), 2)
   const does = (act: () => void) => {

@@ -11,14 +11,14 @@ import { ANY_FIELD, FieldGroup } from '../../../../engine/index.ts'
 
 export type EngineTopic = 'selection' | 'tool' | 'undo' | 'camera' | 'hover' | 'pages' | 'page' | 'structure'
 
-/** What of a record has to be read again. */
+/** Which part of a cached record is outdated and has to be read again. */
 const STALE = { nothing: 0, geometry: 1, all: 2 } as const
 
 interface CachedNode {
   ref: string
   stale: number
   node: NodeRecord | null
-  /** The event that last told of a change, by its number. */
+  /** The number of the last engine event that reported a change of this layer. */
   told: number
 }
 
@@ -27,22 +27,27 @@ interface NodeGroup {
   listener: () => void
 }
 
-/** What changes while a layer is dragged: read anew without the rest of its record. */
+/**
+ * The fields that change while a layer is dragged. Reading them alone is faster than reading the whole record again.
+ */
 const GEOMETRY = ['transform', 'size']
 
 /**
- * What screens show of one engine: selection, pages, camera, tool, and records of layers that are read again
- * only when they changed. It changes while the engine's events are handed out, so a listener always sees the
- * state the event speaks of.
+ * The state of an engine as the user interface needs it: selection, pages, camera, tool, and records of layers that are
+ * only read again after they have changed. It is updated while the engine raises its events, so listeners always see
+ * the state after the event.
  */
 export class EngineStore {
-  /** Set while an agent writes: what it runs sees its own selection and page, and the person's screen stays. */
+  /**
+   * Set while an agent changes the document. The selection and the page are then those of the agent, and the user's
+   * screen stays as it is.
+   */
   aside = false
   pages: PageRow[]
   tool: EngineToolName = 'MOVE'
   undo: UndoState = { canUndo: false, canRedo: false, undoLabel: '', redoLabel: '' }
   hover: string | null = null
-  /** Counts up when layers come, go or move. */
+  /** Increases whenever layers are added, removed, or moved to another parent or index. */
   structure = 0
 
   #selection: { pageId: string; refs: string[] }
@@ -53,14 +58,17 @@ export class EngineStore {
   readonly #nodeListeners = new Map<string, Set<() => void>>()
   readonly #groups = new Set<NodeGroup>()
   #events = 0
-  /** The last event of a committed change. */
+  /** The number of the engine event that reported the last committed change. */
   #committed = 0
   readonly #nodes = new Map<string, CachedNode>()
-  /** Counts the reads of changed layers. */
+  /** How many times changed layers have been read from the engine. */
   #reads = 0
-  /** By field: the last of them that found it changed in some layer. */
+  /** For each field, the value of `#reads` when the field last turned out to have changed in any layer. */
   readonly #changed = new Map<string, number>()
-  /** Of lists that are read again and again, as a selection's at every step of a drag. */
+  /**
+   * Cached records of whole lists of ids, because the same list is often read again: that of the selection at every
+   * step of a drag.
+   */
   readonly #lists = new WeakMap<readonly string[], readonly CachedNode[]>()
   readonly #off: () => void
 
@@ -88,42 +96,48 @@ export class EngineStore {
     return add(this.#listeners, topic, listener)
   }
 
-  /** Hears every change of one layer. */
+  /** Calls `listener` after every change of one layer. Returns a function that removes the listener. */
   subscribeNode(ref: string, listener: () => void): () => void {
     this.#cached(ref)
     return add(this.#nodeListeners, ref, listener)
   }
 
-  /** Counts up whenever any record may have changed. */
+  /** A number that increases whenever any record may have changed. */
   get changes(): number {
     return this.#changes
   }
 
-  /** Hears once of each change, however many of the layers it touched. */
+  /**
+   * Calls `listener` once for each change that affects any of the layers. Returns a function that removes the listener.
+   */
   subscribeNodes(refs: readonly string[], listener: () => void): () => void {
     const group: NodeGroup = { nodes: this.#listed(refs), listener }
     this.#groups.add(group)
     return () => void this.#groups.delete(group)
   }
 
-  /** A layer's record; the same object while nothing of it changed. */
+  /** Returns a layer's record, or null if there is no such layer. Returns the same object until the layer changes. */
   readNode(ref: string): NodeRecord | null {
     const cached = this.#cached(ref)
     if (cached.stale) this.#read([cached])
     return cached.node
   }
 
-  /** The same for many layers, all that changed read at once. */
+  /** Returns the records of several layers. All records that have changed are read from the engine in one call. */
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
     const cached = this.#listed(refs)
     this.#read(cached)
-    // a list that `map` makes changes its kind once it is compiled, and what reads it is compiled anew
+    // a loop, because `map` returns another internal kind of array once it is compiled, and all functions that read the
+    // array would have to be compiled again
     const nodes: (NodeRecord | null)[] = []
     for (const { node } of cached) nodes.push(node)
     return nodes
   }
 
-  /** What of the records was read anew since a number that it gave before; `fields`: null when that isn't known. */
+  /**
+   * Returns which fields have changed in any layer since an earlier call, whose `read` is passed in. `fields` is null
+   * if they aren't known.
+   */
   changedSince(read: number): { read: number; fields: string[] | null } {
     const fields: string[] = []
     for (const [field, last] of this.#changed) if (last > read) fields.push(field)
@@ -145,7 +159,9 @@ export class EngineStore {
     return cached
   }
 
-  /** Of layers that only moved, the places alone. */
+  /**
+   * Reads outdated records again. For layers that were only moved or resized, it reads nothing but position and size.
+   */
   #read(cached: readonly CachedNode[]) {
     const moved: CachedNode[] = []
     const whole: CachedNode[] = []
@@ -156,7 +172,7 @@ export class EngineStore {
       const changed = new Set<string>()
       const known: (NodeRecord | null)[] = []
       for (const { node } of whole) known.push(node)
-      // read anew, it is another object even if it says the same: something around the layer changed
+      // an unchanged record is copied, so that callers notice that something around the layer has changed
       this.#take(whole, { reread: { known, changed } }, (read, old) => (read === old ? { ...read } : read))
       this.#note(changed)
     }
@@ -184,7 +200,7 @@ export class EngineStore {
     const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, options)
     for (let i = 0; i < rows.length; i++) {
       const row = rows[i] as NodeRecord
-      // they come in the order asked for, without those that are gone
+      // the engine returns the layers in the requested order, but leaves out those that no longer exist
       const next = stale[i] as CachedNode
       const cached = next.ref === row.guid ? next : this.#cached(row.guid)
       cached.node = record(row, cached.node)
@@ -199,7 +215,7 @@ export class EngineStore {
     }
   }
 
-  /** Every record may show other values now, as while a timeline plays. */
+  /** Marks all records as outdated. While a timeline plays, for example, any layer may have new values at any time. */
   refreshNodes(): void {
     for (const cached of this.#nodes.values()) cached.stale = STALE.all
     this.#changes++
@@ -240,7 +256,7 @@ export class EngineStore {
         return this.#tell('page')
       case 'STRUCTURE_CHANGED':
         this.structure++
-        // nobody else tells of those that a colleague took away
+        // layers deleted by other users are reported by no other event
         if (event.gone.length > 0) {
           this.#events++
           for (const ref of event.gone) this.#touch(ref, false)
@@ -256,7 +272,8 @@ export class EngineStore {
         return this.#tellGroups()
       case 'DOCUMENT_CHANGED': {
         this.#events++
-        // most were told as they changed; what lies on no page is told only here
+        // most of these layers were already reported when they changed; those that aren't on a page are reported only
+        // now
         for (const ref of event.refs)
           if ((this.#nodes.get(ref)?.told ?? this.#events) <= this.#committed) this.#touch(ref, false)
         this.#committed = this.#events
@@ -268,7 +285,7 @@ export class EngineStore {
   #touch(ref: string, geometryOnly: boolean) {
     this.#changes++
     const cached = this.#nodes.get(ref)
-    // nobody has asked for it
+    // this layer's record isn't used anywhere
     if (!cached) return
     cached.told = this.#events
     cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
@@ -294,7 +311,7 @@ export class EngineStore {
 function add<K>(map: Map<K, Set<() => void>>, key: K, listener: () => void): () => void {
   let set = map.get(key)
   if (!set) map.set(key, (set = new Set()))
-  // a function of its own, so that one listener added twice is removed once
+  // a new function for each call, so that a listener that was added twice can be removed once and stays registered
   const own = () => listener()
   set.add(own)
   return () => {

@@ -5,7 +5,7 @@ import { memoryDocumentSource } from '../source/memory-source.ts'
 import { EditorController } from './controller.ts'
 import { EngineStore } from './engine-store.ts'
 
-/** An editor without a page around it, for tests of what panels and menus do. */
+/** Creates an editor for a document without a web page around it, for tests of panels and menus. */
 export async function testEditor(
   document: Parameters<typeof memoryDocumentSource>[0],
 ): Promise<EditorController & { engine: Engine }> {
@@ -18,7 +18,7 @@ export async function testEditor(
   return new EditorController(engine, new EngineStore(engine), source)
 }
 
-/** What people were told since the last look. */
+/** Returns the messages that were shown to the user since the last call, and closes them. */
 export function told(): string[] {
   const messages: string[] = []
   for (let toast = currentToast(); toast; toast = currentToast()) {

@@ -12,7 +12,7 @@ import {
 } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
 
-/** Where layers lie on their page, and writes that turn or scale a selection around its middle. */
+/** Finds the position and the bounds of layers on their page. */
 
 type Reader = Pick<EditorController, 'store'>
 
@@ -25,7 +25,7 @@ const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
   return guid ? store.readNode(guid) : null
 }
 
-/** A layer and all that it lies in, the nearest first, up to its page and the document. */
+/** Yields a layer, then its ancestors from the inside out, including the page and the document. */
 export function* upFrom(ed: Reader, ref?: string | null): Generator<NodeRecord> {
   let node = ref ? ed.store.readNode(ref) : null
   for (let level = 0; node && level < DEEPEST; level++) {
@@ -34,7 +34,7 @@ export function* upFrom(ed: Reader, ref?: string | null): Generator<NodeRecord> 
   }
 }
 
-/** What the groups around a layer do to it, together. */
+/** Returns the combined transform of all groups around a layer, up to the nearest frame. */
 export function groupChain(ed: Reader, node: NodeRecord): Matrix {
   let chain = IDENTITY
   let up = parentOf(ed, node)
@@ -42,11 +42,11 @@ export function groupChain(ed: Reader, node: NodeRecord): Matrix {
     chain = multiply(up.transform ?? IDENTITY, chain)
     up = parentOf(ed, up)
   }
-  // of a group that motion scales to nothing no place can be told
+  // an animation can scale a group to zero, and such a transform can't be inverted
   return isFlat(chain) ? IDENTITY : chain
 }
 
-/** From the layer's own space to the page's. */
+/** Returns the transform from a layer's own coordinates to those of its page. */
 export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY
   let up = parentOf(ed, node)
@@ -57,13 +57,18 @@ export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
   return matrix
 }
 
-/** The same by id; the identity for a layer that isn't there. */
+/**
+ * Returns the transform from the coordinates of the layer with this id to those of its page, or the identity if there
+ * is no such layer.
+ */
 export function pageTransform(ed: Reader, ref: string): Matrix {
   const node = ed.store.readNode(ref)
   return node ? worldTransform(ed, node) : IDENTITY
 }
 
-/** The upright box around layers on their page; a group is what its layers are. */
+/**
+ * Returns the smallest upright rectangle on the page that contains the layers. For a group, the layers inside it count.
+ */
 export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
   const boxes: Box[] = []
   const visit = (ref: string, depth: number) => {
@@ -77,7 +82,9 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
   return unionBoxes(boxes)
 }
 
-/** The page's own layer that holds this one. */
+/**
+ * Returns the layer directly on the page that contains this layer, or the layer itself if it is directly on the page.
+ */
 export function topLevelOf({ store }: Reader, ref: string): NodeRecord | null {
   let node = store.readNode(ref)
   for (let level = 0; node && level < DEEPEST; level++) {

@@ -15,9 +15,12 @@ import type { LayerTree } from './layer-tree.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
-/** How components follow the editor. Each answers the same object while nothing it shows changed. */
+/**
+ * Hooks with which React components follow the state of the editor. Each one returns the same object until something in
+ * it has changed.
+ */
 
-/** The controller of the open file. Only for components inside the editor. */
+/** Returns the controller of the open file. Works only in components inside the editor. */
 export function useEditor(): EditorController {
   const ed = useContext(EditorContext)
   if (!ed) throw new Error('useEditor: no file is open here')
@@ -28,12 +31,15 @@ export function useStoreSlice<T extends object, R>(store: Store<T>, select: (val
   return useSyncExternalStore(store.subscribe, () => select(store.get()))
 }
 
-/** A part of the editor's UI state. `select` must answer a kept value, not make a new object. */
+/**
+ * Returns a part of the editor's UI state. `select` has to return an existing value: a new object at each call would
+ * render the component without end.
+ */
 export function useUi<R>(select: (ui: EditorUiState) => R): R {
   return useStoreSlice(useEditor().ui, select)
 }
 
-// ---------------------------------------------------------------- the engine's state
+// ---------------------------------------------------------------- following the engine
 
 export function useTopic<R>(store: EngineStore, topic: EngineTopic, read: (store: EngineStore) => R): R {
   const subscribe = useMemo(() => (listener: () => void) => store.subscribe(topic, listener), [store, topic])
@@ -46,15 +52,16 @@ export const useUndoState = (store: EngineStore): UndoState => useTopic(store, '
 export const useEngineSelection = (store: EngineStore): EngineStore['selection'] =>
   useTopic(store, 'selection', (s) => s.selection)
 
-/** A source for `useSyncExternalStore`. */
+/** A value and its change notifications, in the form that React's `useSyncExternalStore` takes. */
 export interface External<T> {
   subscribe(listener: () => void): () => void
   get(): T
 }
 
 /**
- * Around what follows the selection a little later than the canvas. While the one it shows is past, it hears of
- * no change: it would draw old layers with new facts, and all again a frame later.
+ * Context for panels that follow the selection a little later than the canvas. While `isPast()` is true, a panel still
+ * shows the previous selection, and `useExternal` keeps returning old values to it. Otherwise the panel would be
+ * rendered with old layers and new values, and then once more.
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
 
@@ -68,7 +75,7 @@ export function useExternal<T>({ subscribe, get }: External<T>): T {
   return useSyncExternalStore(subscribe, read)
 }
 
-/** Counts up with every change of the topics. */
+/** Provides a number that increases with every change of the given topics. */
 export function topicsSource(store: EngineStore, topics: readonly EngineTopic[]): External<number> {
   let version = 0
   return {
@@ -89,7 +96,7 @@ export function useTopics(store: EngineStore, ...topics: EngineTopic[]): number 
   return useExternal(useMemo(() => topicsSource(store, topics), [store, topics.join()]))
 }
 
-/** The pages; a new list only when one came, went, moved or got another name. */
+/** Provides the list of pages. The array is only replaced when a page is added, removed, moved or renamed. */
 function pagesSource(store: EngineStore, engine: Engine): External<PageRow[]> {
   let seen: { pages: unknown; structure: number } | undefined
   let key = ''
@@ -113,12 +120,16 @@ export function usePages(): PageRow[] {
   return useExternal(useMemo(() => pagesSource(store, engine), [store, engine]))
 }
 
-/** Records of layers, null for one that isn't there; a new list only when one of them changed. */
+/**
+ * Provides the records of layers, with null for layers that don't exist. The array is only replaced when a record has
+ * changed.
+ */
 export function nodesSource(store: EngineStore, ids: readonly string[]): External<(NodeRecord | null)[]> {
   let kept: (NodeRecord | null)[] = []
   let seen = -1
   return {
-    // a write and its commit tell twice; the records are read once, after both
+    // the engine reports a change when it is made and when it is committed; waiting for both saves reading the records
+    // twice
     subscribe: (listener) => store.subscribeNodes(ids, deferredListener(listener)),
     get() {
       if (seen === store.changes) return kept
@@ -137,7 +148,10 @@ export function useNodes(ids: readonly string[]): (NodeRecord | null)[] {
 
 const keys = new WeakMap<readonly string[], string>()
 
-/** A list of ids as one text. Many ask for that of a selection of thousands, at every step of a drag. */
+/**
+ * Returns a list of ids as one string. The string is cached, because many components need it for the selection at every
+ * step of a drag, and that may be thousands of layers.
+ */
 export function keyOf(ids: readonly string[]): string {
   if (ids.length < 2) return ids[0] ?? ''
   let key = keys.get(ids)
@@ -145,15 +159,18 @@ export function keyOf(ids: readonly string[]): string {
   return key
 }
 
-/** The current page's layers. */
+/** Returns the tree of all layers on the current page. */
 export function useLayerTree(): LayerTree {
   const ed = useEditor()
   return useSyncExternalStore(ed.subscribeTree, ed.getTree)
 }
 
-// ---------------------------------------------------------------- versions
+// ---------------------------------------------------------------- numbers that increase when the document changes
 
-/** Calls back once, after the engine has told everybody, for any number of calls before. */
+/**
+ * Returns a function that calls `run` once the engine has notified all its listeners. Several calls until then result
+ * in only one.
+ */
 export function deferredListener(run: () => void): () => void {
   let due = false
   return () => {
@@ -191,10 +208,16 @@ function versionSource(
   }
 }
 
-/** Every field group but those of sizes and places: a drag on the canvas leaves panels alone that show none. */
+/**
+ * Mask of all field groups except those for position, size and shape. Panels that show none of these use it, so that
+ * dragging a layer doesn't render them.
+ */
 export const BUT_PLACES = -4
 
-/** Counts up when the document changes in one of the field groups. */
+/**
+ * Returns a number that increases after each committed change of the document. While a change is in progress, it only
+ * increases if one of the given field groups is affected.
+ */
 export function useDocumentVersion(groups = 255): number {
   const ed = useEditor()
   return useExternal(
@@ -212,13 +235,18 @@ export function useDocumentVersion(groups = 255): number {
   )
 }
 
-/** What nobody follows. */
+/** A value that never changes. */
 export const still: External<number> = { subscribe: () => () => {}, get: () => 0 }
 
-/** The colours themselves, and which layers are hidden or are masks. */
+/**
+ * Field groups that decide which colours can be seen: the colours themselves, and whether layers are hidden or masks.
+ */
 const SEEN_COLORS = COLOR_GROUPS | DETAIL_GROUPS
 
-/** Counts up when colours of the document may have changed; 0 for whoever doesn't `follow` them. */
+/**
+ * Returns a number that increases whenever the visible colours of the document may have changed. It stays 0 unless
+ * `follow` is true.
+ */
 export function useSelectionColorsVersion(follow: boolean): number {
   const ed = useEditor()
   return useExternal(
@@ -237,7 +265,10 @@ export function useSelectionColorsVersion(follow: boolean): number {
   )
 }
 
-/** The address of a picture of the document, or of its small copy where there is one; null until it is read. */
+/**
+ * Returns a URL of an image in the document, or of its smaller version if there is one. Null until the image has been
+ * read.
+ */
 export function useImageUrl(hash: string | null, small?: string | null): string | null {
   const { images } = useEditor()
   useSyncExternalStore(images.subscribe, () => images.version)

@@ -3,14 +3,17 @@ import { lackingText } from '../../../shared/export/lacking.ts'
 import type { Lacking } from '../../../shared/export/pipeline.ts'
 import { showToast } from '../../design/index.ts'
 
-/** Says what an exported file lacks, in place of the word that all went well. False when it lacks nothing. */
+/**
+ * Shows an error if images or texts are missing in an exported file. Returns false if nothing is missing, so that the
+ * caller can report success.
+ */
 export function tellLacking(lacking: Lacking | undefined): boolean {
   if (!lacking) return false
   showToast({ kind: 'error', message: lackingText(lacking), duration: timing.toastLong })
   return true
 }
 
-/** Says that something is done, and with it what the file lacks. */
+/** Shows that an export has finished, and whether images or texts are missing in the file. */
 export function tellDone(message: string, lacking: Lacking | undefined): void {
   if (!lacking) return void showToast({ message })
   showToast({ kind: 'error', message: `${message}. ${lackingText(lacking)}`, duration: timing.toastLong })

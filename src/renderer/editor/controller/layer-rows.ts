@@ -1,7 +1,10 @@
 import { holdsLayers } from '../../../shared/document/kinds.ts'
 import type { LayerRow, LayerTree } from './layer-tree.ts'
 
-/** Rules of the lists that show a page's layers: pure functions over its tree. */
+/**
+ * Computes what the layers list shows, selects and accepts as drop targets. All functions are pure and work on a page's
+ * tree of layers.
+ */
 
 export interface VisibleRow {
   id: string
@@ -14,8 +17,9 @@ export interface VisibleRow {
 const isContainer = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
 
 /**
- * The rows of the list from top to bottom: a row's or column's layers in reading order, of all others the front
- * first. With a `root` that layer is the first, and open.
+ * Returns the rows of the layers list from top to bottom. Rows and columns of auto layout list their layers in reading
+ * order, all other containers list the front layer first. If a `root` is given, only that layer and its contents are
+ * listed.
  */
 export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root?: string): VisibleRow[] {
   const rows: VisibleRow[] = []
@@ -43,10 +47,13 @@ export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root
   return rows
 }
 
-/** More rows than this open or close at once: listing all anew is as quick. */
+/** If more rows than this are opened or closed at once, building the whole list again is just as fast. */
 const MOST_TOGGLED = 8
 
-/** The same after a few rows opened or closed, without going through all the others; null when they were many. */
+/**
+ * Updates the list of rows after a few of them were opened or closed, which is faster than building the list again.
+ * Returns null if there were too many.
+ */
 export function toggledRows(
   tree: LayerTree,
   rows: readonly VisibleRow[],
@@ -82,7 +89,10 @@ export function ancestorsOf(tree: LayerTree, id: string): string[] {
   return ancestors
 }
 
-/** The row that lists a layer. A slot's content is its instance's child, but stands wherever the slot does. */
+/**
+ * Returns the id of the row under which a layer is listed. That is its parent, except for the content of a slot: it is
+ * a child of the instance, but is listed where the slot is.
+ */
 function rowAbove({ nodes }: LayerTree, id: string): string | null {
   const row = nodes.get(id)
   if (!row?.parent || !row.slotHost || row.derived) return row?.parent ?? null
@@ -95,13 +105,13 @@ function rowAbove({ nodes }: LayerTree, id: string): string | null {
   return row.parent
 }
 
-/** The ids without those that lie inside another of them. */
+/** Removes the layers that are inside another layer of the selection. */
 function normalizeSelection(tree: LayerTree, ids: readonly string[]): string[] {
   const set = new Set(ids)
   return ids.filter((id) => !ancestorsOf(tree, id).some((above) => set.has(above)))
 }
 
-/** A shift-click: everything from the anchor to the target. */
+/** Returns the layers that a Shift-click selects: all rows from the anchor to the clicked row. */
 export function rangeSelection(
   tree: LayerTree,
   rows: readonly VisibleRow[],
@@ -119,7 +129,7 @@ export function rangeSelection(
   )
 }
 
-/** Layers as the list has them from top to bottom, whether their rows are open or not. */
+/** Sorts layers as the layers list shows them from top to bottom, including those in closed rows. */
 export function inPanelOrder(tree: LayerTree, ids: readonly string[]): string[] {
   const rows = visibleRows(tree, new Set(ids.flatMap((id) => ancestorsOf(tree, id))))
   const order = new Map(rows.map((row, i) => [row.id, i]))
@@ -129,7 +139,10 @@ export function inPanelOrder(tree: LayerTree, ids: readonly string[]): string[] 
 
 export type Run = 'single' | 'start' | 'middle' | 'end'
 
-/** Highlighted rows that touch are drawn as one block. */
+/**
+ * Returns for each highlighted row whether it starts, continues or ends a block, because adjacent highlighted rows are
+ * drawn as one block.
+ */
 export function selectionRuns(
   rows: readonly VisibleRow[],
   highlighted: (id: string) => boolean,
@@ -145,26 +158,31 @@ export function selectionRuns(
 }
 
 export interface DropTarget {
-  /** The row at which the marker is drawn. */
+  /** Id of the row at which the drop marker is drawn. */
   row: string
   position: 'before' | 'inside' | 'after'
   parent: string
-  /** Place among the parent's other children, back = 0. */
+  /** Index among the parent's other children, counted from the back. */
   index: number
 }
 
-/** What the pointer means over a row: containers have a middle to drop into. */
+/**
+ * Returns whether a drop at this height of a row goes before, inside or after it. Only containers have a middle part to
+ * drop into.
+ */
 const dropZone = (fraction: number, container: boolean): DropTarget['position'] => {
   if (!container) return fraction < 0.5 ? 'before' : 'after'
   return fraction < 0.25 ? 'before' : fraction > 0.75 ? 'after' : 'inside'
 }
 
-/** Where layers land that are dropped at a place of the list; nothing where they can't. */
+/**
+ * Returns where dragged layers would be inserted if they were dropped on a row, or null if they can't be dropped there.
+ */
 export function dropTarget(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   rowIndex: number,
-  /** Of the row's height, 0 at its top. */
+  /** The pointer's position within the row, from 0 at its top to 1 at its bottom. */
   fraction: number,
   moving: readonly string[],
 ): DropTarget | null {
@@ -179,7 +197,7 @@ export function dropTarget(
 
   const position = row.slotHost ? 'inside' : dropZone(fraction, isContainer(row))
   const others = (parent: LayerRow) => parent.children.filter((id) => !moved.has(id))
-  // below an open row come its own children, so that after it means before the first of them
+  // an open row is followed by its own children, so a drop below it goes before the first child
   if (position === 'inside' || (position === 'after' && shown.expanded)) {
     return {
       row: row.id,
@@ -195,7 +213,11 @@ export function dropTarget(
   return { row: row.id, position, parent: parent.id, index: at + (higher ? 1 : 0) }
 }
 
-/** Open top rows stay in view while what they hold scrolls by: the block of rows around an index. */
+/**
+ * Returns a function that finds the top-level row that contains the row at an index, as a range of rows. The list keeps
+ * such a top-level row in view while its contents scroll past. The function returns null if the top-level row is
+ * closed.
+ */
 export function stickyBlocks(
   rows: readonly VisibleRow[],
 ): (index: number) => { start: number; end: number } | null {
@@ -203,7 +225,7 @@ export function stickyBlocks(
   for (let i = 0; i < rows.length; i++) if (rows[i]?.depth === 0) tops.push(i)
   return (index) => {
     if (index < 0 || index >= rows.length) return null
-    // the last top row at or above the index
+    // binary search for the last top-level row at or before the index
     let [low, high] = [0, tops.length - 1]
     while (low < high) {
       const middle = (low + high + 1) >> 1
@@ -216,22 +238,28 @@ export function stickyBlocks(
   }
 }
 
-/** Rows are drawn from the top, so the first that lacks its details has most of the others below it. */
+/**
+ * How many rows above and below a row have their details read together with it. The list is drawn from top to bottom,
+ * so most rows without details are below.
+ */
 const [ABOVE, BELOW] = [8, 32]
 
-/** The rows around one whose details are read together. */
+/** Returns the ids of the rows whose details are read together with those of the row at `index`. */
 export const detailsWindow = (rows: readonly VisibleRow[], index: number): string[] =>
   rows.slice(Math.max(0, index - ABOVE), index + BELOW).map((row) => row.id)
 
-/** A click with the toggle key: the row joins the selection or leaves it. */
+/** Returns the selection after a click that adds a row to it or removes the row from it. */
 export function toggleSelection(tree: LayerTree, selection: readonly string[], id: string): string[] {
   if (selection.includes(id)) return selection.filter((other) => other !== id)
   const above = new Set(ancestorsOf(tree, id))
-  // a layer and one inside it are never selected together: the one just clicked stays
+  // a layer can't be selected together with one of its ancestors, so the one that was clicked last stays
   return [...selection.filter((other) => !above.has(other) && !ancestorsOf(tree, other).includes(id)), id]
 }
 
-/** What a drag that starts on a row takes along: the selection when the row is in it, in list order. */
+/**
+ * Returns the layers that a drag moves, in the order of the list: all selected layers if the pressed row is one of
+ * them, otherwise only that row's layer.
+ */
 export function draggedLayers(
   tree: LayerTree,
   rows: readonly VisibleRow[],
@@ -246,19 +274,20 @@ export function draggedLayers(
     .sort((a, b) => place(a) - place(b))
 }
 
-/** A closed container over whose middle a drag rests opens. */
+/** Returns the id of a closed row that should open because a drag has stopped over its middle, otherwise null. */
 export const hoverExpandTarget = (row: VisibleRow, fraction: number): string | null =>
   row.expandable && !row.expanded && fraction >= 0.25 && fraction <= 0.75 ? row.id : null
 
-/** A layer that left its parent's row or column to stand where it was put. */
+/** Whether a layer is inside an auto layout frame but keeps a position of its own there. */
 export const isAbsolute = (tree: LayerTree, row: LayerRow): boolean => {
   const parent = row.parent === null ? undefined : tree.nodes.get(row.parent)
   return Boolean(parent && tree.details.of(parent.id).stackMode && tree.details.of(row.id).absolute)
 }
 
 /**
- * The open rows when others have to be open for a new selection. What the one before had opened closes; `lent` keeps
- * which those are, and rows that a hand opened are never among them.
+ * Returns the open rows after the selection has changed. Opens the rows in `around`, which contain the selected layers,
+ * and closes those that were opened only for the previous selection. `lent` remembers which rows these are. Rows that
+ * the user has opened stay open.
  */
 export function openedFor(
   around: ReadonlySet<string>,

@@ -38,7 +38,7 @@ function rowOf(guid: string): NodeRecord[] {
   return [row as NodeRecord]
 }
 
-/** page ( a ( a1 a2 a3 ) flow ( f1 f2 ) i ( I1 ) z ), back to front. */
+/** A page with the layers a ( a1 a2 a3 ), flow ( f1 f2 ), i ( I1 ) and z, from back to front. */
 function tree(): LayerTree & { reads: RowDetails['reads'] } {
   const engine = {
     destroyed: false,
@@ -56,13 +56,13 @@ function tree(): LayerTree & { reads: RowDetails['reads'] } {
 const all = new Set(['a', 'flow', 'i'])
 const ids = (rows: { id: string }[]) => rows.map((row) => row.id).join(' ')
 
-test('the front comes first, a row’s or column’s layers in reading order', () => {
+test('lists the front layer first, but rows and columns of auto layout in reading order', () => {
   expect(ids(visibleRows(tree(), new Set()))).toBe('z i flow a')
   expect(ids(visibleRows(tree(), all))).toBe('z i I1 flow f1 f2 a a3 a2 a1')
   expect(ids(visibleRows(tree(), new Set(), 'a'))).toBe('a a3 a2 a1')
 })
 
-test('opening and closing rows gives the list that a fresh look gives', () => {
+test('opening and closing rows results in the same list as building it again', () => {
   const sets = [[], ['a'], ['flow', 'i'], ['a', 'flow', 'i'], ['z', 'gone']].map((open) => new Set(open))
   for (const before of sets)
     for (const after of sets)
@@ -71,7 +71,7 @@ test('opening and closing rows gives the list that a fresh look gives', () => {
       )
 })
 
-test('ranges, toggling and blocks', () => {
+test('selects ranges, adds and removes single rows, and joins highlighted rows into blocks', () => {
   const t = tree()
   const rows = visibleRows(t, all)
   expect(rangeSelection(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
@@ -117,7 +117,7 @@ test.each([
   else expect(target).toBeNull()
 })
 
-test('details are read a window at a time, names by a budget, and anew after a change', () => {
+test('reads details of several rows at once, a limited number of names, and changed layers again', () => {
   const t = tree()
   expect(t.details.prefetch(['a1', 'a2', 'gone'])).toBe(3)
   expect(t.details.of('a1').name).toBe('Button')
@@ -142,7 +142,7 @@ test('details are read a window at a time, names by a budget, and anew after a c
   expect(ids(visibleRows(moved, new Set()))).toBe('a1 a')
 })
 
-test('rows that were read know where their layers went', () => {
+test('cached rows follow layers that move to another parent', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', 'a'), layer('1:2', '0:1', 'b')))
   let version = engine.layerRows('0:1', []).version
   let patched = treeOf({ ...engine, destroyed: false }, '0:1')

@@ -1,22 +1,25 @@
 import type { Engine, LayerChanges, NodeRecord } from '../../../../engine/index.ts'
 import { isComponentSet, isFlow, isGroup, isInner, isRectangle } from '../../../shared/document/kinds.ts'
 
-/** A layer as the lists show it. Its details are read when the row is drawn: pages hold many layers. */
+/**
+ * A row of the layers list. The name and other details of its layer are read when the row is drawn, because a page can
+ * have many thousands of layers.
+ */
 export interface LayerRow {
   id: string
   parent: string | null
   type: string
-  /** In document order, back to front. */
+  /** Ids of the child layers, from back to front. */
   children: string[]
-  /** A group, or a frame that is one. */
+  /** Whether the layer is a group. Some groups are stored as frames. */
   group: boolean
-  /** A component set. */
+  /** Whether the layer is a component set. */
   stateGroup?: true
-  /** Inside an instance. */
+  /** Whether the layer is inside an instance. */
   derived?: true
-  /** Stands for a slot. */
+  /** Whether the layer is a slot, which accepts other layers. */
   slotHost?: true
-  /** A row or column: it lists its children in reading order. */
+  /** Whether the layer is a row or column of auto layout. Its children are listed in reading order. */
   flow?: true
 }
 
@@ -31,20 +34,20 @@ export interface LayerDetails {
   slot?: true
   absolute?: true
   media?: 'IMAGE' | 'VIDEO'
-  /** Width by height. */
+  /** The layer's width divided by its height. Only for shapes whose icon shows their proportions. */
   aspect?: number
 }
 
 export interface LayerTree {
   page: string
-  /** Another number when layers came, went, moved or are listed in another order. */
+  /** A number that changes whenever layers are added, removed, moved or reordered. */
   structure: number
-  /** The page's own row too: its children are the top layers. */
+  /** All rows by id. The page has a row, too, whose children are the top-level layers. */
   nodes: LayerRows
   details: RowDetails
 }
 
-/** Changes of these make a row look different. */
+/** The fields that influence how a row looks. */
 const DETAIL_FIELDS = [
   'name',
   'visible',
@@ -78,19 +81,19 @@ export function detailsOf(row: NodeRecord | undefined): LayerDetails {
     ...(row.isSlot ? { slot: true } : {}),
     ...(row.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
     ...(media ? { media } : {}),
-    // rows of these show them as they are, in place of an icon
+    // the icons of these shapes have the same proportions as the layer
     ...(isRectangle(row.type) || row.type === 'ELLIPSE'
       ? { aspect: size && size.x > 0 && size.y > 0 ? size.x / size.y : 0 }
       : {}),
   }
 }
 
-/** Names, locks and the like of the rows that were shown, read a window of rows at a time. */
+/** Caches the names, locks and other details of rows. They are read from the engine for several rows at once. */
 export class RowDetails {
-  /** Reads of the engine and the rows they asked for. */
+  /** Counts calls to the engine, the rows that they read, and calls that read only names. */
   readonly reads = { calls: 0, rows: 0, names: 0 }
   readonly #known = new Map<string, LayerDetails>()
-  /** Read for measuring alone. */
+  /** Names that were read without the other details, to measure how wide the list has to be. */
   readonly #names = new Map<string, string>()
 
   constructor(private readonly engine: Pick<Engine, 'readNodes' | 'destroyed'>) {}
@@ -103,7 +106,7 @@ export class RowDetails {
     return this.#known.has(id)
   }
 
-  /** Whether a row that was read looks different at another size of its layer. */
+  /** Whether the icon of a row shows the proportions of its layer. False if the row hasn't been read. */
   showsSize(id: string): boolean {
     return this.#known.get(id)?.aspect !== undefined
   }
@@ -113,7 +116,7 @@ export class RowDetails {
     return this.#known.get(id) ?? UNKNOWN
   }
 
-  /** Reads what isn't known yet in one call; how many that was. */
+  /** Reads the details of all given rows that aren't cached yet in one call. Returns how many there were. */
   prefetch(ids: readonly string[]): number {
     const unknown = ids.filter((id) => !this.#known.has(id))
     if (unknown.length === 0 || this.engine.destroyed) return 0
@@ -126,7 +129,10 @@ export class RowDetails {
     return unknown.length
   }
 
-  /** Names without the other details, at most `limit` of them read now; null for those left for later. */
+  /**
+   * Returns the names of layers without reading their other details. Reads at most `limit` of them now, and returns
+   * null for those that have to wait.
+   */
   names(ids: readonly string[], limit = Number.POSITIVE_INFINITY): (string | null)[] {
     const unknown: string[] = []
     for (const id of ids) {
@@ -142,7 +148,10 @@ export class RowDetails {
     return ids.map((id) => this.#known.get(id)?.name ?? this.#names.get(id) ?? null)
   }
 
-  /** The layer changed or left: it is read anew when shown again. */
+  /**
+   * Removes a layer from the cache after it has changed or was deleted. Its details are read again when its row is
+   * shown.
+   */
   invalidate(id: string): void {
     this.#known.delete(id)
     this.#names.delete(id)
@@ -153,7 +162,7 @@ let structures = 0
 
 type TreeEngine = Pick<Engine, 'layerRows' | 'readNodes' | 'destroyed'>
 
-/** A page's tree with nothing read yet. */
+/** Creates the tree of a page. Its rows are read later, when they are needed. */
 export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
   page,
   structure: ++structures,
@@ -161,7 +170,10 @@ export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
   details: new RowDetails(engine),
 })
 
-/** The rows of one page, read when they are first asked for: most lie in closed containers and never are. */
+/**
+ * The rows of one page. Each row is read when it is first needed: most are inside closed containers and are never
+ * shown.
+ */
 class LayerRows {
   readonly #known = new Map<string, LayerRow>()
 
@@ -175,7 +187,7 @@ class LayerRows {
     return this.#known.get(id)
   }
 
-  /** Reads what isn't known yet in one call. */
+  /** Reads all given rows that aren't cached yet in one call. */
   prefetch(ids: readonly string[]): void {
     const unknown = ids.filter((id) => !this.#known.has(id))
     if (unknown.length === 0 || this.engine.destroyed) return
@@ -183,7 +195,10 @@ class LayerRows {
       this.#known.set(node.guid, rowOf(node))
   }
 
-  /** Takes a row that changed; answers whether one that somebody had read is different now. */
+  /**
+   * Replaces a cached row after its layer has changed. Returns whether the row is different now. Rows that aren't
+   * cached are ignored.
+   */
   update(row: LayerRow): boolean {
     const known = this.#known.get(row.id)
     if (!known || sameRow(known, row)) return false
@@ -222,12 +237,13 @@ const sameRow = (a: LayerRow, b: LayerRow) =>
   a.children.every((id, i) => id === b.children[i])
 
 /**
- * The tree with an engine's changes: a new object, so that whoever shows it draws again, over the same map of
- * rows. Copying the map would cost more than everything else when a page holds many layers.
+ * Applies the engine's changes to a tree. Returns a new object, so that components that show the tree are rendered
+ * again. The map of rows is reused, because copying it would take longer than everything else on a page with many
+ * layers.
  */
 export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
   const { nodes } = tree
-  // names and locks change far more often than the structure
+  // `structure` stays the same if only names or locks changed, which is by far the most frequent case
   let same = removed.length === 0
   for (const id of removed) {
     tree.details.invalidate(id)

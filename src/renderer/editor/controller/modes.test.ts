@@ -27,13 +27,16 @@ test.each([
   ['brands', 'social', 'buzz', 'brands'],
   ['templates', 'design', 'design', 'file'],
   ['assets', 'draw', 'design', 'assets'],
-])('the rail on %s, entering %s in a %s file, shows %s', (railTab, mode, kind, shown) => {
-  const { ed } = editor({ railTab, mode: mode === 'social' ? 'design' : 'social' }, kind as 'design')
-  setMode(ed, mode as EditorMode)
-  expect(ed.ui.get()).toMatchObject({ mode, railTab: shown })
-})
+])(
+  'from the left tab %s, entering %s mode in a %s file leads to the tab %s',
+  (railTab, mode, kind, shown) => {
+    const { ed } = editor({ railTab, mode: mode === 'social' ? 'design' : 'social' }, kind as 'design')
+    setMode(ed, mode as EditorMode)
+    expect(ed.ui.get()).toMatchObject({ mode, railTab: shown })
+  },
+)
 
-test('leaving motion stops it and keeps its time; dev mode reads only; the current mode changes nothing', () => {
+test('leaving motion mode stops playback at its current time; dev mode is read-only; choosing the current mode again does nothing', () => {
   const motion = { timeUs: 5, autoKeyframe: true, playing: true }
   const { ed, setViewerMode, setMotion } = editor({ mode: 'motion', motion })
   setMode(ed, 'motion')

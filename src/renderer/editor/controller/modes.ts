@@ -1,8 +1,9 @@
 import type { EditorController } from './controller.ts'
 import { type EditorMode, type EditorUiState, isTimelineShown } from './ui-state.ts'
 
-/** The modes a kind of file offers, in the order of the mode switch. */
+/** The modes that design files offer, in the order of the mode switch. */
 export const DESIGN_FILE_MODES: readonly EditorMode[] = ['design', 'draw', 'motion', 'dev', 'social']
+/** The modes that social files offer, in the order of the mode switch. */
 export const SOCIAL_FILE_MODES: readonly EditorMode[] = ['social', 'design']
 
 const MOTION_START: NonNullable<EditorUiState['motion']> = { timeUs: 0, autoKeyframe: false, playing: false }
@@ -11,13 +12,13 @@ export const modeOf = (ed: Pick<EditorController, 'ui'>): EditorMode => ed.ui.ge
 export const isSocialFile = (ed: Pick<EditorController, 'source'>): boolean => ed.source.editorType === 'buzz'
 
 /**
- * What other parts of the editor add to the engine's state of a mode. Each says what it knows; the later one
- * registered wins.
+ * Functions with which features decide how the engine shows the file in the current mode. If two features provide the
+ * same function, the one that was registered last is used.
  */
 export interface ModeAnswers {
   annotationsShown?: (ed: EditorController) => boolean
   motionLayerOn?: (ed: EditorController) => boolean
-  /** The file is shared with this user for viewing. */
+  /** Whether the user may only view the file. */
   viewOnly?: (ed: EditorController) => boolean
   closeFocus?: (ed: EditorController) => void
 }
@@ -27,7 +28,7 @@ export function answerForModes(given: ModeAnswers): void {
   Object.assign(answers, given)
 }
 
-/** The one way to change the mode. */
+/** Changes the mode. All other code has to use this function, because it also updates the engine. */
 export function setMode(ed: EditorController, mode: EditorMode): void {
   if (mode === modeOf(ed) || (isSocialFile(ed) && !SOCIAL_FILE_MODES.includes(mode))) return
   const { focus, motion = MOTION_START, railTab } = ed.ui.get()
@@ -52,7 +53,7 @@ function railTabIn(mode: EditorMode, tab: string, socialFile: boolean): string {
 
 const VIEWER_TOOLS: readonly string[] = ['MOVE', 'HAND', 'COMMENT']
 
-/** Brings the engine in line with the mode and with the settings it mirrors. */
+/** Applies the current mode and related UI settings to the engine. */
 export function syncEngine(ed: EditorController): void {
   const { engine } = ed
   if (engine.destroyed) return
@@ -61,7 +62,7 @@ export function syncEngine(ed: EditorController): void {
   const viewOnly = isViewOnly(ed)
   if (Boolean(ed.ui.get().viewOnly) !== viewOnly) {
     ed.ui.set({ viewOnly })
-    // somebody may lose the right to draw with a tool in hand
+    // the user may lose the right to edit while a drawing tool is active
     if (viewOnly && !VIEWER_TOOLS.includes(ed.store.tool)) ed.setTool('MOVE')
   }
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
@@ -75,7 +76,10 @@ export function syncEngine(ed: EditorController): void {
 
 const watches = new WeakMap<EditorController, () => void>()
 
-/** While the motion layer is on, layers show other values with every change of it. */
+/**
+ * While the timeline is on, any change of the document or the animations can change the values of any layer. Then all
+ * cached records are read again.
+ */
 function watchMotionLayer(ed: EditorController, on: boolean) {
   const watching = watches.get(ed)
   if (on === Boolean(watching)) return

@@ -1,10 +1,10 @@
 import { followKept, keepRecord, keptRecord } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
-/** How far the arrow keys move the selection, in px. */
+/** The distances by which the arrow keys move the selection, in px. */
 export interface Nudge {
   small: number
-  /** With Shift. */
+  /** The distance while Shift is held. */
   big: number
 }
 
@@ -20,7 +20,7 @@ const NUDGE_KEY = 'mirelo-nudge'
 const valid = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
-/** What this machine keeps; the usual distances for what is missing or makes no sense. */
+/** Returns the distances that are saved on this device. Missing or invalid distances are replaced by the defaults. */
 export function loadNudge(): Nudge {
   const { small, big } = keptRecord(NUDGE_KEY)
   return {
@@ -39,7 +39,7 @@ export function setNudge(ed: EditorController, nudge: Nudge): void {
   apply(ed, nudge)
 }
 
-/** Takes over what this machine keeps, now and whenever another tab changes it. */
+/** Applies the distances that are saved on this device, now and whenever another tab changes them. */
 export function attachNudge(ed: EditorController): () => void {
   const take = () => apply(ed, loadNudge())
   take()

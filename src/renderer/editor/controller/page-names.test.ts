@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dividerName, dividerTitle, isDividerName } from './page-names.ts'
 
-test('names of dashes are lines between pages, with a title or without', () => {
+test('page names that begin with dashes are dividers, with or without a title', () => {
   expect(['---', ' ------ ', '--', 'a---', ''].map(isDividerName)).toEqual([true, true, false, false, false])
   for (const title of ['Later', 'A --- b', '---']) expect(dividerTitle(dividerName(title))).toBe(title)
   expect(dividerTitle('---')).toBeNull()

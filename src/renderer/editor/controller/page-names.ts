@@ -1,14 +1,17 @@
 import type { PageRow } from '../../../../engine/index.ts'
 import type { EditorController } from './controller.ts'
 
-/** A page without layers whose name starts with dashes is a line between pages, with a title or without. */
+/**
+ * Dividers in the list of pages. An empty page is shown as a divider if its name consists of at least three dashes,
+ * optionally followed by a title.
+ */
 
 const UNTITLED = /^\s*-{3,}\s*$/
 const TITLED = /^\s*-{3,}\s+(\S.*?)\s*$/
 
 export const isDividerName = (name: string): boolean => UNTITLED.test(name)
 
-/** Null for a name that makes no titled divider. */
+/** Returns the title that a page name gives to a divider, or null if it has none. */
 export const dividerTitle = (name: string): string | null =>
   isDividerName(name) ? null : (TITLED.exec(name)?.[1] ?? null)
 

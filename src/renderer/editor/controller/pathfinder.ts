@@ -8,7 +8,7 @@ import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
   interface EditorUiState {
-    /** How shapes are cut apart; what this machine keeps, when absent. */
+    /** Options for cutting shapes apart. If absent, the options that are saved on this device apply. */
     pathfinder?: PathfinderOptions
   }
 }
@@ -35,6 +35,6 @@ export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: 
   keepRecord(PATHFINDER_KEY, options)
 }
 
-/** Takes over what other tabs choose. */
+/** Applies the options for cutting shapes apart that the user changes in another tab. */
 export const followPathfinderOptions = (ed: Pick<EditorController, 'ui'>): (() => void) =>
   followKept(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))

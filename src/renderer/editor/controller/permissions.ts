@@ -2,17 +2,23 @@ import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
   interface EditorUiState {
-    /** The file's owner lets viewers neither copy nor export. Set by whoever knows how the file is shared. */
+    /**
+     * Whether the file's owner has forbidden viewers to copy and export. Set by the feature that knows how the file is
+     * shared.
+     */
     exportBlocked?: boolean
-    /** The file's name, versions and branches are others' to change. */
+    /** Whether the user isn't allowed to change the file's name, versions and branches. */
     onlyViews?: boolean
   }
 }
 
 export const exportAllowed = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().exportBlocked !== true
 
-/** May name the file, save its versions and branch off. */
+/** Whether the user may rename the file, save versions and create branches. */
 export const mayManage = (ed: Pick<EditorController, 'ui'>): boolean => ed.ui.get().onlyViews !== true
 
-/** For agents; people read it in their language. */
+/**
+ * The error that agents get if copying and exporting is forbidden. It isn't translated; users see a message in their
+ * own language.
+ */
 export const NO_EXPORT = "This file doesn't allow viewers to copy or export (its owner turned it off)."

@@ -6,7 +6,7 @@ import type { EditorController } from './controller.ts'
 import { placeFiles } from './drawings.ts'
 import { frameAt, placeImages, sideBySide, spotInView } from './placing.ts'
 
-it('lays files side by side, as wide as all of them and as high as the highest', () => {
+it('places files side by side, in a row as wide as all of them and as high as the highest', () => {
   const sizes = [10, 30, 10].map((y) => ({ x: 10, y }))
   expect(sideBySide(sizes)).toEqual({
     corners: [0, 30, 60].map((x) => ({ x, y: 0 })),
@@ -14,7 +14,7 @@ it('lays files side by side, as wide as all of them and as high as the highest',
   })
 })
 
-it('puts down what comes over an instance in the frame around it, or in its slot', () => {
+it('puts content that is dropped on an instance into the frame around it, or into its slot', () => {
   const engine = testEngine()
   const { star, card, cards } = buildCards(engine)
   const ed = {
@@ -37,7 +37,7 @@ it('puts down what comes over an instance in the frame around it, or in its slot
   expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(find(engine, cards[0]!, 'More').guid)
 })
 
-it('puts what nobody pointed a place for into the frame in the middle of the view', () => {
+it('without a chosen position, puts content into the frame in the middle of the view', () => {
   const frame = (id: string, parent: string, side: number, x = 0) =>
     layer(id, parent, '!', { type: 'FRAME', size: { x: side, y: side }, transform: translation(x, x) })
   const engine = testEngine(documentOf(frame('1:1', '0:1', 400), frame('1:2', '1:1', 40, 180)))
@@ -45,13 +45,13 @@ it('puts what nobody pointed a place for into the frame in the middle of the vie
   engine.centerOn(200, 200, 0.5)
   expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '1:1', at: { x: 150, y: 180 } })
   expect(spotInView(ed, { x: 40, y: 20 })).toMatchObject({ into: '1:2' })
-  // a whole row of drawings would be cut off there
+  // the frame would cut off most of a long row of drawings
   expect(spotInView(ed, { x: 4000, y: 400 })).toMatchObject({ into: '0:1', from: { x: 0, y: 0 } })
   engine.centerOn(2000, 200, 0.5)
   expect(spotInView(ed, { x: 100, y: 40 })).toMatchObject({ into: '0:1', at: { x: 1950, y: 180 } })
 })
 
-it('puts photos where they are pointed in a list, however large they are, and in their order', () => {
+it('inserts photos into a list at the pointer, however large they are, and keeps their order', () => {
   const row = (guid: string, at: string) => layer(guid, '1:1', at, { size: { x: 100, y: 40 } })
   const list = {
     type: 'FRAME',
@@ -75,7 +75,7 @@ it('puts photos where they are pointed in a list, however large they are, and in
   }
   const photo = (name: string, width = 900, height = 700) =>
     ({ hash: 'ab'.repeat(20), name, width, height }) as never
-  // with nothing pointed at, what comes lies around the middle of the view
+  // without a pointer position, the photo is centred in the view, and its centre decides its index
   engine.centerOn(50, 80, 1)
   placeFiles(ed, [], [photo('c', 60, 120)], spotInView(ed, { x: 60, y: 120 }))
   expect(rowsOf().indexOf('c')).toBe(2)

@@ -9,7 +9,7 @@ import { upFrom } from './geometry.ts'
 
 const PLACE_GAP = 20
 
-/** Temporary ids: pasting gives the layers real ones. */
+/** The session number of temporary ids. When the layers are pasted, they get real ids. */
 const PLACEHOLDER_SESSION = 4294967294
 const ROOT = `${PLACEHOLDER_SESSION}:0`
 
@@ -18,7 +18,7 @@ interface Point {
   y: number
 }
 
-/** The paint that shows an imported picture, animation or video. */
+/** Returns a paint that shows an imported image, animation or video. */
 export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['fillPaints']>[number] {
   return {
     type: image.video ? 'VIDEO' : 'IMAGE',
@@ -36,7 +36,7 @@ export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['
   } as NonNullable<EngineNodeChange['fillPaints']>[number]
 }
 
-/** The corners of layers that lie in a row, and the room that all take. */
+/** Returns the top left corners of layers that are placed in a row, and the size of the whole row. */
 export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: Point } {
   let next = 0
   const corners = sizes.map(({ x }) => {
@@ -47,7 +47,10 @@ export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: P
   return { corners, size: { x: Math.max(0, next - PLACE_GAP), y: Math.max(0, ...sizes.map(({ y }) => y)) } }
 }
 
-/** A message that places pictures side by side from `origin`, in page units. */
+/**
+ * Returns a message that creates a rectangle for each image, side by side from `origin`, in page units. `size` replaces
+ * the size of the first image.
+ */
 export function imageRectangles(
   images: readonly ImportedImage[],
   origin: Point,
@@ -89,7 +92,8 @@ const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
   images.map((image, i) => (i === 0 && first) || layerSizeOf(image))
 
 /**
- * Places imported pictures at a point of the canvas, into the frame there or at `inside`, or in the middle of the view.
+ * Places imported images at a point of the canvas, or in the middle of the view. They go into the frame at that point,
+ * or at the point `inside` if it is given. Returns the number of new layers.
  */
 export function placeImages(
   ed: EditorController,
@@ -102,20 +106,29 @@ export function placeImages(
   return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at, inside), row)
 }
 
-/** A place that was pointed at: it takes time to read files, and meanwhile people go on working. */
+/**
+ * A position for new layers, remembered together with its frame. Reading their files takes time, and the user may move
+ * the frame or go to another page meanwhile.
+ */
 export interface Spot {
   page: string
-  /** The frame that was pointed at, or the page. */
+  /** Id of the frame at the position, or of the page if there is none. */
   into: string
-  /** On the page. */
+  /** The position in page coordinates. */
   at: Point
-  /** Where that container lay. */
+  /** Where the frame was at that time. If it has moved since, the new layers move along. */
   from: Point
-  /** Nobody pointed: in a row or column the middle of what comes tells its place. */
+  /**
+   * Whether the position is the middle of the view because the user didn't point anywhere. In auto layout, the centre
+   * of the new layers then decides their index.
+   */
   isMiddle?: boolean
 }
 
-/** `inside`: where the frame is looked for, if that isn't the point itself. */
+/**
+ * Returns the position for new layers at a point of the canvas. If `inside` is given, their frame is searched at that
+ * point instead.
+ */
 export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y }): Spot {
   const { page } = ed.store
   const frame = frameAt(ed, inside.x, inside.y)
@@ -123,7 +136,10 @@ export function spotAt(ed: EditorController, { x, y }: Point, inside = { x, y })
   return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
 
-/** For something of this size in the middle of the view: in the frame there, unless that would cut off most of it. */
+/**
+ * Returns the position that centres something of this size in the view. It belongs to the frame there, unless that
+ * would cut off more than half of it.
+ */
 export function spotInView(ed: EditorController, size: Point): Spot {
   const { x, y } = ed.engine.viewCenter()
   const camera = ed.engine.getCamera()
@@ -140,7 +156,10 @@ export function spotInView(ed: EditorController, size: Point): Spot {
   return { ...spot, into: spot.page, from: { x: 0, y: 0 } }
 }
 
-/** Layers of these sizes; `row` makes them side by side from a point of the page. */
+/**
+ * Adds layers side by side, at a chosen position or in the middle of the view. `row` creates the layers from a point of
+ * the page. Returns the number of new layers.
+ */
 export function placeRow(
   ed: EditorController,
   sizes: readonly Point[],
@@ -151,7 +170,7 @@ export function placeRow(
   if (spot) {
     const { page, into, at, from, isMiddle } = spot
     const now = into === page ? from : ed.engine.pageBox([into])
-    // a frame that is gone by now leaves them where it lay
+    // if the frame was deleted meanwhile, the layers go onto the page, where the frame was
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
     return ed.engine.paste(row({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
@@ -164,7 +183,11 @@ export function placeRow(
   return ed.engine.paste(row({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
 }
 
-/** In the selected frame, which the layers go into: beside it they would be cut off. */
+/**
+ * Returns the point around which new layers are placed: the centre of the view. New layers go into the selected frame,
+ * though, so if the view's centre is outside that frame, the frame's own centre is returned. Otherwise the frame would
+ * cut the layers off.
+ */
 function middleOfView(ed: EditorController): Point {
   const centre = ed.engine.viewCenter()
   const [first, ...more] = ed.selection
@@ -174,17 +197,22 @@ function middleOfView(ed: EditorController): Point {
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
 }
 
-/** A point of the canvas, in CSS pixels, as a point of the page. */
+/** Converts a point of the canvas, in CSS pixels, to page coordinates. */
 export function toPage(ed: EditorController, x: number, y: number): Point {
   const camera = ed.engine.getCamera()
   return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
 }
 
-/** Of an instance only the slots do: what is put down on a button goes into the frame around it. */
+/**
+ * Whether new layers can be dropped into a layer. Instances accept them only in their slots, so a photo that is dropped
+ * on a button goes into the frame around it.
+ */
 const takesLayers = (node: NodeRecord) =>
   isDesign(node) && node.type !== 'INSTANCE' && (!node.derived || node.isSlot === true)
 
-/** The frame that takes in what is put down at a point of the canvas. */
+/**
+ * Returns the id of the frame that receives layers dropped at a point of the canvas, or null if they go onto the page.
+ */
 export function frameAt(ed: EditorController, x: number, y: number): string | null {
   for (const ref of ed.engine.hitTest(x, y))
     for (const node of upFrom(ed, ref)) if (takesLayers(node)) return node.guid

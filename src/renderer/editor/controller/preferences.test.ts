@@ -12,7 +12,7 @@ beforeEach(() => {
   })
 })
 
-test('values that aren’t on or off read as the default; another window’s record is kept', () => {
+test('uses the default for invalid values, and keeps preferences that another window has saved', () => {
   const ed = { ui: new Store<EditorUiState>(initialUiState('')) }
   setPreference(ed, 'invertZoom', true)
   const [[key, record]] = [...kept] as [[string, string]]
@@ -29,10 +29,22 @@ test('values that aren’t on or off read as the default; another window’s rec
 })
 
 test.each([
-  ['this machine wins', { smartQuotes: false }, { smart_quotes: true }, {}, { smart_quotes: false }],
-  ['the account fills in', {}, { smart_quotes: false }, { smartQuotes: false }, {}],
+  [
+    'the value on this device wins',
+    { smartQuotes: false },
+    { smart_quotes: true },
+    {},
+    { smart_quotes: false },
+  ],
+  [
+    'the account’s value is adopted if the device has none',
+    {},
+    { smart_quotes: false },
+    { smartQuotes: false },
+    {},
+  ],
   ['the account gets the default', {}, {}, {}, { smart_quotes: true }],
-])('with the account: %s', (_, local, theirs, adopt, push) => {
+])('syncs preferences with the account: %s', (_, local, theirs, adopt, push) => {
   const result = reconcileRoaming(local, theirs)
   expect(result.adopt).toEqual(adopt)
   expect(result.push).toMatchObject(push)

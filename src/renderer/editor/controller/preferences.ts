@@ -5,9 +5,9 @@ import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
 interface Preference {
-  /** The field of the UI state that holds it. */
+  /** The field of the UI state that contains the preference. */
   key: string
-  /** The command that toggles it from the menus. */
+  /** Id of the command that toggles the preference. */
   id: string
   label: string
   on: boolean
@@ -20,7 +20,7 @@ const preference = <K extends string>(key: K, id: string, label: string, on: boo
   on,
 })
 
-/** The editor's settings of one user on one machine. */
+/** The preferences that a user sets for the editor on this device. */
 export const PREFERENCES = [
   preference('snapToGeometry', 'prefs.snap-to-geometry', 'Snap to geometry', true),
   preference('snapToObjects', 'prefs.snap-to-objects', 'Snap to objects', true),
@@ -53,7 +53,7 @@ export const PREFERENCES = [
   preference('rightDragPan', 'prefs.right-drag-pan', 'Right-click and drag to pan', false),
 ] as const satisfies readonly Preference[]
 
-/** Set in the accessibility dialog. */
+/** Preferences that are set in the accessibility dialog. */
 export const ACCESSIBILITY_PREFERENCES = [
   preference('screenReader', 'prefs.screen-reader', 'Screen reader support', false),
   preference('actionsTabFocus', 'prefs.actions-tab-focus', 'Move through actions with Tab', false),
@@ -66,7 +66,7 @@ export const ACCESSIBILITY_PREFERENCES = [
   preference('spotlightAutoFollow', 'prefs.spotlight-auto-follow', 'Follow spotlights', true),
 ] as const satisfies readonly Preference[]
 
-/** Offered by the features that they belong to. */
+/** Preferences that are set in the user interface of a single feature. */
 const FEATURE_PREFERENCES = [
   preference('spellCheck', 'text.spell-check', 'Spell check', true),
 ] as const satisfies readonly Preference[]
@@ -82,16 +82,16 @@ declare module './ui-state.ts' {
 const DEFAULTS = Object.fromEntries(ALL.map(({ key, on }) => [key, on])) as Record<PreferenceKey, boolean>
 const KEYS = Object.keys(DEFAULTS) as PreferenceKey[]
 
-/** One record for all windows of the machine. */
+/** The key under which all windows on this device save their preferences. */
 const STORAGE_KEY = 'mirelo-editor-preferences'
 
-/** A preference's value, or its default when nobody set it. */
+/** Returns the value of a preference, or its default if the user hasn't set it. */
 export function pref(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
   const value = ui[key]
   return typeof value === 'boolean' ? value : DEFAULTS[key]
 }
 
-/** What this machine keeps; nothing where storage is refused or unreadable. */
+/** Returns the preferences that are saved on this device. Empty if there are none or if the storage can't be read. */
 export function loadPreferences(): Partial<Record<PreferenceKey, boolean>> {
   const stored = keptRecord(STORAGE_KEY)
   return Object.fromEntries(
@@ -111,21 +111,25 @@ export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void
 export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
   setPreference(ed, key, !pref(ed.ui.get(), key))
 
-/** Takes over what other windows of the machine set. */
+/** Applies preferences that the user changes in another tab. */
 export const followOtherTabs = (ed: WithUi): (() => void) =>
   followKept(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
-// ---------------------------------------------------------------- with the account
+// ---------------------------------------------------------------- preferences that are also saved in the user's
+// account
 
 interface Roaming {
   key: PreferenceKey
-  /** Its name in the account's profile. */
+  /** The name of the preference in the account's profile. */
   field: string
 }
 
 const ROAMING: readonly Roaming[] = [{ key: 'smartQuotes', field: 'smart_quotes' }]
 
-/** What this editor takes from the account and what the account gets from this machine. */
+/**
+ * Compares the preferences on this device with those of the account. Returns the ones that the editor should adopt and
+ * the ones to send to the account. If both have a value, the one on this device wins.
+ */
 export function reconcileRoaming(
   local: Partial<Record<PreferenceKey, boolean>>,
   theirs: Readonly<Record<string, unknown>>,
@@ -142,7 +146,7 @@ export function reconcileRoaming(
   return { adopt, push }
 }
 
-/** Brings the machine's and the account's preferences together, once; silent when that can't be. */
+/** Synchronises preferences between this device and the user's account, once. Errors are ignored. */
 export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
   try {
     const profile = await accountCall<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
@@ -150,6 +154,6 @@ export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
     ed.ui.set(adopt)
     if (Object.keys(push).length > 0) await accountCall('PATCH', '/me/profile', { prefs: push })
   } catch {
-    // signed out or offline: the same difference is found the next time
+    // signed out or offline: the preferences are synchronised the next time
   }
 }

@@ -1,17 +1,23 @@
 import type { EditorController } from './controller.ts'
 import { upFrom } from './geometry.ts'
 
-/** One post of a board is on the screen, and nothing else of its page. */
+/** Whether the social mode shows a single post instead of the whole page. */
 export const showsOnePost = ({ ui }: Pick<EditorController, 'ui'>): boolean => {
   const { mode, socialView } = ui.get()
   return mode === 'social' && socialView === 'asset'
 }
 
-/** Somebody is in the middle of a text, a path or a gradient: another selection would end it, and each letter typed on is a shortcut. */
+/**
+ * Whether the user is editing a text, a path or a gradient. Another selection would end that, and what the user goes on
+ * typing would trigger shortcuts.
+ */
 export const isMidEdit = ({ engine }: Pick<EditorController, 'engine'>): boolean =>
   Boolean(engine.textEdit || engine.vectorEdit || engine.paintEdit)
 
-/** Selects layers on their page, which comes into view when it is another one. Ids of what is gone count for nothing. */
+/**
+ * Selects layers and switches to their page if it isn't the current one. Layers that no longer exist are ignored.
+ * `zoom` also moves the view to them.
+ */
 export function applySelection(ed: EditorController, ids: readonly string[], zoom = false): void {
   const { engine } = ed
   if (engine.destroyed) return
@@ -25,7 +31,10 @@ export function applySelection(ed: EditorController, ids: readonly string[], zoo
   if (zoom && !showsOnePost(ed)) engine.command('ZOOM_TO_SELECTION', { most: 1 })
 }
 
-/** Runs something that selects layers; whatever of the selection is still there comes back. */
+/**
+ * Runs a function that may change the selection, then selects the same layers as before. Layers that no longer exist
+ * are left out.
+ */
 export function keepingSelection<Result>({ engine }: EditorController, run: () => Result): Result {
   const { refs } = engine.getSelection()
   const result = run()

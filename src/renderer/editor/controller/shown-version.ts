@@ -8,17 +8,23 @@ export interface ShownPage {
   page: string
 }
 
-/** The version that is being looked at, and its page on show. */
+/** The earlier version of the file that is open in the version history, with the page that is shown. */
 export interface ShownVersion extends ShownPage {
   id: string
 }
 
-/** Told by the preview, for whoever shows what is in it. */
+/**
+ * The earlier version that the user is looking at. The version history sets it, so that other parts of the editor can
+ * read its layers.
+ */
 export const shownVersionOf = perFile(
   (_: object) => new Store<{ shown: ShownVersion | null }>({ shown: null }),
 )
 
-/** What the person sees: the document's page, or that of an older version over it. Null while that one loads. */
+/**
+ * Returns the page that the user sees: one of the document, or one of an earlier version while the version history is
+ * open. Null while that version is loading.
+ */
 export function shownPageOf(ed: EditorController): ShownPage | null {
   const { versionDialog, historyVersion } = ed.ui.get()
   if (versionDialog !== 'history' || !historyVersion) return { engine: ed.engine, page: ed.store.page }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { Store } from './store.ts'
 
-test('a patch that changes nothing calls nobody; an equal but new object counts as a change', () => {
+test('listeners aren’t called if no value changes; an equal but new object counts as a change', () => {
   const store = new Store<{ n: number; open: ReadonlySet<string>; note?: string }>({
     n: Number.NaN,
     open: new Set(),

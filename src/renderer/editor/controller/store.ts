@@ -1,4 +1,7 @@
-/** An observable record: replaced on change, never altered in place, silent when nothing changed. */
+/**
+ * An observable object. It is never modified: each change replaces it and notifies the listeners, unless all values
+ * stay the same.
+ */
 export class Store<T extends object> {
   #value: T
   readonly #listeners = new Set<() => void>()
@@ -7,7 +10,7 @@ export class Store<T extends object> {
     this.#value = initial
   }
 
-  // The three are bound, so that they can be handed to useSyncExternalStore as they are.
+  // `get`, `set` and `subscribe` are bound to the store, so that they can be passed to `useSyncExternalStore` directly.
   readonly get = (): T => this.#value
 
   readonly set = (patch: Partial<T> | ((current: T) => Partial<T>)): void => {

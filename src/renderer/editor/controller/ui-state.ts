@@ -1,15 +1,19 @@
-/** Of the motion mode. Ids are those of the timeline's model. */
+/**
+ * The state of the timeline in motion mode. Its ids are those of keyframes, animations and sounds in the timeline's
+ * model.
+ */
 export interface MotionUi {
-  /** The playhead; while it plays, a few times a second. */
+  /** The position of the playhead in microseconds. During playback it is updated only a few times a second. */
   timeUs: number
-  /** Changes make keyframes by themselves. */
+  /** Whether changing a layer creates keyframes automatically. */
   autoKeyframe: boolean
   playing: boolean
   selectedKeyframes?: readonly string[]
-  /** Easings, named by the keyframes that they lead to. */
+  /** The selected easings. Each is identified by the keyframe at its end. */
   selectedSegments?: readonly string[]
-  /** The animation whose settings are open, and the one whose easing is. */
+  /** The animation whose settings are open. */
   selectedClip?: string | null
+  /** The animation whose easing is being edited. */
   clipEasing?: string | null
   selectedAudio?: string | null
 }
@@ -21,20 +25,21 @@ interface Point {
   y: number
 }
 
-/** Where something lies on the screen, in the page's pixels. */
+/** The position and size of something on the screen, in CSS pixels of the browser page. */
 export interface Place extends Point {
   width: number
   height: number
 }
 
-/** The menu at the pointer, in the page's pixels. */
+/** The open context menu. Its position is in CSS pixels of the browser page. */
 export interface ContextMenuState extends Point {
-  /** Under the pointer, topmost first; absent when opened on a row of a list. */
+  /** The layers under the pointer, topmost first. Absent if the menu was opened in a list. */
   layers?: readonly string[]
-  /** Opened on that ruler, or on a guide. */
+  /** The ruler on which the menu was opened. */
   ruler?: 'X' | 'Y'
+  /** Id of the guide on which the menu was opened. */
   guide?: string
-  /** The point of the canvas; null when opened on a row of a list. */
+  /** The point of the canvas where the menu was opened; null if it was opened in a list. */
   canvas: Point | null
 }
 
@@ -43,11 +48,11 @@ export type FindFilter = 'text' | 'frame' | 'component' | 'instance' | 'image' |
 export interface FindState {
   query: string
   replaceWith: string
-  /** The row to replace with is shown. */
+  /** Whether the field for the replacement text is shown. */
   replace: boolean
-  /** None means all. */
+  /** The types of layers to search for. An empty list means all types. */
   types: readonly FindFilter[]
-  /** The result that one is at; -1 for none. */
+  /** The index of the current search result; -1 if there is none. */
   at: number
   matchCase: boolean
   wholeWords: boolean
@@ -56,41 +61,42 @@ export interface FindState {
 
 export type Renaming = { kind: 'layer' | 'page'; id: string } | { kind: 'file' }
 
-/**
- * What an editor page shows beside the document. Features add keys of their own by declaring them into this
- * interface; an absent key reads as its feature's default.
- */
+/** The page and the starting frame of a prototype that plays in the preview. */
 interface PagePreview {
   page: string
   node: string | null
 }
 
+/**
+ * The state of the editor's user interface, which isn't part of the document. Features add their own fields by
+ * declaring them in this interface. If a field is absent, the default of its feature applies.
+ */
 export interface EditorUiState {
   fileName: string
-  /** Unset is "design". Changed by `setMode` alone, which also tells the engine. */
+  /** The current mode; absent means `design`. It may only be changed by `setMode`, which also updates the engine. */
   mode?: EditorMode
   railTab: string
   leftWidth: number
   rightWidth: number
-  /** In Dev Mode. */
+  /** The width of the right panel in Dev Mode. */
   devRightWidth?: number
   socialRightWidth?: number
   devTab?: 'inspect' | 'plugins'
   rightTab: string
-  /** No panel, toolbar or overlay at all. */
+  /** Whether all panels, toolbars and overlays are hidden. */
   uiHidden: boolean
-  /** The panels give way to two small cards. */
+  /** Whether the side panels are reduced to two small cards. */
   uiMinimized: boolean
   navMinimized?: boolean
   rulers: boolean
-  /** Whose name is being edited in a panel. */
+  /** The layer, page or file whose name is being edited in a panel. */
   renaming: Renaming | null
-  /** Open rows of the layers list. */
+  /** Ids of the open rows in the layers list. */
   expanded: ReadonlySet<string>
-  /** The row a shift-click range starts from. */
+  /** The row at which a range selection with Shift-click starts. */
   anchor: string | null
   pageSearch: string | null
-  /** The find panel's state; it stands in place of pages and layers. */
+  /** The state of the find panel, which replaces the lists of pages and layers while it is open. */
   find?: FindState | null
   shortcutsOpen: boolean
   propertyLabels: boolean
@@ -100,49 +106,53 @@ export interface EditorUiState {
   returnToInstance: unknown
   assetsView: string
   assetsClosed: ReadonlySet<string>
-  /** The library whose components the panel shows, '' for the file's own; null for a choice of them. */
+  /**
+   * The library whose components the assets panel shows, or '' for those of the file. Null means that the panel shows
+   * the list of libraries.
+   */
   assetsLibrary: string | null
   stylesClosed: ReadonlySet<string>
   variablesOpen: boolean
   publishOpen: boolean
   exportDialog: unknown
   shareOpen: boolean
-  /** `update`: the one that is looked at, by its id. */
+  /** The open tab of the libraries dialog. `update` is the id of the update that the user is looking at. */
   librariesDialog: { tab: 'libraries' | 'updates'; update?: string } | null
   presenting: { page: string; node?: string | null } | null
-  /** The prototype that plays beside the canvas; `previewKept`: the last one, which waits for being opened again. */
+  /** The prototype preview that is open next to the canvas. */
   preview: PagePreview | null
+  /** The last prototype preview, kept after closing so that it can be opened again. */
   previewKept: PagePreview | null
   memoryUsage?: boolean
 
   socialView?: string
   socialTimeline?: boolean
-  /** The design whose status is being chosen, and what asked. */
+  /** The design whose status menu is open, with the position of the button that opened it. */
   statusMenu?: ({ ref: string } & Place) | null
-  /** A layer's note by its number, -1 for a new one. */
+  /** The annotation that is being edited: its layer, and its index there, which is -1 for a new annotation. */
   annotationEditor?: ({ ref: string; index: number } & Place) | null
   measurementEditor?: ({ id: string; text: string } & Place) | null
-  /** Only notes of this category show. */
+  /** If set, only annotations of this category are shown. */
   annotationCategory?: string | null
-  /** This person may look at the file, and no more. */
+  /** Whether the user may only view the file. */
   viewOnly?: boolean
-  /** The design that shows alone. */
+  /** Id of the design that is shown alone, without the rest of its page. */
   focus?: string | null
   motion?: MotionUi
-  /** Dev Mode shows the timeline, to look at. */
+  /** Whether the timeline is open in Dev Mode, where it is read-only. */
   devTimeline?: boolean
 }
 
-/** Whether designs show as their timeline has them. */
+/** Whether designs are shown as they are at the current time of the timeline. */
 export const isTimelineShown = ({ mode, devTimeline, socialTimeline }: EditorUiState): boolean =>
   mode === 'motion' ||
   (mode === 'dev' && devTimeline === true) ||
   (mode === 'social' && socialTimeline === true)
 
-/** In Dev Mode people only look at it. */
+/** Whether the timeline is open and can be edited. In Dev Mode it is read-only. */
 export const isTimelineEdited = (ui: EditorUiState): boolean => ui.mode !== 'dev' && isTimelineShown(ui)
 
-/** Panels are this wide until somebody drags them. */
+/** The initial width of the side panels in px. */
 const PANEL_WIDTH = 240
 
 export function initialUiState(fileName: string): EditorUiState {

@@ -18,7 +18,7 @@ export interface VectorPoint {
   cornerRadius: number
 }
 
-/** The path being edited on the canvas. */
+/** The state of the path that is being edited on the canvas. */
 export interface VectorEdit {
   active: boolean
   ref: string | null
@@ -30,7 +30,7 @@ export interface VectorEdit {
   mirroring: Mirroring | null
   points: VectorPoint[]
   layers: string[]
-  /** The edited layer takes a variable width. */
+  /** Whether the stroke of the edited layer can have a variable width. */
   variableWidth: boolean
 }
 
@@ -54,7 +54,10 @@ const numbers = (value: unknown) =>
   Array.isArray(value) ? value.filter((item): item is number => typeof item === 'number') : []
 const count = (value: unknown) => (typeof value === 'number' ? value : 0)
 
-/** The state an engine's event describes. */
+/**
+ * Converts an engine event about vector editing to the state that panels read. Missing or invalid fields get default
+ * values.
+ */
 function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   if (raw?.active !== true) return NO_VECTOR_EDIT
   const ref = typeof raw.ref === 'string' ? raw.ref : null
@@ -79,7 +82,7 @@ function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   }
 }
 
-/** Editing of paths on the canvas, as panels and toolbars see it. */
+/** Controls the editing of paths on the canvas, for panels and toolbars. */
 export class VectorEditor {
   readonly state: Store<VectorEdit>
   readonly #off: () => void
@@ -105,12 +108,12 @@ export class VectorEditor {
     if (this.hasTool(tool)) this.engine.setVectorEditTool(tool)
   }
 
-  /** Whether a vertex is selected whose handles and place can be set. */
+  /** Whether any vertex is selected, so that its position, corner radius and handles can be set. */
   get canSetPoints(): boolean {
     return this.state.get().selectedVertices.length > 0
   }
 
-  /** Moves the selected points' box to `x`, `y`, or rounds their corners. */
+  /** Moves the selected vertices so that their bounding box is at `x` and `y`, or sets their corner radius. */
   setPoints(args: { x?: number; y?: number; cornerRadius?: number }): Status {
     return this.engine.command('VECTOR_SET_POINTS', args)
   }

@@ -16,12 +16,12 @@ declare module './ui-state.ts' {
     maskOutlines?: boolean
     outlineHiddenLayers?: boolean
     outlineObjectBounds?: boolean
-    /** Where links are worked on, they show on the canvas unless somebody says otherwise. */
+    /** Whether links between frames are shown on the canvas while the user edits a prototype. Absent means yes. */
     prototypingInfo?: boolean
   }
 }
 
-/** Preferences that the engine follows, too. */
+/** Preferences that are also passed on to the engine. */
 const MIRRORED = [
   'snapToPixelGrid',
   'snapToGeometry',
@@ -41,7 +41,7 @@ const MIRRORED = [
   'ctrlClickMenus',
 ] as const satisfies readonly PreferenceKey[]
 
-/** Whether the canvas has links between screens to show. */
+/** Whether the user is editing a prototype, so that the canvas can show the links between frames. */
 export const isPrototyping = ({ mode = 'design', rightTab, uiHidden }: EditorUiState): boolean =>
   mode === 'design' && rightTab === 'prototype' && !uiHidden
 
@@ -63,7 +63,7 @@ export function viewOptionsOf(ui: EditorUiState): ViewOptions {
   }
 }
 
-/** Keeps what the canvas shows in step with the UI state. */
+/** Passes view options on to the engine, now and whenever they change in the UI state. */
 export function attachViewOptions(ed: EditorController): () => void {
   let sent = ''
   const send = () => {
@@ -76,7 +76,7 @@ export function attachViewOptions(ed: EditorController): () => void {
   send()
   const ends = [
     ed.ui.subscribe(send),
-    // the canvas has words of its own, and is drawn again when it is told how to look
+    // the engine draws some text of its own; setting its view options again redraws the canvas in the new language
     onLocaleChange(() => {
       sent = ''
       send()

@@ -1,17 +1,20 @@
 import type { EditorController } from './controller.ts'
 
-/** Sets the zoom (1 is 100 %) and keeps what is in the middle of the view there. */
+/** Changes the zoom, where 1 is 100 %, without moving the centre of the view. */
 export function zoomTo(ed: EditorController, zoom: number): void {
   const { x, y } = ed.engine.viewCenter()
   ed.engine.centerOn(x, y, zoom)
 }
 
-/** In px: nobody makes out a layer whose longer side is smaller on the screen. */
+/** The length below which the longer side of a layer is too short to see it, in px on the screen. */
 const LEAST = 10
-/** Of the view, for a layer that didn't fit into it. */
+/** The part of the view that a layer fills after zooming out to it. */
 const SHARE = 0.8
 
-/** Brings a layer to the middle of the view; one that can be seen well stays where it is. */
+/**
+ * Moves the view to a layer, and zooms if the layer is too large or too small to be seen. Does nothing if the layer is
+ * already visible at a good size.
+ */
 export function bringIntoView(ed: EditorController, ref: string): void {
   const box = ed.engine.pageBox([ref])
   const canvas = ed.canvas?.getBoundingClientRect()

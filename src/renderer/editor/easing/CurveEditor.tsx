@@ -27,11 +27,14 @@ const SQUARE = 6
 interface Props {
   easing: Easing
   editable: boolean
-  /** The picture makes room for curves that go far up or down, and a spring's handle stands on its peak. */
+  /**
+   * Whether the graph is scaled to show curves that go far beyond the range from 0 to 1. The handle of a spring is then
+   * at the curve's highest point.
+   */
   adaptive?: boolean
-  /** A playhead's way from 0 to 1. */
+  /** The position of the playhead along the curve, from 0 to 1; null shows no playhead. */
   progress?: number | null
-  /** `commit`: the value that ends a drag. */
+  /** Called with each new easing. `commit` is true for the final value of a drag, and false while the drag goes on. */
   onChange: (easing: Easing, commit: boolean) => void
 }
 
@@ -40,18 +43,18 @@ interface Point {
   y: number
 }
 
-/** An easing's curve; custom ones have handles. */
+/** Shows the curve of an easing. Custom easings have handles to change the curve. */
 export function CurveEditor({ easing, editable, adaptive = false, progress = null, onChange }: Props) {
   const t = useT()
   const picture = useRef<SVGSVGElement>(null)
   const dragged = useRef<Easing | null>(null)
-  // under a hand the picture keeps its scale
+  // during a drag the graph keeps its scale, so that the handle stays under the pointer
   const held = useRef<CurveLayout | null>(null)
   const layout = held.current ?? (adaptive ? curveLayout(bezierOf(easing)) : PLAIN_LAYOUT)
   const { x: xOf, y: yOf } = layout
   const heightAt = (y: number) => (adaptive ? farValueAt(y, layout) : valueAt(y))
 
-  /** A handle that turns the pointer's place into an easing. */
+  /** Returns the properties of a draggable handle. `from` converts the pointer's position to an easing. */
   const handle = (from: (at: Point) => Easing) => ({
     className: 'curve-knob',
     r: KNOB,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { easingOfType, parseBezierText, valueAt, yOf } from './curve.ts'
 
-test('typed curves stay within what one can draw', () => {
+test('limits typed curves to the range that the graph can show', () => {
   expect(parseBezierText('0.25, 0.1 0.25,1')).toEqual([0.25, 0.1, 0.25, 1])
   expect(parseBezierText('0 0 2 5')).toEqual([0, 0, 1, 3])
   for (const text of ['1 2 3', '1 2 3 four', '', '1 2 3 4 5']) expect(parseBezierText(text)).toBeNull()
 })
 
-test('a custom easing begins as the one before it', () => {
+test('a new custom easing starts with the curve of the previous one', () => {
   expect(easingOfType('CUSTOM_CUBIC_BEZIER', { type: 'EASE_OUT' }).easingFunctionCubicBezier).toEqual({
     x1: 0,
     y1: 0,
@@ -20,7 +20,7 @@ test('a custom easing begins as the one before it', () => {
   expect(bouncy).toBeGreaterThan(slow)
 })
 
-test('a handle dragged out of the picture stops at its edge', () => {
+test('a handle that is dragged out of the graph stops at its edge', () => {
   expect(valueAt(yOf(0.25))).toBe(0.25)
   expect(valueAt(-900)).toBe(1.5)
   expect(valueAt(900)).toBe(-0.5)

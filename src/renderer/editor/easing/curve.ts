@@ -8,10 +8,10 @@ import {
   physicalSpringToNormalized,
 } from '../../../shared/motion/easing.ts'
 
-/** An easing as a picture: time from left to right, the value upwards from -0.5 to 1.5. */
+/** The geometry of the easing graph: time runs from left to right, and values go upwards, usually from -0.5 to 1.5. */
 
 export const GRAPH_PX = 200
-/** The side of the square between the first and the last value. */
+/** The side of the square in the middle of the graph, in which time and value go from 0 to 1. In px. */
 const UNIT = 100
 const CORNER = (GRAPH_PX - UNIT) / 2
 const LEAST = -0.5
@@ -19,13 +19,13 @@ const MOST = 1.5
 const LOWEST = -2
 const HIGHEST = 3
 const SAMPLES = 80
-/** Of a new spring that takes the place of another kind of easing. */
+/** The bounce of a custom spring that replaces an easing other than a spring. */
 const FIRST_BOUNCE = 0.3
 
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 const round = (value: number) => Math.round(value * 100) / 100 + 0
 
-/** From progress and value to pixels of the picture, and back. */
+/** Converts time and value of an easing to pixels of the graph, and back. */
 export interface CurveLayout {
   x(progress: number): number
   y(value: number): number
@@ -44,11 +44,12 @@ function layoutOf(topValue: number, top: number, lowValue: number, low: number):
 }
 export const PLAIN_LAYOUT = layoutOf(1, CORNER, 0, GRAPH_PX - CORNER)
 
-/** What goes further beyond the unit square than that stands so far from the picture's edge, in px. */
+/** Values that are further than this above 1 or below 0 change the scale of the graph. */
 const SLACK = 0.35
+/** How far the highest or lowest value is from the edge of the graph after the scale was changed, in px. */
 const EDGE = 14
 
-/** Makes room for a curve whose handles lie far above or below. */
+/** Returns a layout whose scale also shows handles far above or below the range from 0 to 1. */
 export function curveLayout(bezier: readonly [number, number, number, number] | null): CurveLayout {
   const [, y1 = 0, , y2 = 1] = bezier ?? []
   const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
@@ -65,7 +66,10 @@ export const xOf = PLAIN_LAYOUT.x
 export const yOf = PLAIN_LAYOUT.y
 export const progressAt = (x: number, { progress } = PLAIN_LAYOUT): number => round(clamp(0, progress(x), 1))
 export const valueAt = (y: number): number => round(clamp(LEAST, PLAIN_LAYOUT.value(y), MOST))
-/** As far as typed curves may go. */
+/**
+ * Returns the value at a height of the graph. The limits are those of typed curves, which are wider than those of
+ * `valueAt`.
+ */
 export const farValueAt = (y: number, { value }: CurveLayout): number =>
   round(clamp(LOWEST, value(y), HIGHEST))
 
@@ -83,7 +87,7 @@ export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
   return `M${points.join('L')}`
 }
 
-/** The highest point of a custom spring's curve. */
+/** Returns the highest point in the curve of a custom spring. */
 export function springPeak(bounce: number): { progress: number; value: number } {
   const easing: Easing = { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
   let peak = { progress: 1, value: 1 }
@@ -94,7 +98,7 @@ export function springPeak(bounce: number): { progress: number; value: number } 
   return peak
 }
 
-/** The bounce of the spring that reaches a height. */
+/** Returns the bounce of the custom spring whose curve reaches this highest value. */
 export function bounceForPeak(value: number): number {
   if (value <= springPeak(0).value) return 0
   if (value >= springPeak(1).value) return 1
@@ -107,7 +111,7 @@ export function bounceForPeak(value: number): number {
   return round((low + high) / 2)
 }
 
-/** Four numbers between spaces or commas; null for anything else. */
+/** Parses a Bézier curve from four numbers, separated by spaces or commas. Returns null for any other text. */
 export function parseBezierText(text: string): [number, number, number, number] | null {
   const parts = text.split(/[\s,]+/).filter(Boolean)
   const numbers = parts.map(Number)
@@ -117,7 +121,7 @@ export function parseBezierText(text: string): [number, number, number, number] 
   return [clamp(0, x1, 1), value(y1), clamp(0, x2, 1), value(y2)]
 }
 
-/** The easing of another type that comes closest to the current one. */
+/** Returns the easing of another type that is most similar to the current one. */
 export function easingOfType(type: EasingName, current: Easing): Easing {
   if (type === 'CUSTOM_CUBIC_BEZIER') {
     if (current.type === type && current.easingFunctionCubicBezier) return current
@@ -133,7 +137,7 @@ export function easingOfType(type: EasingName, current: Easing): Easing {
   return { type, easingFunctionSpring: { bounce } }
 }
 
-/** What somebody typed in place of a curve's numbers; null for what is none. */
+/** Parses the numbers that the user typed for a curve or a spring. Returns null if they are invalid. */
 export function typedCurve({ type }: Easing, text: string): Easing | null {
   if (type === 'CUSTOM_SPRING') {
     const bounce = Number(text.trim().replace(',', '.'))

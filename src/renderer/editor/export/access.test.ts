@@ -61,7 +61,7 @@ async function open(space: string | null) {
   return { ed, detach }
 }
 
-/** Whether an event of the clipboard gets through to the editor. */
+/** Returns whether a clipboard event reaches the editor. */
 function copies(type = 'copy') {
   let reached = false
   const listen = () => (reached = true)
@@ -71,12 +71,12 @@ function copies(type = 'copy') {
   return reached
 }
 
-test('one’s own file is free; a shared one stays closed until its owner’s word is known', async () => {
+test('the user’s own file can be copied; a shared one only after its permissions are known', async () => {
   const own = await open(null)
   expect([exportAllowed(own.ed), copies()]).toEqual([true, true])
   own.detach()
   store.answers.length = 0
-  // opened by somebody's link, it lies among one's own files
+  // a file that was opened through a link from another user is listed among the user's own files
   const linked = await open(null)
   await answer({ role: 'viewer', viewersCanCopy: false })
   expect([exportAllowed(linked.ed), copies()]).toEqual([false, false])
@@ -88,7 +88,7 @@ test('one’s own file is free; a shared one stays closed until its owner’s wo
   await answer({ role: 'viewer', viewersCanCopy: true })
   expect([exportAllowed(ed), copies()]).toEqual([true, true])
 
-  // the owner changes his mind: the old answer holds until the new one comes
+  // the owner changes the permission: the old one applies until the new one has been loaded
   const tell = (state: State) => store.listeners.forEach((listen) => listen({ fileKey: 'key', state }))
   tell({ role: 'viewer', viewersCanCopy: false })
   tell({ role: 'viewer', viewersCanCopy: false })
@@ -97,7 +97,8 @@ test('one’s own file is free; a shared one stays closed until its owner’s wo
   await answer({ role: 'viewer', viewersCanCopy: false })
   expect(exportAllowed(ed)).toBe(false)
 
-  // a window that comes back asks again, though not each time; a late answer to an older question counts for nothing
+  // focusing the window loads the permission again, but not every time; a late response to an earlier request is
+  // ignored
   window.dispatchEvent(new Event('focus'))
   await vi.advanceTimersByTimeAsync(FOCUS_RELOAD_MS)
   window.dispatchEvent(new Event('focus'))

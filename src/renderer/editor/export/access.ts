@@ -6,10 +6,16 @@ import type { EditorController } from '../controller/controller.ts'
 import { exportAllowed } from '../controller/permissions.ts'
 import { isEditable } from '../input/targets.ts'
 
-/** Windows come to the front often; the owner changes his mind rarely. */
+/**
+ * How old the permission to export has to be before it is loaded again when the window gets the focus. Windows are
+ * focused often, and permissions rarely change.
+ */
 export const FOCUS_RELOAD_MS = 30_000
 
-/** Asked before anything leaves the file; says so when its owner doesn't want that. */
+/**
+ * Returns whether the user may copy and export the file's content, and shows a message if not. To be called before
+ * every export.
+ */
 export function mayExport(ed: Pick<EditorController, 'ui'>): boolean {
   if (exportAllowed(ed)) return true
   const message = t('The owner of this file doesn’t allow viewers to copy or export it.')
@@ -17,7 +23,10 @@ export function mayExport(ed: Pick<EditorController, 'ui'>): boolean {
   return false
 }
 
-/** Keeps up with whether the file's owner lets this person copy and export, and holds copies back while not. */
+/**
+ * Keeps the permission to copy and export up to date, and blocks copying while it is missing. Returns a function that
+ * stops this.
+ */
 export function attachExportAccess(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   if (!fileKey) return
@@ -34,7 +43,7 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
       known = true
       if (exportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
     }
-    // somebody else's file stays closed until its rules are known
+    // a file of another user can't be exported until its permissions are known
     loadExportAllowed(store, fileKey, () => known || take(false)).then(take, () => {})
   }
   load()

@@ -22,7 +22,7 @@ vi.mock('../../boot/download.ts', async (original) => ({
   ...(await original<object>()),
   downloadBytes: (bytes: Uint8Array, name: string, type: string) => downloads.push({ name, type, bytes }),
 }))
-/** The application's folder, where there is one. */
+/** Stands for the folder into which the desktop application saves files; null in a browser. */
 const folder = vi.hoisted(() => ({ save: null as ((names: string[]) => string[]) | null }))
 vi.mock('../route/adoption.ts', () => ({
   editorBridge: () =>
@@ -43,7 +43,9 @@ beforeEach(() => {
 const SVG: Setting = { imageType: 'SVG' }
 const PNG: Setting = { imageType: 'PNG' }
 
-/** An editor without the application, whose engine writes each layer's name and fails on "broken". */
+/**
+ * Creates an editor whose engine writes the name of a layer instead of drawing it, and fails for the layer "broken".
+ */
 function editor(layers: object[] = [], ui: object = {}) {
   const nodes = layers.map((layer, at) => ({ guid: `1:${at}`, ...layer })) as unknown as NodeRecord[]
   const find = (ref: string) => nodes.find(({ guid }) => guid === ref) ?? null
@@ -85,7 +87,7 @@ function editor(layers: object[] = [], ui: object = {}) {
   return { ed: ed as unknown as EditorController, nodes, steps }
 }
 
-test('in a browser one file is a download, several are an archive, and one that fails takes none along', async () => {
+test('a browser downloads one file as it is and several as an archive, without those that failed', async () => {
   const { ed } = editor()
   const item = (ref: string, ...settings: Setting[]) => ({ ref, name: 'icons/a', settings })
   expect(await exportItems(ed, [item('x', SVG)])).toBe(true)
@@ -109,7 +111,7 @@ test('in a browser one file is a download, several are an archive, and one that 
   ])
 })
 
-test('whoever exports to the same folder again hears that the old files kept their names', async () => {
+test('exporting to the same folder again tells the user that the new files were renamed', async () => {
   const { ed } = editor()
   const items = ['site', 'phone'].map((name) => ({ ref: name, name, settings: [SVG] }))
   const taken = new Set<string>()
@@ -128,7 +130,7 @@ test('whoever exports to the same folder again hears that the old files kept the
   }
 })
 
-test('files and pages of one export show the same moment, whatever others write meanwhile', async () => {
+test('all files and pages of an export show the document as it was at the start', async () => {
   await startLookInNode()
   const ed = await testEditor(EMPTY_DOCUMENT)
   const bars = ['site', 'phone'].map((name) => {
@@ -153,7 +155,7 @@ test('files and pages of one export show the same moment, whatever others write 
   ed.engine.destroy()
 })
 
-test('a few pictures are encoded while the next are drawn, and keep their order', async () => {
+test('encodes a few images while the next are drawn, and keeps their order', async () => {
   const { ed } = editor()
   const [begun, ended]: number[][] = [[], []]
   let most = 0
@@ -166,7 +168,7 @@ test('a few pictures are encoded while the next are drawn, and keep their order'
       async convertToBlob() {
         begun.push(this.width)
         most = Math.max(most, begun.length - ended.length)
-        // the first of each four takes longest
+        // the first of every four images takes the longest
         await new Promise((done) => setTimeout(done, 40 - 10 * (this.width % 4)))
         ended.push(this.width)
         return new Blob([String(this.width)])
@@ -187,7 +189,7 @@ test('a few pictures are encoded while the next are drawn, and keep their order'
   expect(ended).not.toEqual(begun)
 })
 
-test('an export that was canceled ends at once, however many files are left', async () => {
+test('a cancelled export ends at once, however many files are left', async () => {
   const { ed } = editor()
   const end = new AbortController()
   const waits = vi.spyOn(globalThis, 'setTimeout')
@@ -199,7 +201,7 @@ test('an export that was canceled ends at once, however many files are left', as
   waits.mockRestore()
 })
 
-test('what the owner forbids is refused with a word', async () => {
+test('refuses with a message what the file’s owner doesn’t allow', async () => {
   const { ed } = editor([], { exportBlocked: true })
   expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)
   await exportFramesToPdf(ed)
@@ -209,7 +211,7 @@ test('what the owner forbids is refused with a word', async () => {
   expect(downloads).toEqual([])
 })
 
-test('frames become pages in the order in which they are read', async () => {
+test('frames become pages in reading order', async () => {
   const at = (x: number, y: number, more: object = {}) => ({
     type: 'FRAME',
     transform: translation(x, y),
@@ -223,7 +225,7 @@ test('frames become pages in the order in which they are read', async () => {
     at(0, 0, { resizeToFit: true }),
     at(0, 0, { visible: false }),
     at(0, 0, { type: 'RECTANGLE' }),
-    // between the others, though its own place is the first
+    // the frame in this section comes between the others, although the section starts at the top left
     at(100, 0, { type: 'SECTION' }),
     at(0, 0, { parentIndex: { guid: '1:6' } }),
     at(0, 500, { type: 'SECTION', visible: false }),
@@ -242,7 +244,7 @@ test('frames become pages in the order in which they are read', async () => {
   expect(currentToast()?.message).toBe('There are no frames on this page to export')
 })
 
-test('frames of an older version that is looked at are saved as they were, and never others meanwhile', async () => {
+test('exports the frames of the earlier version that is shown, and nothing while it is loading', async () => {
   const { ed } = editor([{ type: 'FRAME' }], { versionDialog: 'history', historyVersion: 'approved' })
   await exportFramesToPdf(ed)
   expect(downloads).toEqual([])
@@ -252,7 +254,7 @@ test('frames of an older version that is looked at are saved as they were, and n
   expect(downloads.map(({ bytes }) => String.fromCharCode(...bytes))).toEqual(['1:1'])
 })
 
-test('still exports are written beside the one of motion that each layer has', () => {
+test('new settings for still images leave a layer’s setting for its animation alone', () => {
   const [film, loop]: Setting[] = [{ imageType: 'MP4' }, { imageType: 'SVG', svgAnimated: true }]
   const { ed, nodes, steps } = editor([{ exportSettings: [PNG, film] }, { exportSettings: [loop, PNG] }, {}])
   writeKeepingAnimated(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')

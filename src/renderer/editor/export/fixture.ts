@@ -1,4 +1,7 @@
-/** A plugin that draws what other programs don't know: a brush stroke, words round a circle that begin elsewhere, a grid with fixed columns. */
+/**
+ * A plugin that draws artwork which other programs don't support: a brush stroke, a text on a circle that doesn't start
+ * at the circle's beginning, and a grid with fixed columns.
+ */
 export const POSTER = `vuzir.on('run', async () => {
   await vuzir.loadBrushesAsync('STRETCH')
   const poster = vuzir.createFrame()
@@ -41,7 +44,10 @@ export const POSTER = `vuzir.on('run', async () => {
   vuzir.closePlugin()
 })`
 
-/** Another one, which places a component with the same: as it is, wider, scaled, with other words, another colour and a brush of its own. */
+/**
+ * A plugin that creates a component with such artwork and instances of it: unchanged, wider, scaled, and with another
+ * text, colour and brush.
+ */
 export const INSTANCES = `vuzir.on('run', async () => {
   await vuzir.loadBrushesAsync('STRETCH')
   const [black, grey] = [0, 0.4].map((r) => [{ type: 'SOLID', color: { r, g: r, b: r } }])

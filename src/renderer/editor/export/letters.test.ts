@@ -15,7 +15,7 @@ const text = (guid: string, characters: string) =>
     textData: { characters },
   })
 
-test('files that are exported while somebody draws show texts in the letters that the document brought', async () => {
+test('texts in a missing font are exported with the glyphs stored in the document, also while it is being edited', async () => {
   const document = (await computer('Rare'))
     .start(documentOf(text('1:1', 'Aha'), text('1:2', 'Oho'), text('1:3', 'Uhu')))
     .encodeDocumentKiwi({ derived: true })
@@ -35,7 +35,7 @@ test('files that are exported while somebody draws show texts in the letters tha
   const drawn = (draw: (refs: string[], setting: Setting) => Promise<unknown>) =>
     Promise.all(refs.map((ref) => draw([ref], SVG)))
   await renderExport(ed, ['1:3'], SVG)
-  // words that move to another text take theirs along
+  // a text that gets the characters of another one also gets their glyphs
   engine.setProps(['1:2'], { textData: { characters: 'Uhu' } })
   engine.runCommand('DELETE', { refs: ['1:3'] })
   const shown = await drawn((...what) => renderExport(ed, ...what))

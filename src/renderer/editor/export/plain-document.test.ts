@@ -19,7 +19,7 @@ function drawn(engine: Engine, id: string): Uint8ClampedArray {
   if (answer.status !== 'ok' || !('pixels' in answer)) throw new Error('not drawn')
   return answer.pixels.pixels
 }
-/** The share of pixels that are plainly others. */
+/** Returns the share of pixels that clearly differ between two images. */
 function difference(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
   let others = a.length === b.length ? 0 : a.length
   for (let i = 0; i < a.length; i += 4) if (Math.abs(a[i]! - b[i]!) > 100) others++
@@ -41,7 +41,7 @@ const posterIn = (engine: Engine) =>
     .readNodes([engine.getSelection().pageId], { fields: ['name'], subtree: true })
     .find(({ name }) => name === 'Poster')!.guid
 
-test('a local copy looks as the file does, also after a layer was moved in it', async () => {
+test('a local copy looks like the file, also after a layer in it was moved', async () => {
   const engine = emptyDocument(kit)
   const logged = await runOn(engine, POSTER)
   const before = drawn(engine, String(logged[0]))
@@ -51,7 +51,7 @@ test('a local copy looks as the file does, also after a layer was moved in it', 
   const copy = await copied(plain.encodeDocumentKiwi({ derived: true }))
   const poster = posterIn(copy)
   expect(difference(before, drawn(copy, poster))).toBeLessThan(0.002)
-  // nothing lays the others out anew
+  // moving one layer doesn't move the others
   const grid = copy.readNode(poster, { childIds: true })!.childIds!.at(-1)!
   const [first, second] = copy.readNode(grid, { childIds: true })!.childIds!
   const place = () => copy.readNode(second!, { fields: ['transform'] })!.transform!.m02
@@ -60,7 +60,7 @@ test('a local copy looks as the file does, also after a layer was moved in it', 
   expect(place()).toBe(60)
 })
 
-test('instances that show artwork otherwise than their component keep that in a local copy', async () => {
+test('instances whose artwork differs from their component keep it in a local copy', async () => {
   const engine = emptyDocument(kit)
   const logged = await runOn(engine, INSTANCES)
   const before = drawn(engine, String(logged[0]))
@@ -72,7 +72,7 @@ test('instances that show artwork otherwise than their component keep that in a 
   const copy = await copied(plain.encodeDocumentKiwi({ derived: true }))
   const poster = posterIn(copy)
   expect(difference(before, drawn(copy, poster))).toBeLessThan(0.0005)
-  // the others go on following it
+  // the unchanged instance still follows its component
   const left = copy.readNodes([poster], { subtree: true }).filter(({ type }) => type === 'INSTANCE')
   expect(left.map(({ name }) => name)).toEqual(['As it is'])
 })

@@ -7,7 +7,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { documentSide } from '../sides/side.ts'
 
-/** What other programs can't keep as it is, as something that looks the same there. */
+/** Replaces artwork that other programs don't support with layers that look the same there. */
 
 type Changing = Pick<
   Engine,
@@ -32,7 +32,10 @@ const hasSizedGrid = (node: NodeRecord) =>
     tracksOf(node, axis).some(({ sizing }) => sizing.type !== 'FLEX' || sizing.value !== 1),
   )
 
-/** The layers that are concerned, by page. Those that instances show of a component are `shown`. */
+/**
+ * Returns the layers with unsupported artwork, grouped by page. `shown` contains those inside instances, which can't be
+ * replaced there.
+ */
 function concerned(engine: Pick<Changing, 'pages' | 'readNodes'>) {
   return engine.pages().flatMap(({ guid: page }) => {
     const nodes = engine.readNodes([page], { fields: FIELDS, subtree: true, rough: true })
@@ -55,7 +58,7 @@ function concerned(engine: Pick<Changing, 'pages' | 'readNodes'>) {
   })
 }
 
-/** What a layer may have of its own while it follows its component in everything that counts here. */
+/** Fields that may differ between a layer in an instance and its component without changing how the artwork looks. */
 const OWN_FIELDS: ReadonlySet<string> = new Set([
   'guid',
   'parentIndex',
@@ -66,7 +69,7 @@ const OWN_FIELDS: ReadonlySet<string> = new Set([
   'visible',
 ])
 
-/** Whether a shown layer looks as its component's does, and has its layers in the same places. */
+/** Whether a layer inside an instance looks like its component's layer, with all its children in the same positions. */
 function isLike(engine: Changing, shown: string, source: string): boolean {
   const [here, there] = engine.readNodes([shown, source], { childIds: true }) as [NodeRecord, NodeRecord?]
   if (!there) return false
@@ -81,8 +84,9 @@ function isLike(engine: Changing, shown: string, source: string): boolean {
 }
 
 /**
- * Instances that follow their component no longer once its artwork is turned into something else: they show another size
- * of it, another look or other words, or a component that can't be changed here.
+ * Returns the instances that would look wrong after the artwork in their component is replaced. They show it in another
+ * size, style or text, or belong to a component that can't be changed in this file. These instances have to be detached
+ * first.
  */
 function apart(engine: Changing): { page: string; refs: string[] }[] {
   const found = concerned(engine)
@@ -97,20 +101,26 @@ function apart(engine: Changing): { page: string; refs: string[] }[] {
   })
 }
 
-/** Instances in instances. */
+/** How many levels of instances inside instances are detached. */
 const MOST_NESTED = 16
 
-/** Until a layer's letters are there: without them it would become nothing. */
+/**
+ * Waits until the glyphs of a text are loaded, for at most 10 s. Without them the text would turn into an empty
+ * outline.
+ */
 async function drawn(engine: Changing, id: string) {
   const until = Date.now() + 10_000
   while (engine.exportNodes([id], { imageType: 'SVG' }).status === 'busy' && Date.now() < until)
     await new Promise((next) => setTimeout(next, 50))
 }
 
-/** Turns brush strokes and words on paths into outlines, and grids with sized tracks into layers in their places. */
+/**
+ * Replaces brush strokes and text on paths with outlines, and grids that have tracks of a certain size with layers at
+ * fixed positions. Returns how many of each were replaced.
+ */
 export async function makePlain(engine: Changing): Promise<Turned> {
   const turned = { ...NOTHING_TURNED }
-  // what lies in them may be instances again
+  // detaching an instance can bring up further instances inside it
   for (let depth = 0; depth < MOST_NESTED; depth++) {
     const instances = apart(engine)
     if (instances.length === 0) break
@@ -138,11 +148,11 @@ export async function makePlain(engine: Changing): Promise<Turned> {
   return turned
 }
 
-/** The open document for programs that know less. */
+/** Returns a copy of the open document in which artwork that other programs don't support is replaced. */
 async function plainDocument(ed: EditorController): Promise<PlainDocument> {
   const { engine } = ed
   if (concerned(engine).length === 0) return { document: null, turned: NOTHING_TURNED }
-  // where a font is missing here, texts keep the letters that they came with
+  // includes the glyphs of texts, so that they keep their look if their font is missing here
   const bytes = engine.encodeDocumentKiwi({ derived: true })
   const side = await documentSide(
     (hash) => ed.images.bytes(hash),
@@ -156,7 +166,10 @@ async function plainDocument(ed: EditorController): Promise<PlainDocument> {
   }
 }
 
-/** Gives the store what the next local copy of the file is written from. Never fails: the copy has the rest anyway. */
+/**
+ * Gives the store the document from which it writes the next local copy of the file. Never throws: if this fails, the
+ * local copy only lacks the replaced artwork.
+ */
 export async function giveForCopy(ed: EditorController): Promise<Turned> {
   const { fileKey } = ed.source
   if (!fileKey) return NOTHING_TURNED

@@ -11,29 +11,30 @@ import { documentSide, type Side } from '../sides/side.ts'
 import { CompressingThreads } from './threads.ts'
 
 export interface ExportItem {
-  /** The layer; without one, the shown page. */
+  /** Id of the layer to export. If both `ref` and `refs` are absent, the page is exported. */
   ref?: string
-  /** Several as one picture. */
+  /** Ids of several layers to export as one image. */
   refs?: readonly string[]
   name: string
   settings: readonly Setting[]
 }
 export interface ExportedFile {
-  /** A "/" in it stands for folders. */
+  /** The file's name. Each "/" in it creates a folder. */
   name: string
   bytes: Uint8Array
 }
 
 /**
- * Draws layers with one setting, as one file. Never throws. Several pages are drawn at once, unless somebody sees between
- * them whether the document is still the same.
+ * Draws layers with one export setting and returns them as one file. Errors are returned, never thrown.
+ * A PDF with several pages is drawn in one go, unless `between` is given: it is called after each page and can end the
+ * export, for example because the document has changed.
  */
 export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
   between?: PageByPage['between'],
-  /** Those of several files, which their owner ends */
+  /** The threads of an export with several files. The caller ends them. */
   shared?: CompressingThreads,
 ): Promise<ExportFile> {
   const threads = shared ?? new CompressingThreads()
@@ -44,7 +45,7 @@ export async function renderExport(
     const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
     return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)
   } catch (error) {
-    // that part of the page is gone when another version was put in its place meanwhile
+    // the code for exporting couldn't be loaded, because a newer version of the application has replaced it
     console.error(error)
     return { error: 'Export failed' }
   } finally {
@@ -52,16 +53,17 @@ export async function renderExport(
   }
 }
 
-/** The document as it was when this was made, for layers to be drawn from it. */
+/** The document at a certain time, from which layers can be drawn later. */
 interface Moment {
-  /** Never throws. */
+  /** Draws layers as one file. Errors are returned, never thrown. */
   draw(refs: readonly string[], setting: Setting): Promise<ExportFile>
   end(): void
 }
 
 /**
- * What is exported together shows the document of one moment: hundreds of files or pages take a minute, in which others may
- * write new figures. A second document is needed only once somebody does.
+ * Remembers the document as it is now, so that all files and pages of an export show the same state. Exporting hundreds
+ * of them takes a minute, in which other users may change the document. A second engine with the old state is only
+ * created after a change.
  */
 export function momentOf(
   ed: Pick<EditorController, 'engine' | 'images'> & { store: { page: string } },
@@ -78,11 +80,11 @@ export function momentOf(
   }
   const ends = [engine.on('DOCUMENT_CHANGED', change), engine.on('PEER_CHANGED', change)]
   const isSame = () => {
-    // what somebody drags lies elsewhere already
+    // an unfinished drag has already changed the document
     if (!isChanged && !engine.idle()) isChanged = true
     return !isChanged
   }
-  // a thread takes longer to begin than to compress what most files have
+  // shared by all files, because starting a thread takes longer than compressing the images of most files
   const threads = new CompressingThreads()
   let side: Promise<Side> | null = null
   const kept = () => {
@@ -120,7 +122,9 @@ export function momentOf(
   }
 }
 
-/** Two frames. */
+/**
+ * The time of about two animation frames in ms, in which the browser can show a message before drawing blocks the page.
+ */
 const FRAMES_MS = 35
 
 interface Watching {
@@ -134,14 +138,17 @@ interface Rendered {
   lacking?: Lacking
 }
 
-/** Whether the next file may be drawn while this one is encoded. */
+/** Whether an image is small enough for the next one to be drawn while it is being encoded. */
 function isLight({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
   if (isStill(setting.imageType) && STILLS[setting.imageType].isVector) return false
   const { width = 0, height = 0 } = engine.exportInfo(refs, setting)?.targets[0] ?? {}
   return width * height <= MOST_PIXELS
 }
 
-/** Every layer with every setting of its own, as they are now. `failed` names each that couldn't be drawn. */
+/**
+ * Exports each layer with each of its export settings, all as the document is now. `failed` contains the names and
+ * errors of files that couldn't be created.
+ */
 export async function renderItems(
   ed: EditorController,
   items: readonly ExportItem[],
@@ -160,7 +167,7 @@ export async function renderItems(
   }
 }
 
-/** One after another. */
+/** Draws the files one after another. Small images are encoded while the next ones are drawn. */
 async function drawItems(
   ed: EditorController,
   moment: Moment,
@@ -174,12 +181,12 @@ async function drawItems(
   let done = 0
   const isOver = () => signal?.aborted || ed.engine.destroyed
   for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
-    // thousands that nobody wants any more would each wait below
+    // without this, a cancelled export would still wait for every remaining layer
     if (isOver()) break
     const own: (typeof begun)[number] = { name, files: [] }
     begun.push(own)
     for (const setting of settings) {
-      // a large one holds up the page: first it shows that it works, or how far it is
+      // lets the browser show the progress first, because drawing a large layer blocks the page
       await new Promise((next) => setTimeout(next, wait))
       wait = 0
       if (isOver()) break
@@ -199,7 +206,7 @@ async function drawItems(
   const failed: string[] = []
   const lacks = { images: 0, texts: 0 }
   for (const { name, files: made } of begun) {
-    // the same picture or font lacks in each file of a layer
+    // an image or text that is missing in several files of one layer counts once
     const own = { images: 0, texts: 0 }
     for (const { setting, file } of made) {
       const { bytes, error, lacking } = await file

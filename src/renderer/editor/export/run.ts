@@ -13,12 +13,12 @@ import { mayExport } from './access.ts'
 import { type ExportedFile, type ExportItem, momentOf, renderItems } from './render.ts'
 import { saveFiles } from './save.ts'
 
-/** Quicker ones need no word. */
+/** How long an export takes before a progress message appears, in ms. */
 const SLOW_MS = 600
 
 const tellError = (message: string) => showToast({ kind: 'error', message })
 
-/** Says that an export goes on, and offers to end it. */
+/** Shows a progress message with a button to cancel if an export takes longer than `SLOW_MS`. */
 function watched(end = new AbortController()) {
   let message = t('Exporting…')
   let toast = 0
@@ -39,12 +39,15 @@ function watched(end = new AbortController()) {
   }
 }
 
-/** The toast that says why the last files aren't saved: it stays until it is closed, or the next try. */
+/** Id of the message that the last files couldn't be saved. It stays until the user closes it or exports again. */
 let failure = 0
 
-/** The old files of a folder keep their names. Whoever goes on with those would take them for the new ones. */
+/**
+ * Tells the user if files got new names because the folder already had files with their names. Otherwise the user might
+ * go on working with the old files.
+ */
 function tellRenamed(files: readonly ExportedFile[], names: readonly string[]): void {
-  // one alone is named by whoever saves it, and a browser makes one archive of several
+  // the user chose the name of a single file, and browsers save several files as one archive
   if (files.length < 2 || names.length !== files.length) return
   const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
   const renamed = names.filter((name, at) => name !== wanted[at]).length
@@ -57,7 +60,10 @@ function tellRenamed(files: readonly ExportedFile[], names: readonly string[]): 
   showToast({ message, duration: timing.toastLong })
 }
 
-/** The names of the files; null when there is nothing to save, or the user thinks better of it. What goes wrong is told. */
+/**
+ * Saves exported files and returns their names. Returns null if there is nothing to save, if the user cancels, or after
+ * an error, which is shown to the user.
+ */
 export async function saveExported(
   ed: EditorController,
   files: readonly ExportedFile[],
@@ -73,7 +79,10 @@ export async function saveExported(
   }
 }
 
-/** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */
+/**
+ * Exports layers and saves the files. Returns false if nothing was saved, so that a dialog can stay open for another
+ * try.
+ */
 export const exportItems = (
   ed: EditorController,
   items: readonly ExportItem[],
@@ -116,7 +125,10 @@ interface Framed {
   h: number
 }
 
-/** The page's frames as they are read, a section's together: rows from the top, each from the left. */
+/**
+ * Returns the frames of a page in reading order: rows from top to bottom, each from left to right. Frames of a section
+ * stay together.
+ */
 export function pageFrames({ engine, page }: ShownPage): { ref: string; name: string }[] {
   const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
   const framesIn = (parent: string, left: number, top: number): Framed[] => {
@@ -141,7 +153,10 @@ const PDF: Setting = {
   contentsOnly: true,
 }
 
-/** Of an older version while that is looked at: whoever approves it keeps what they saw. */
+/**
+ * Saves all frames of the page as a PDF. While an earlier version of the file is shown, its frames are exported,
+ * because the user expects to get what is on the screen.
+ */
 export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.exporting(framesToPdf(ed))
 
 async function framesToPdf(ed: EditorController): Promise<void> {

@@ -7,8 +7,8 @@ import { editorBridge } from '../route/adoption.ts'
 import type { ExportedFile } from './render.ts'
 
 /**
- * To a place that the user chooses: a file, or a folder for several. Answers the names that they have there; null when
- * there are none, or the user thinks better of it.
+ * Saves exported files where the user chooses: a single file, or a folder for several. A browser downloads them
+ * instead, several as one archive. Returns the names of the saved files, or null if there are none or the user cancels.
  */
 export async function saveFiles(
   ed: Pick<EditorController, 'ui'>,

@@ -4,13 +4,13 @@ import type { LoosePicture, PageByPage } from '../../../shared/export/pipeline.t
 import { WorkerLine } from '../../models/line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
-/** They take about as long as the page that draws. */
+/** The maximum number of threads. Three of them compress images about as fast as the page draws them. */
 const MOST_THREADS = 3
 
 const startWorker = () =>
   new Worker(new URL('../../workers/compress.ts', import.meta.url), { type: 'module', name: 'Compress' })
 
-/** Threads that compress the pictures of PDFs which are exported together. */
+/** Compresses the images of PDF files in background threads, which all files of an export share. */
 export class CompressingThreads {
   readonly #threads: { line: WorkerLine<PictureToCompress, CompressedInThread>; waiting: number }[] = []
 

@@ -1,8 +1,8 @@
 /**
- * The features in the order in which they attach, which is the order in which key presses reach them.
- * A feature that isn't named here comes after these, by name.
+ * Names of features in the order in which they are started, which is also the order in which they receive key presses.
+ * All other features follow in alphabetical order.
  */
 export const ORDER: readonly string[] = [
-  // what others say better of the same command or place comes later and stands
+  // comes first, because a later feature replaces its commands and panels if it provides the same ones
   'basic-commands',
 ]

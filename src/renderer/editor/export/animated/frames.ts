@@ -10,20 +10,25 @@ export interface FramesWanted {
   root: string
   plan: FramePlan
   scale: number
-  /** The number of this export. */
+  /**
+   * The number that identifies this export. The engine draws all its frames from the document as it was at the start.
+   */
   run: number
   film: boolean
   signal?: AbortSignal
 }
 
 export interface FramesOfEngine extends Frames {
-  /** What the frames so far were drawn without. */
+  /** How many images and texts were missing in the frames so far. */
   readonly lacking: Lacking
-  /** No more are asked for. */
+  /** Frees the threads that draw frames. No frame can be requested afterwards. */
   end(): void
 }
 
-/** The engine's pictures of a timeline; null when the first can't be drawn. Pictures and fonts get some time to arrive. */
+/**
+ * Draws the frames of an animation one by one. For some time, it waits for images and fonts that are still loading.
+ * Returns null if the first frame can't be drawn.
+ */
 export async function framesOf(
   engine: Engine,
   { root, plan, scale, run, film, signal }: FramesWanted,
@@ -64,7 +69,7 @@ export async function framesOf(
       let picture: ReturnType<typeof draw> = (await threads?.at(index, last.picture.pixels)) ?? null
       if (!goesOn()) return null
       picture ??= draw(index, true, last.picture.pixels)
-      // something shows for the first time here
+      // an image or text is missing that earlier frames didn't show: wait for it
       if (picture && !isKnown(picture.lacking)) picture = await ready(index)
       if (picture) last = { index, picture }
       return picture

@@ -17,7 +17,7 @@ import { type FramesWanted, framesOf } from './frames.ts'
 import { mixSound } from './sound.ts'
 
 export interface AnimatedJob {
-  /** A design that lies on its page itself. */
+  /** Id of the animated frame, which has to be directly on its page. */
   root: string
   name: string
   settings: AnimatedSettings
@@ -26,18 +26,21 @@ export interface Watching {
   onFrame?: (done: number, all: number) => void
   signal?: AbortSignal
 }
-/** `notes` say what the file lacks. */
+/** The exported file or the reason why there is none. `notes` say what the file couldn't contain. */
 export type AnimatedFile =
   | { bytes: Uint8Array; error?: undefined; notes: string[] }
   | { bytes?: undefined; error: string; notes?: undefined }
 
 let runs = 0
 
-/** The first of some names. */
+/** Joins the first three names, and adds "…" if there are more. */
 export const shortList = (names: readonly string[]): string =>
   names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
-/** One timeline as one file, as it is now: what changes meanwhile shows in the next. Never throws. */
+/**
+ * Exports an animation as one file. It shows the document as it was at the start, whatever changes meanwhile. Errors
+ * are returned, never thrown.
+ */
 export async function renderAnimated(
   ed: EditorController,
   job: AnimatedJob,
@@ -103,7 +106,7 @@ async function drawn(
     error: signal?.aborted ? t('Export cancelled') : t('Couldn’t draw the animation'),
   })
   const wanted = { root, plan, scale, run, film: isVideo, signal }
-  // the first picture comes once its fonts and pictures are there, which all formats need
+  // drawing the first frame waits for fonts and images, which every format needs
   const frames = await framesOf(engine, wanted)
   if (!frames) return failed()
   const told = (done: number) => onFrame(done, plan.frames)
@@ -128,7 +131,10 @@ async function drawn(
   return made(await vectorFile(found, format, name, scale))
 }
 
-/** A design may end within a pixel, which covers that by half or more. */
+/**
+ * Whether the background of the animation is transparent. A pixel at the edge may be covered only in part, so pixels
+ * count as transparent only if they are covered by less than half.
+ */
 function isSeeThrough(engine: Engine, { root, plan, scale, run }: FramesWanted): boolean {
   const picture = engine.motionRenderFrame(root, frameUs(plan, 0), scale / 8, { allowPending: true, run })
   return picture?.pixels.some((value, i) => i % 4 === 3 && value < 128) ?? false

@@ -7,10 +7,16 @@ import type { ExportedFile } from '../render.ts'
 import { saveExported } from '../run.ts'
 import { type AnimatedJob, renderAnimated, shortList } from './render.ts'
 
-/** With the toast that tells of each; 0 where somebody else does. */
+/**
+ * The editors that are exporting an animation, each with the id of its progress message, or 0 if another part of the
+ * editor shows the progress.
+ */
 const busy = new Map<EditorController, number>()
 
-/** An editor exports one animation at a time. Answers what ends the turn; null while somebody else has it. */
+/**
+ * Reserves the editor for exporting an animation, because it can export only one at a time. Returns a function that
+ * frees it again, or null if another export is running.
+ */
 export function takeAnimatedExport(ed: EditorController): (() => void) | null {
   if (busy.has(ed)) return null
   busy.set(ed, 0)
@@ -22,7 +28,10 @@ export function takeAnimatedExport(ed: EditorController): (() => void) | null {
   }
 }
 
-/** Draws the timelines one after another and saves what came out. A toast says how far it is, and can end it. */
+/**
+ * Exports animations one after another and saves the files. A message shows the progress and has a button to cancel.
+ * Returns whether any files were saved.
+ */
 export const exportAnimated = (ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> =>
   ed.exporting(drawAndSave(ed, jobs))
 
@@ -31,7 +40,7 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
   const done = takeAnimatedExport(ed)
   if (!done) {
     const message = t('An animation is already being exported')
-    // that one's toast stands before all others
+    // the progress message of the running export hides all others, so its text is replaced
     const shown = busy.get(ed)
     if (shown) updateToast(shown, { message })
     else showToast({ kind: 'error', message })
@@ -65,10 +74,12 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
 }
 
 const NOTE_MS = 10_000
-/** Telling how far it is takes time that frames need. */
+/** The least time between two updates of the progress message, in ms. Each update takes time from drawing frames. */
 const TOLD_MS = 200
 
-/** What is to be said of files, once for all that it is true of. */
+/**
+ * Collects remarks about exported files. A remark that applies to several files is shown once, with all their names.
+ */
 class Remarks {
   readonly #names = new Map<string, Set<string>>()
 
@@ -104,7 +115,7 @@ async function renderJobs(
   const [first] = lotties
   const told = { errors: errors.texts, notes: notes.texts }
   if (!first) return { files, ...told }
-  // such a file holds any number of animations
+  // a file in the DOTLOTTIE format can contain several animations
   const join = async () =>
     (await import('../../../../shared/export/animated/archive.ts')).joinDotLotties(lotties)
   const bytes = lotties.length > 1 ? await join() : first.bytes

@@ -4,7 +4,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { clipSpans, isAudible, scheduleSpans } from '../../timeline/audio/spans.ts'
 import { audioLibraryOf } from '../../timeline/host.ts'
 
-/** A timeline's sounds as one, null for a silent one, and the names of those that can't be played. */
+/**
+ * Mixes all sounds of a timeline into one. Returns null for `sound` if there is nothing to hear, and in `lost` the
+ * names of sounds that can't be played.
+ */
 export async function mixSound(
   ed: EditorController,
   model: TimelineModel,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { FrameToPaint } from '../../../workers/film.ts'
 import { PaintingThreads } from './threads.ts'
 
-/** Paints each frame with its number, which its recording holds, after so many ms. */
+/** A worker that returns each frame's number as its only pixel, after a delay. */
 class FakeWorker {
   static all: FakeWorker[] = []
   static fate: (frame: number) => 'painted' | 'failed' | 'dead' | 'silent' = () => 'painted'
@@ -21,7 +21,7 @@ class FakeWorker {
       fate === 'painted'
         ? { ok: true, output: { width: 1, height: 1, pixels, ms: 1000 } }
         : { ok: false, message: 'No memory' }
-    // later ones come first
+    // later frames are finished earlier
     setTimeout(
       () => {
         if (this.ended) return
@@ -51,7 +51,7 @@ const COUNT = 20
 const NONE = new Uint8ClampedArray(4)
 const recording = (index: number) => ({ bytes: Uint8Array.of(index), width: 1, height: 1 })
 
-/** The numbers of the frames that came; null where the page has to paint. */
+/** Requests all frames and returns their numbers, or null for each frame that the page has to draw. */
 async function framesFrom(threads: PaintingThreads): Promise<(number | null)[]> {
   const found: (number | null)[] = []
   for (let index = 1; index < threads.count; index++) {
@@ -71,7 +71,7 @@ async function framesFrom(threads: PaintingThreads): Promise<(number | null)[]> 
 
 const all = Array.from({ length: COUNT - 1 }, (_, i) => i + 1)
 
-test('threads answer every frame in its place, whichever is painted first', async () => {
+test('returns frames in order, even if later ones are finished earlier', async () => {
   FakeWorker.fate = () => 'painted'
   const threads = new PaintingThreads(COUNT, recording)
   expect(await framesFrom(threads)).toEqual(all)
@@ -81,19 +81,19 @@ test('threads answer every frame in its place, whichever is painted first', asyn
 })
 
 test.each(['failed', 'dead', 'silent'] as const)(
-  'the page paints what a thread leaves, and all that follows: %s',
+  'the page draws the frame that a thread didn’t finish, and all later ones: %s',
   async (fate) => {
     FakeWorker.fate = (frame) => (frame === 7 ? fate : 'painted')
     const found = await framesFrom(new PaintingThreads(COUNT, recording))
     expect(found.slice(0, 6)).toEqual(all.slice(0, 6))
     expect(found[6]).toBeNull()
-    // some were under way
+    // threads may have finished some later frames already
     for (const [i, frame] of found.entries()) expect([i + 1, null]).toContain(frame)
     expect(found.slice(10)).toEqual(all.slice(10).map(() => null))
   },
 )
 
-test('after a frame that can’t be recorded nothing more is', async () => {
+test('after a frame that can’t be recorded, no more frames are recorded', async () => {
   FakeWorker.fate = () => 'painted'
   const asked: number[] = []
   const record = (index: number) => {

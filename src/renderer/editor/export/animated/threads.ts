@@ -7,29 +7,38 @@ import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
 import { nextTask } from '../../session/idle.ts'
 
 const MOST_THREADS = 6
-/** A recording brings its fonts along. Larger ones would soon fill the threads' memory. */
+/**
+ * The maximum size of a recorded frame, in bytes. A recording contains its fonts, so larger ones would soon fill the
+ * memory of the threads.
+ */
 const MOST_BYTES = 4 * 2 ** 20
-/** The drawing library keeps fonts for a while: after so many bytes a new thread takes over. */
+/**
+ * How many bytes of recordings a thread may receive before a new thread replaces it. The drawing library keeps their
+ * fonts in memory for a while.
+ */
 const BYTES_A_THREAD = 128 * 2 ** 20
-/** A thread that says nothing for so long is lost. */
+/** After this time without a response, in ms, a thread counts as crashed. */
 const LATE_MS = 20_000
 
 const startWorker = () =>
   new Worker(new URL('../../../workers/film.ts', import.meta.url), { type: 'module', name: 'Film' })
 
 /**
- * A film's frames from threads: some are painted at a time, while the page records the next. After the first one that
- * they don't paint the page does all the others.
+ * Draws the frames of a video in several threads while the page records the next frames. As soon as the threads fail to
+ * draw a frame, the page has to draw it and all later ones.
  */
 export class PaintingThreads {
   readonly #threads: { line: WorkerLine<FrameToPaint, PaintedFrame>; bytes: number }[]
   readonly #coming = new Map<number, Promise<Picture | null>>()
   #next = 0
-  /** ms by which recording took longer than painting. */
+  /**
+   * By how many ms recording the frames took longer than drawing them. If it is above 0, threads only slow down the
+   * export.
+   */
   #lost = 0
   #isOver = false
 
-  /** `record` answers null for what only the page can paint. */
+  /** `record` returns null for frames that can only be drawn by the page. */
   constructor(
     readonly count: number,
     readonly record: (index: number) => RecordedFrame | null,
@@ -39,7 +48,10 @@ export class PaintingThreads {
     this.#threads = Array.from({ length }, () => ({ line: new WorkerLine(startWorker), bytes: 0 }))
   }
 
-  /** Asked for in their order; null where the page has to paint. `spare`: pixels that nobody needs any more. */
+  /**
+   * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `spare` is the memory of
+   * an earlier frame, which can be used for a new one.
+   */
   async at(index: number, spare: Picture['pixels']): Promise<Picture | null> {
     let into: Picture['pixels'] | undefined = spare
     this.#next = Math.max(this.#next, index)
@@ -72,7 +84,7 @@ export class PaintingThreads {
       const files = isNew ? await pageFiles() : undefined
       const { signal } = this
       const { ms, ...picture } = await thread.line.ask({ files, frame, into }, { transfer, signal })
-      // noise and fonts can take longer to write down than a small frame to paint
+      // recording noise effects and fonts can take longer than drawing a small frame
       this.#lost += took - ms
       if (this.#lost > 0) this.#isOver = true
       if (thread.bytes > BYTES_A_THREAD) {

@@ -18,11 +18,11 @@ const TIMES_AT_ONCE = 60
 export interface VectorScene {
   scene: Scene
   images: { node: string; width: number; height: number; png: Uint8Array }[]
-  /** Names of layers that do more than these formats can say. */
+  /** Names of layers with animations or effects that the file format can't express. */
   lost: string[]
 }
 
-/** A timeline as shapes that move. Null when it can't be had, or nobody wants it any more. */
+/** Converts an animation to shapes that move. Returns null if it has none or the export was cancelled. */
 export async function vectorScene(
   engine: Engine,
   {

@@ -2,11 +2,12 @@ import type { AudioCodec, VideoCodec } from 'mediabunny'
 import type { Frames } from '../../../../shared/export/animated/gif.ts'
 import { type AnimatedSettings, bitrateFor } from '../../../../shared/export/animated/settings.ts'
 
-/** By how many players take them. Few browsers make AAC on Linux. */
+/** The video codecs for each file format. Those that most players support come first. */
 const VIDEO: Record<string, VideoCodec[]> = {
   MP4: ['avc', 'hevc', 'vp9', 'av1'],
   WEBM: ['vp9', 'av1', 'vp8'],
 }
+/** The audio codecs for each file format. Few browsers on Linux can encode AAC, so there is a second choice. */
 const AUDIO: Record<string, AudioCodec[]> = { MP4: ['aac', 'opus'], WEBM: ['opus', 'vorbis'] }
 const AUDIO_BITRATE = 192_000
 
@@ -14,9 +15,9 @@ export class UnsupportedFormat extends Error {}
 
 export interface Video {
   bytes: Uint8Array
-  /** How its sound is written; null for a silent one. */
+  /** The codec of the sound; null for a video without sound. */
   sound: AudioCodec | null
-  /** Its sound couldn't be written. */
+  /** Whether the animation has sound that this device couldn't encode. */
   isMuted: boolean
 }
 
@@ -27,7 +28,7 @@ interface Pictures {
   quality: AnimatedSettings['quality']
 }
 
-/** What this device will write a video with; null where it can't write any of the format's. */
+/** Returns the best video codec that this device can encode for a file format, or null if it can't encode any. */
 export async function videoCodec(
   format: AnimatedSettings['format'],
   { width, height, fps, quality }: Pictures,
@@ -41,7 +42,10 @@ export async function videoCodec(
   })
 }
 
-/** Null when a frame is missing: somebody called it off, or it can't be drawn. */
+/**
+ * Encodes frames and sound as a video file. Returns null if a frame is missing, because the export was cancelled or the
+ * frame couldn't be drawn.
+ */
 export async function encodeVideo(
   frames: Frames,
   { format, fps, quality }: AnimatedSettings,
@@ -90,7 +94,7 @@ export async function encodeVideo(
         duration: Math.round(1_000_000 / fps),
       })
       const sample = new media.VideoSample(picture)
-      // waits while the encoder has enough to do
+      // waits until the encoder accepts more frames
       await pictures.add(sample)
       sample.close()
       onFrame(i + 1)

@@ -38,9 +38,9 @@ import { type ActionRow, actionRows } from './rows.ts'
 import { runAi, useAiActions } from './use-ai.ts'
 import { usePlugins, usePrompt } from './use-plugins.ts'
 
-/** A switch's new state is seen for so long, in ms, before the menu closes. */
+/** How long the menu stays open after a setting was switched on or off, so that the user sees its new state. In ms. */
 const TOGGLE_CLOSE_MS = 350
-/** More components than anybody looks through: typing narrows them down. */
+/** The maximum number of components in the list. Users find the others by typing more of the name. */
 const MOST_COMPONENTS = 200
 
 type Tab = 'actions' | 'plugins' | 'assets'
@@ -59,7 +59,7 @@ export function Actions() {
   return useUi((ui) => ui.actionsOpen) ? <ActionsMenu /> : null
 }
 
-/** Runs what a line stands for, and remembers it. */
+/** Runs the action of a row and adds it to the history of used actions. */
 function runAction(ed: EditorController, items: readonly ActionItem[], id: string): boolean {
   const row = AI_ROW_BY_ID.get(id)
   const ran = row ? runAi(ed, row) : runMenuItem(ed, id)
@@ -92,16 +92,16 @@ function ActionsMenu() {
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
-  /** Before something runs. */
+  /** The height of the menu before an AI action started. */
   const lastHeight = useRef(0)
   const [at, setAt] = useState(place)
   const [tab, setTab] = useState<Tab>(() => ed.ui.get().actionsTab ?? 'actions')
   const [query, setQuery] = useState('')
-  // null: the first that can run
+  // index of the highlighted row; null highlights the first row that can run
   const [active, setActive] = useState<number | null>(null)
-  // counts the switches that were used: their lines show another state then
+  // increases when a setting is switched in the menu, so that its row is built again with the new state
   const [toggled, setToggled] = useState(0)
-  // as it was when the menu opened: no line moves under the hand
+  // the history as it was when the menu opened, so that rows don't move while the menu is open
   const [history] = useState(() => ({ frecency: loadFrecency(), recents: recentActions() }))
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [opener] = useState(() => document.querySelector('[data-tool="actions"]'))
@@ -137,7 +137,7 @@ function ActionsMenu() {
     return [...own, ...actionItems(ed)]
   }, [ed, aiState, toggled])
 
-  // the menu may be gone before the plugin has started
+  // the user may close the menu before a plugin has started
   const isClosed = useRef(false)
   useEffect(() => {
     isClosed.current = false
@@ -146,7 +146,10 @@ function ActionsMenu() {
     }
   }, [])
 
-  /** A plugin is on its way to its first question: until that stands here, no key is meant for another line. */
+  /**
+   * Whether a plugin is starting that will ask for parameters. Until its first question is shown, Enter does nothing,
+   * because the user means the question.
+   */
   const starting = useRef(false)
   const ask = async ({ ref, command }: PluginRow, parameters: readonly PluginParameter[]) => {
     starting.current = true
@@ -154,7 +157,7 @@ function ActionsMenu() {
       const run = await plugins?.run(ref, command, { awaitParameters: true })
       if (!run) return
       if (isClosed.current) return run.stop()
-      // whoever typed on meanwhile answered already
+      // what the user has typed since is already the answer to the plugin's question
       setQuery((typed) => (typed.startsWith(query) ? typed.slice(query.length) : ''))
       setActive(null)
       begin(run, ref, parameters)
@@ -241,14 +244,14 @@ function ActionsMenu() {
   const page = aiActions && aiState && (aiState.form || aiState.run || aiState.error) ? ai()?.Page : undefined
   const move = (by: number) => setActive(Math.max(0, Math.min(rows.length - 1, current + by)))
 
-  /** True when the menu took the key. */
+  /** Handles a key press. Returns true if the menu used the key. */
   const take = (event: KeyboardEvent): boolean => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = event
     if (isToggleKey(event)) close()
     else if (page) {
       if (key !== 'Escape') return false
       if (aiState?.run) aiActions?.stop()
-      // from what went wrong back to what was typed
+      // after an error, go back to the form with the user's text
       else aiActions?.openForm((aiState?.error && aiState.form) || null)
     } else if (key === 'Escape') {
       if (prompt) {
@@ -263,7 +266,7 @@ function ActionsMenu() {
     else if (IS_MAC && ctrlKey && !metaKey && !altKey && (key === 'n' || key === 'p'))
       move(key === 'n' ? 1 : -1)
     else if (key === 'Enter' && event.target instanceof HTMLInputElement) {
-      // held a moment too long, it is no second answer
+      // holding Enter a little longer mustn't also answer the next question
       if (!event.repeat) pick(current)
     } else return false
     return true
@@ -275,12 +278,13 @@ function ActionsMenu() {
     { value: 'assets' as const, label: t('Components') },
   ]
   const Page = page
-  // a form is only as high as what is in it
+  // the form of an AI action is only as high as its content
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
   const isRunning = !!aiState?.run
   const placement = {
     ...(page && aiState?.draft ? asidePlacement() : { ...at, width: MENU_WIDTH, ...height }),
-    // the second half of a double click must not fall beside the menu, which would close it and stop what began
+    // keep the height, otherwise the second click of a double-click hits the canvas, which closes the menu and stops
+    // the action
     ...(isRunning && { minHeight: lastHeight.current }),
   }
   useLayoutEffect(() => {
@@ -304,7 +308,7 @@ function ActionsMenu() {
         lang={getLocale()}
         style={placement}
         onKeyDownCapture={(event) => {
-          // lists and pickers opened from here have keys of their own
+          // lists and pickers that were opened from the menu handle their own keys
           const isHere = panel.current?.contains(event.target as Element)
           if (!isHere || event.nativeEvent.isComposing || !take(event)) return
           event.preventDefault()
@@ -334,7 +338,7 @@ function ActionsMenu() {
                 tabs={tabs}
                 onChange={turnTo}
                 className="actions-tabs"
-                // whoever turned to a tab wants to type on
+                // after choosing a tab, the user can go on typing
                 onClick={() => panel.current?.querySelector('input')?.focus()}
               />
             )}
@@ -349,7 +353,8 @@ function ActionsMenu() {
                 aria-label={t('Actions')}
                 data-icons={rows.some(({ icon }) => icon) ? '' : undefined}
                 className="actions-list"
-                // people type on, such as what a plugin asks for next
+                // a click on a row leaves the focus in the text field, for example to answer the next question of a
+                // plugin
                 onMouseDown={(event) => event.preventDefault()}
               >
                 {rows.map((row, i) => (
@@ -364,7 +369,7 @@ function ActionsMenu() {
                     plugins={prompt ? null : plugins}
                   />
                 ))}
-                {/* whoever types an answer of their own still sees what is asked */}
+                {/* without suggestions, the plugin's question is still shown above the list */}
                 {rows.length === 0 && prompt && <Heading>{question}</Heading>}
                 {rows.length === 0 && !prompt && (
                   <EmptyState
@@ -387,7 +392,7 @@ function ActionsMenu() {
   )
 }
 
-/** Keeps a plugin among the saved ones, where menus list it. */
+/** Adds a plugin to the saved plugins, which are also listed in menus, or removes it from them. */
 function SaveButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: PluginService }) {
   const t = useT()
   const isSaved = plugins.isSaved(ref)
@@ -397,7 +402,7 @@ function SaveButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: 
       icon={isSaved ? '24.star' : '24.star.outline'}
       label={isSaved ? t('Remove from saved plugins') : t('Save plugin')}
       data-on={isSaved ? '' : undefined}
-      // keys stay with what is typed
+      // the keyboard focus stays in the text field
       tabIndex={-1}
       onPointerDown={(event) => event.preventDefault()}
       onClick={(event) => {
@@ -417,7 +422,7 @@ const Heading = ({ children }: { children: string }) => (
 interface LineProps {
   id: string
   row: ActionRow
-  /** Above the first line of a section. */
+  /** The heading to show above this row if it is the first one of its section; otherwise empty. */
   heading: string
   active: boolean
   onPoint: () => void
@@ -436,7 +441,7 @@ function Line({ id, row, heading, active, onPoint, onPick, plugins }: LineProps)
         role="option"
         aria-selected={active}
         aria-disabled={disabled || undefined}
-        // without the button in it
+        // screen readers shouldn't read out the save button as part of the name
         aria-label={plugin && label}
         className="actions-line"
         onPointerMove={active ? undefined : onPoint}

@@ -2,7 +2,7 @@ import { Banner, Button, useT } from '../../../design/index.ts'
 import { offWords } from '../../ai/off.ts'
 import { type AiState, ai } from '../../ai/service.ts'
 
-/** Why actions of AI are greyed. */
+/** Explains why AI actions are disabled: AI is turned off or there are no credits left. */
 export function AiNotice({ state }: { state: Pick<AiState, 'unavailable' | 'outOfCredits'> }) {
   const t = useT()
   const { unavailable, outOfCredits } = state

@@ -6,11 +6,11 @@ import type { ActionItem } from '../../menus/index.ts'
 
 export interface AiRow {
   id: string
-  /** English, as is the section. */
+  /** The name of the action in English. It is translated when it is shown. */
   label: string
   section: string
   action: string
-  /** What it asks before it starts. */
+  /** The form that the user has to fill in before the action starts. */
   form?: AiForm
   icon?: IconName
 }
@@ -40,10 +40,13 @@ const AI_ROWS: readonly AiRow[] = [
 ]
 export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((each) => [each.id, each]))
 
-/** Those that can't run now are greyed; what nobody brings isn't there. */
+/**
+ * Returns the AI actions for the Actions menu. Those that can't run now are disabled, and image actions that aren't
+ * available at all are left out.
+ */
 export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {
   const service = ai()
-  // all of them write
+  // users who may only view the file can't run them, because all of them change the document
   const canRun = enabled && !ed.ui.get().viewOnly
   return AI_ROWS.flatMap(({ id, label, section, action }) => {
     const own = section === IMAGE_EDITING ? imageAction(action) : undefined
@@ -54,6 +57,6 @@ export function aiItems(ed: EditorController, enabled: boolean, outOfCredits: bo
   })
 }
 
-/** The same where nobody brings the other AI actions; nothing when pictures can't be changed either. */
+/** Returns only the actions that edit images. For when no other AI actions are available. */
 export const imageItems = (ed: EditorController): ActionItem[] =>
   aiItems(ed, true, false).filter(({ section }) => section === IMAGE_EDITING)

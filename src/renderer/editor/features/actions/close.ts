@@ -1,6 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
 
-/** The keyboard belongs to the canvas again. */
+/** Closes the Actions menu and gives the keyboard focus back to the canvas. */
 export function closeActions(ed: EditorController): void {
   ed.ui.set({ actionsOpen: false, actionsTab: undefined })
   ed.focusCanvas()

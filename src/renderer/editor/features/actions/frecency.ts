@@ -1,10 +1,13 @@
 import { keepRecord, keptRecord } from '../../../kept.ts'
 
-/** How often and how lately somebody ran an action, by its English label. */
+/**
+ * How often and how recently the user has run each action. The keys are the English names of the actions in lower case.
+ */
 export type Frecency = ReadonlyMap<string, { timestamps: readonly number[]; count: number }>
 
-/** Runs that are remembered of one action, and actions that are remembered at all. */
+/** The maximum number of run times that are saved for one action. */
 export const MAX_TIMESTAMPS = 10
+/** The maximum number of actions in the history. */
 export const MAX_ACTIONS = 100
 const FRECENCY_KEY = 'mirelo.actionRuns'
 
@@ -24,7 +27,9 @@ export function loadFrecency(): Frecency {
 export const saveFrecency = (history: Frecency): boolean =>
   keepRecord(FRECENCY_KEY, Object.fromEntries(history))
 
-/** The history after one more run; those whose last run is longest ago are forgotten. */
+/**
+ * Returns the history with one more run of an action. Actions that haven't been used for the longest time are dropped.
+ */
 export function withRun(history: Frecency, label: string, now: number): Frecency {
   const key = frecencyKey(label)
   const { timestamps, count } = history.get(key) ?? { timestamps: [], count: 0 }
@@ -35,7 +40,7 @@ export function withRun(history: Frecency, label: string, now: number): Frecency
 }
 
 const HOUR = 3_600_000
-/** What a run still counts after so long, in ms. */
+/** How much a run counts, by its age in ms: the first entry with a higher age applies. */
 const WORTH = [
   [4 * HOUR, 1],
   [24 * HOUR, 0.7],
@@ -44,7 +49,7 @@ const WORTH = [
   [Number.POSITIVE_INFINITY, 0.05],
 ] as const
 
-/** From 0, for never, towards 1. */
+/** Returns how often and how recently an action was used, from 0 for never to almost 1. */
 export function frecencyOf(history: Frecency, label: string, now: number): number {
   const { timestamps = [] } = history.get(frecencyKey(label)) ?? {}
   const sum = timestamps.reduce((all, time) => all + (WORTH.find(([age]) => now - time <= age)?.[1] ?? 0), 0)
@@ -54,7 +59,7 @@ export function frecencyOf(history: Frecency, label: string, now: number): numbe
 const RECENTS_KEY = 'mirelo.recentActions'
 const RECENTS = 6
 
-/** The ids of the actions run last, most recent first. */
+/** Returns the ids of the last actions that the user has run, most recent first. */
 export function recentActions(): string[] {
   const { ids } = keptRecord(RECENTS_KEY)
   return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : []

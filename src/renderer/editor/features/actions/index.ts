@@ -3,7 +3,7 @@ import { Actions } from './ActionsMenu.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** On which the menu opens. */
+    /** The tab that is active when the Actions menu opens. Absent means the list of actions. */
     actionsTab?: 'plugins'
   }
 }

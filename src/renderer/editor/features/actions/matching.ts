@@ -1,6 +1,6 @@
 import { searchKey } from '../../../../shared/store/browse.ts'
 
-/** How well a text fits what somebody typed. 0 is no fit at all. */
+/** Scores how well names match a search text. 0 means that a name doesn't match. */
 
 const wordsOf = (text: string): string[] =>
   searchKey(text)
@@ -8,14 +8,14 @@ const wordsOf = (text: string): string[] =>
     .filter(Boolean)
 
 const known = new Map<string, readonly string[]>()
-/** Labels and synonyms stay the same while somebody types. */
+/** Returns the words of a name. They are cached, because all names are compared again with every typed letter. */
 function labelWords(text: string): readonly string[] {
   let words = known.get(text)
   if (!words) known.set(text, (words = wordsOf(text)))
   return words
 }
 
-/** What a typed word must have, in letters, before one wrong letter is forgiven. */
+/** The least length of a typed word in which one wrong letter is tolerated. */
 const FORGIVING = 4
 
 function wordScore(word: string, typed: string): number {
@@ -25,7 +25,10 @@ function wordScore(word: string, typed: string): number {
   return typed.length >= FORGIVING && oneApart(word, typed) ? 0.4 : 0
 }
 
-/** Whether the word begins with what was typed but for one letter that is wrong, too much, missing or swapped. */
+/**
+ * Whether a word starts with the typed text, apart from one letter that is wrong, missing, added or swapped with the
+ * next.
+ */
 function oneApart(word: string, typed: string): boolean {
   let at = 0
   while (at < typed.length && word[at] === typed[at]) at++
@@ -38,7 +41,7 @@ function oneApart(word: string, typed: string): boolean {
   )
 }
 
-/** Every typed word has to be found. */
+/** Scores a name by its words. Returns 0 unless each typed word matches one of them. */
 function score(label: string, typed: readonly string[]): number {
   const words = labelWords(label)
   let sum = 0
@@ -51,7 +54,7 @@ function score(label: string, typed: readonly string[]): number {
   return sum / typed.length + begins + (0.05 * typed.length) / Math.max(words.length, typed.length)
 }
 
-/** "aal" for "Add auto layout". */
+/** Scores a name by the first letters of its words, so that "aal" finds "Add auto layout". */
 const initialsScore = (words: readonly string[], typed: string): number =>
   typed.length > 1 &&
   words
@@ -61,9 +64,9 @@ const initialsScore = (words: readonly string[], typed: string): number =>
     ? 0.6
     : 0
 
-/** Other names of a thing count for less than the one that is shown. */
+/** The factor for matches with synonyms, which count less than matches with the name on the screen. */
 const ALTERNATE = 0.85
-/** Whoever typed a whole name means it, whatever they use more often. */
+/** Added if the whole name was typed. It is high enough to rank the action before others that are used more often. */
 const WHOLE = 0.5
 
 export function matchScore(query: string, label: string, alternates: readonly string[] = []): number {
@@ -73,13 +76,16 @@ export function matchScore(query: string, label: string, alternates: readonly st
   return Math.max(whole + score(label, typed), ...alternates.map((other) => ALTERNATE * score(other, typed)))
 }
 
-// ---------------------------------------------------------------- plugins
+// ---------------------------------------------------------------- fuzzy search for plugins
 
-/** Whether a word begins there. */
+/** Whether a word starts at this index of a text. */
 const wordStart = (text: string, at: number): boolean =>
   at === 0 || /[^\p{L}\p{N}]/u.test(text[at - 1] as string)
 
-/** The letters of the query in their order, more for those that stand together or begin words. */
+/**
+ * Scores a name that contains all letters of the query in the same order. Adjacent letters and first letters of words
+ * score higher. Returns 0 if a letter is missing.
+ */
 export function fuzzyRaw(text: string, query: string): number {
   const within = searchKey(text)
   let sum = 0

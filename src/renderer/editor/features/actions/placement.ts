@@ -1,12 +1,13 @@
-/** In px. */
+/** The width of the Actions menu in px. */
 export const MENU_WIDTH = 400
+/** The height of the Actions menu in px. */
 export const MENU_HEIGHT = 420
-/** To the tool bar, and to the window's edges. */
+/** The least distance of the menu from the toolbar and the window's edges, in px. */
 export const MENU_GAP = 12
-/** What the tool bar takes at the bottom where there is none to measure. */
+/** The space to leave free at the bottom of the window if the toolbar isn't on the screen, in px. */
 const NO_TOOLBAR = 60
 
-/** Where the menu stands on the page: over the tool bar, from its left edge on. */
+/** Returns the menu's position in the window: above the toolbar and aligned with its left edge. */
 export function actionsPlacement(toolbar: DOMRect | undefined, view: { width: number; height: number }) {
   const left = toolbar?.width ? toolbar.left : (view.width - MENU_WIDTH) / 2
   const bottom = (toolbar?.height ? toolbar.top : view.height - NO_TOOLBAR) - MENU_GAP
@@ -19,7 +20,10 @@ export function actionsPlacement(toolbar: DOMRect | undefined, view: { width: nu
 const ASIDE_WIDTH = 280
 const ASIDE_HEIGHT = 620
 
-/** At the left edge of what panels leave of the canvas, so that a design shows beside the menu. */
+/**
+ * Returns the menu's position at the left edge of the visible canvas, so that the menu doesn't cover the design that AI
+ * creates.
+ */
 export function asidePlacement() {
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   const { left = 0, top = 0, height = innerHeight } = view ?? {}

@@ -14,17 +14,17 @@ export interface PluginRow {
   label: string
   section: string
   ref: PluginRef
-  /** Empty for the plugin itself. */
+  /** The command of the plugin's menu that this row runs. Empty if the row runs the plugin itself. */
   command: string
   parameters: readonly PluginParameter[] | null
-  /** Why it can't run here. */
+  /** The reason why the plugin can't run in this file, or null if it can. */
   disabled: string | null
 }
 
 const parametersOf = (manifest: PluginCommands | null) =>
   manifest?.parameters?.length ? manifest.parameters : null
 
-/** A row for each command of a plugin's menu. */
+/** Returns a row for each command in a plugin's menu, including those in submenus. */
 function commandRows(
   manifest: PluginCommands,
   ref: PluginRef,
@@ -43,16 +43,22 @@ function commandRows(
   return walk(manifest.menu ?? [], [ref.name])
 }
 
-/** Shorter names that hold what was typed come before longer ones. */
+/** Scores a plugin's name for a search text. Of two equally good matches, the shorter name gets the higher score. */
 const pluginScore = (label: string, query: string): number => {
   const raw = fuzzyRaw(label, query)
   return raw === 0 ? 0 : raw + 1 / (1 + label.length)
 }
 
-/** Letters from which on the beginning of a name means that plugin, rather than a command with such a word. */
+/**
+ * The least number of typed letters that can identify a plugin by the start of its name. Fewer letters may as well mean
+ * a command.
+ */
 const NAMING = 4
 
-/** Somebody types a plugin's own name: Enter runs that one. */
+/**
+ * Whether the search text is the name of a plugin or at least the first half of it. Then the plugin is listed first, so
+ * that Enter runs it.
+ */
 export const isNamed = ({ ref }: Pick<PluginRow, 'ref'>, query: string): boolean => {
   const [name, typed] = [searchKey(ref.name), searchKey(query.trim())]
   return name === typed || (typed.length >= Math.max(NAMING, name.length / 2) && name.startsWith(typed))

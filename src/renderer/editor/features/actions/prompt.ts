@@ -1,15 +1,15 @@
 import type { PluginParameter, PluginRef, PluginRun, Suggestion } from '../../plugins/service.ts'
 
-/** A plugin that was started and waits for its parameters, one after the other. */
+/** A plugin that was started and now asks the user for its parameters, one after another. */
 export interface Prompt {
   run: PluginRun
   ref: PluginRef
   defs: readonly PluginParameter[]
   index: number
   values: Readonly<Record<string, unknown>>
-  /** What the plugin offers for the parameter at hand. */
+  /** The values that the plugin suggests for the current parameter. */
   suggestions: readonly Suggestion[]
-  /** What was typed when it offered them. */
+  /** The text that the user had typed when the plugin made these suggestions. */
   offeredFor: string | null
   error: string | null
   loading: string | null
@@ -26,7 +26,10 @@ export const promptFor = (run: PluginRun, ref: PluginRef, defs: readonly PluginP
   ...FRESH,
 })
 
-/** The suggestion that counts before somebody chooses one, or -1: then it's what is typed. */
+/**
+ * Returns the index of the suggestion that Enter chooses unless the user highlights another one. Returns -1 if Enter
+ * takes the typed text instead.
+ */
 export function firstOffered({ defs, index, offeredFor }: Prompt, typed: string): number {
   const def = defs[index]
   const isLeftOut = def?.optional && typed === ''
@@ -34,8 +37,8 @@ export function firstOffered({ defs, index, offeredFor }: Prompt, typed: string)
 }
 
 /**
- * The prompt after an answer: what was picked, or else what was typed. It's the same one when that can't be taken, and
- * `done` when it was the last.
+ * Returns the prompt after the user has answered with a suggestion or with typed text. Returns the same prompt if the
+ * answer isn't valid, and `done` after the last parameter, when the plugin runs.
  */
 export function answered(prompt: Prompt, picked: Suggestion | undefined, typed: string): Prompt | 'done' {
   const { defs, index, values, suggestions, error, loading, run } = prompt
@@ -47,7 +50,7 @@ export function answered(prompt: Prompt, picked: Suggestion | undefined, typed: 
   else if (suggestions.length === 0 && loading === null) value = typed
   else return prompt
   if (value === '' && !def.optional) return prompt
-  // a parameter may be called anything
+  // without a prototype, because a plugin may call a parameter `__proto__`
   const next = Object.assign(Object.create(null), values, { [def.key]: value }) as Record<string, unknown>
   if (index + 1 < defs.length) return { ...prompt, index: index + 1, values: next, ...FRESH }
   run.submitParameters(next)

@@ -39,17 +39,17 @@ const labels = (query: string, frecency = NEVER, more = {}) =>
 beforeAll(() => registerCatalogue('tr', TR))
 afterEach(() => setLocale('en'))
 
-test('commands are found by parts of words, slips of the finger and other names', () => {
+test('finds commands by parts of words, with typing errors and by synonyms', () => {
   expect(labels('auto lay')).toEqual(['Add auto layout', 'Remove auto layout'])
   expect(labels('aal')).toEqual(['Add auto layout'])
   expect(labels('gruop')).toEqual(['Group selection'])
   expect(labels('flexbox')).toEqual(['Add auto layout'])
   expect(labels('karanlık')).toEqual(['Dark'])
   expect(labels('zzz')).toEqual([])
-  // the better word comes first, and with it its section
+  // the best match comes first, together with its section
   expect(labels('layout')[0]).toBe('Layout guides')
   expect(matchScore('layout', 'Layout')).toBeGreaterThan(matchScore('layout', 'Add auto layout'))
-  // a whole name is meant, however often another one runs
+  // the name that was typed completely comes first, however often the other command is used
   const [whole, other] = ['Rename layers', 'Rename duplicated layers'].map((name) =>
     matchScore('rename layers', name),
   )
@@ -58,15 +58,15 @@ test('commands are found by parts of words, slips of the finger and other names'
 
 test.each([
   ['Rename duplicated layers', 'Rename layers'],
-  // of two that fit as well, the one without AI
+  // if both match equally well, the command without AI comes first
   ['Rename layers', 'Rename layers'],
-])('beside “%s” AI’s “%s” has its place', (other, own) => {
+])('ranks “%s” and the AI action “%s” by how well they match', (other, own) => {
   const both = [item('ai.rename-layers', own, 'AI'), item('x', other, 'Preferences')]
   const [first] = actionRows(both, 'rename lay', [], () => true, { frecency: NEVER })
   expect(first!.ai).toBe(other !== own)
 })
 
-test('in Turkish both languages find a command, with or without marks', () => {
+test('in Turkish, commands are found in both languages, with or without diacritics', () => {
   setLocale('tr')
   const [found] = rows('otomatik yer')
   expect(found).toMatchObject({ label: 'Otomatik yerleşim ekle', key: 'Object:object.add-auto-layout' })
@@ -74,7 +74,7 @@ test('in Turkish both languages find a command, with or without marks', () => {
   expect(rows('auto lay')[0]?.label).toBe(found?.label)
 })
 
-test('without a query the recent ones come first, and everything by how usual it is', () => {
+test('without a query, lists recent actions first and all others by popularity', () => {
   expect(rows('').map((row) => [row.section, row.label])).toEqual([
     ['Recents', 'Dark'],
     ['Recents', 'Export…'],
@@ -84,7 +84,7 @@ test('without a query the recent ones come first, and everything by how usual it
   expect(all.every((row) => row.section === '')).toBe(true)
 })
 
-test('what somebody runs often and lately rises', () => {
+test('ranks actions higher that were used often and recently', () => {
   let history = NEVER
   for (let i = 0; i < 12; i++) history = withRun(history, 'Group selection', 1e12 - i)
   expect(history.get('group selection')).toMatchObject({ count: 12 })
@@ -99,7 +99,7 @@ test('what somebody runs often and lately rises', () => {
   expect(history.has('group selection')).toBe(false)
 })
 
-test('letters that stand together or begin words make a plugin fit better', () => {
+test('adjacent letters and first letters of words raise the score of a plugin', () => {
   expect(fuzzyRaw('Find icons', 'fi')).toBe(7)
   expect(fuzzyRaw('Find icons', 'f i')).toBe(7)
   expect(fuzzyRaw('Find icons', 'fic')).toBe(7)
@@ -107,7 +107,7 @@ test('letters that stand together or begin words make a plugin fit better', () =
   expect(fuzzyRaw('Find icons', '  ')).toBe(0)
 })
 
-test('plugins are listed by where they come from, and found with their commands', () => {
+test('lists plugins by their source, and finds their commands, too', () => {
   const [icons, fill] = [plugin('i', 'Icons'), plugin('f', 'Fill', 'development')]
   const service = pluginService(
     {
@@ -128,7 +128,7 @@ test('plugins are listed by where they come from, and found with their commands'
   ])
 })
 
-test('a plugin is asked for its parameters one by one', () => {
+test('asks for the parameters of a plugin one after another', () => {
   const given: unknown[] = []
   const run = {
     parameterInput: async () => ({}),
@@ -144,9 +144,9 @@ test('a plugin is asked for its parameters one by one', () => {
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }
-  // Enter takes the first that fits, never one that was offered for other words
+  // Enter takes the first suggestion, but not one that was made for another text
   expect([firstOffered(first, 'st'), firstOffered(first, 'sta')]).toEqual([0, -1])
-  // it takes only what the plugin offers
+  // this parameter accepts only suggestions
   expect(answered(first, undefined, 'star')).toBe(first)
   expect(answered({ ...first, error: 'Offline' }, first.suggestions[0], '')).toMatchObject({ index: 0 })
   expect(answered({ ...first, suggestions: [], loading: 'Looking' }, undefined, 'st')).toMatchObject({
@@ -154,13 +154,13 @@ test('a plugin is asked for its parameters one by one', () => {
   })
   const second = answered(first, first.suggestions[0], '')
   expect(second).toMatchObject({ index: 1, suggestions: [] })
-  // any text counts here, and so does none
+  // this parameter accepts any text, and may be left empty
   expect(firstOffered({ ...(second as typeof first), offeredFor: '12' }, '12')).toBe(-1)
   expect(answered(second as typeof first, undefined, '')).toBe('done')
   expect(given).toEqual([{ icon: 7, size: '' }])
 })
 
-test('the menu stands over the tool bar and stays in the window', () => {
+test('places the menu above the toolbar and inside the window', () => {
   const view = { width: 1400, height: 900 }
   const bar = (left: number) => ({ left, top: 840, width: 500, height: 48 }) as DOMRect
   expect(actionsPlacement(bar(450), view)).toEqual({ left: 450, top: 840 - MENU_GAP - MENU_HEIGHT })
@@ -177,6 +177,6 @@ test.each([
   ['EXPORT I', true],
   ['exp', false],
   ['export frames', false],
-])('a plugin comes first where its own name is typed: %s', (typed, first) => {
+])('lists a plugin first if its name is typed: %s', (typed, first) => {
   expect(isNamed({ ref: { name: 'Export it' } as never }, typed)).toBe(first)
 })

@@ -8,28 +8,28 @@ import { matchScore } from './matching.ts'
 import type { PluginRow } from './plugin-rows.ts'
 import { POPULAR, synonymsOf } from './synonyms.ts'
 
-/** A line of the Actions menu. */
+/** A row of the Actions menu. */
 export interface ActionRow {
-  /** Unique in the list. */
+  /** Identifies the row. The same action can have two rows, one of them among the recent actions. */
   key: string
   label: string
-  /** The heading it stands under; none when empty. */
+  /** The heading of the section that contains the row, or empty if it has none. */
   section: string
   shortcut?: string
   icon?: IconName
   disabled?: boolean
-  /** True when something ran. */
+  /** Runs the action. Returns whether it could run. */
   run(): boolean
   ai?: boolean
-  /** It switches something: the menu stays until the new state was seen. */
+  /** Whether the action switches a setting on or off. The menu then stays open for a moment to show the new state. */
   checkable?: boolean
   plugin?: PluginRow
 }
 
 interface Options {
-  /** Everything there is, the usual ones first. */
+  /** Whether to list all actions, the most popular ones first, if nothing is typed. */
   all?: boolean
-  /** ms since 1970 */
+  /** The current time in ms since 1970. */
   now?: number
   frecency: Frecency
 }
@@ -39,7 +39,10 @@ const popularity = (id: string): number => {
   return at < 0 ? 0 : POPULAR.length - at
 }
 
-/** An action that can't run now comes after one that can, unless it fits much better; AI's after what fits as well. */
+/**
+ * Returns the rank of an action in the search results. Actions that can't run now come after those that can, unless
+ * they match much better. An AI action comes after an equally good match without AI.
+ */
 const rankScore = (match: number, enabled: boolean, frecency: number, ai: boolean): number =>
   match + (enabled ? 0.2 : 0) + 0.3 * frecency - (ai ? 0.002 : 0)
 
@@ -62,7 +65,10 @@ function rowOf(item: ActionItem, section: string, run: (id: string) => boolean):
   }
 }
 
-/** The commands for what was typed; `run` says whether the action of an id ran. */
+/**
+ * Returns the rows for a search text. Without one, returns recent actions and AI actions, or all actions. `run` runs
+ * the action with an id and returns whether it could run.
+ */
 export function actionRows(
   items: readonly ActionItem[],
   query: string,

@@ -1,4 +1,4 @@
-/** What people are after most, in that order, when they look through everything. */
+/** Ids of the most popular actions, in the order in which the Actions menu lists them before anything is typed. */
 export const POPULAR: readonly string[] = [
   'object.add-auto-layout',
   'object.create-component',
@@ -33,8 +33,8 @@ export const POPULAR: readonly string[] = [
 ]
 
 /**
- * Other words for commands, in English and Turkish: what other programs call them, and what people say. Several
- * separated by commas.
+ * Synonyms by which the search finds commands, in English and Turkish, separated by commas. They include names that
+ * other programs use.
  */
 const SYNONYMS: Readonly<Record<string, string>> = {
   'arrange.align-bottom': 'alta hizala',

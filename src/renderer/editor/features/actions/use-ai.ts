@@ -7,7 +7,7 @@ import { closeActions } from './close.ts'
 const nobody = () => () => {}
 const nothing = () => null
 
-/** The AI actions of the file and their state; nulls while nobody brings them. */
+/** Returns the AI actions of the open file and their state. Both are null if AI actions aren't available. */
 export function useAiActions(ed: EditorController) {
   const [actions] = useState(() => ai()?.of(ed) ?? null)
   const state = useSyncExternalStore(
@@ -21,7 +21,10 @@ export function useAiActions(ed: EditorController) {
   return { actions, state }
 }
 
-/** Starts an action, or asks first what it needs to know. False when there was nobody to do it. */
+/**
+ * Starts an AI action, or opens its form if it needs more information first. Returns false if the action isn't
+ * available.
+ */
 export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
   if (section === IMAGE_EDITING) {
     const own = imageAction(action)

@@ -12,7 +12,7 @@ import { answered, type Prompt, promptFor } from './prompt.ts'
 const nobody = () => () => {}
 const nothing = () => null
 
-/** Who runs plugins, and which there are now; nulls while nobody does. */
+/** Returns the service that runs plugins, and the lists of plugins. Both are null if plugins aren't available. */
 export function usePlugins(ed: EditorController) {
   const plugins = pluginsOf(ed)
   const lists = useSyncExternalStore(
@@ -22,12 +22,15 @@ export function usePlugins(ed: EditorController) {
   return { plugins, lists }
 }
 
-/** The plugin that waits for its parameters, with what it offers for what is being typed. */
+/**
+ * Returns the plugin that is asking for its parameters, with its suggestions for the typed text, and functions to
+ * answer or cancel.
+ */
 export function usePrompt(query: string) {
   const [prompt, setPrompt] = useState<Prompt | null>(null)
   const waiting = useRef<PluginRun | null>(null)
   waiting.current = prompt?.run ?? null
-  // a menu that is closed otherwise leaves no plugin waiting
+  // closing the menu stops a plugin that still waits for an answer
   useEffect(() => () => waiting.current?.stop(), [])
 
   const { run, index, defs, values } = prompt ?? {}
@@ -53,7 +56,10 @@ export function usePrompt(query: string) {
     prompt,
     begin: (started: PluginRun, ref: PluginRef, parameters: readonly PluginParameter[]) =>
       setPrompt(promptFor(started, ref, parameters)),
-    /** The prompt that follows, `done`, or the same one when the answer can't be taken. */
+    /**
+     * Answers the current question. Returns the next prompt, `done` after the last question, or the same prompt if the
+     * answer isn't valid.
+     */
     answer(picked: Suggestion | undefined) {
       const next = prompt && answered(prompt, picked, query)
       if (next === 'done') waiting.current = null
