@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { AiState } from './service.ts'
 
-/** Why nobody answers anywhere. */
+/** Returns a title and a text that tell the user why AI features aren't available. */
 export const offWords = (why: NonNullable<AiState['unavailable']>): { title: string; body: string } =>
   why === 'org-disabled'
     ? {

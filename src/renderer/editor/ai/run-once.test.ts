@@ -27,7 +27,7 @@ const error: AiEvent = { type: 'error', code: 'timeout', message: '90 s' }
 const result: AiEvent = { type: 'result', text: 'Hi', json: { a: 1 } }
 const done: AiEvent = { type: 'done' }
 
-test('an answer comes with the last count of its words', async () => {
+test('resolves with the result and its latest token usage', async () => {
   const { api, say, listeners } = scripted()
   const seen: string[] = []
   const answer = runOnce(api, request, { onEvent: ({ type }) => seen.push(type) })
@@ -50,7 +50,7 @@ test.each<[AiEvent[], string]>([
   await expect(answer).rejects.toMatchObject({ code })
 })
 
-test('a refused start keeps its reason, and an aborted one never begins', async () => {
+test('rejects with the reason if a run can’t start, and doesn’t start an aborted one', async () => {
   const { api } = scripted(new AiError('over-limit', 'Until June'))
   await expect(runOnce(api, request)).rejects.toMatchObject({ code: 'over-limit', message: 'Until June' })
   const other = scripted()

@@ -2,7 +2,7 @@ import { AI_MESSAGES, type AiErrorCode, AiRunError, cancelled } from '../../../s
 import type { AiRunUsage } from '../../../shared/ai/images.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 
-/** What asks models in the main process. */
+/** Interface to the main process, which sends requests to AI models. */
 export interface AiRunApi {
   run(request: AiRunRequest): Promise<unknown>
   cancel(of: { runId: string }): unknown
@@ -21,7 +21,10 @@ const refusal = (error: unknown): AiRunError => {
   return new AiRunError(isKnown ? (code as AiErrorCode) : 'no-provider', String(message ?? error))
 }
 
-/** One run as one answer, or an `AiRunError`. `onEvent` hears everything on the way. */
+/**
+ * Sends a request to an AI model and resolves with the complete result. Rejects with an `AiRunError`. `onEvent`
+ * receives all events until then.
+ */
 export function runOnce(
   api: AiRunApi,
   request: AiRunRequest,
@@ -33,7 +36,7 @@ export function runOnce(
     let result: AiRunResult | undefined
     let failure: AiRunError | undefined
     const abort = () => void api.cancel({ runId })
-    // before anything is asked: no early word is lost
+    // Listen before the run starts, so that no early event is missed.
     const off = api.onEvent((told) => {
       if (told.runId !== runId) return
       const { event } = told

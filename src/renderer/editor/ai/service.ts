@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 export type AiForm = 'rewrite' | 'replace-content' | 'translate' | 'first-draft'
 export type AiTextAction = AiForm | 'rename-layers' | 'shorten' | 'add-interactions'
 
-/** English: whoever shows them translates them. */
+/** English names of the AI actions, which are translated where they are shown. */
 export const AI_ACTION_LABEL: Readonly<Record<AiTextAction, string>> = {
   'first-draft': 'First draft',
   'rename-layers': 'Rename layers',
@@ -17,14 +17,14 @@ export const AI_ACTION_LABEL: Readonly<Record<AiTextAction, string>> = {
 
 export interface AiState {
   enabled: boolean
-  /** Who turned it off. */
+  /** Why AI features can't be used, or null if they can. */
   unavailable: 'turned-off' | 'org-disabled' | null
-  /** `resetsAt`: ms since 1970. */
+  /** Set if no credits are left. New ones are available at `resetsAt`, in ms since 1970. */
   outOfCredits: { resetsAt: number } | null
   form: AiForm | null
   run: object | null
   error: object | null
-  /** A new screen whose look is being chosen: the menu makes way for it. */
+  /** Set while the user chooses a style for a new screen. The Actions menu is hidden meanwhile. */
   draft: object | null
 }
 
@@ -32,18 +32,20 @@ interface FromPanel {
   fromPanel: boolean
 }
 
-/** What the Actions menu asks of the AI actions of an open file. */
+/** The AI actions of an open file, for the Actions menu. */
 export interface AiActions {
   get(): AiState
   subscribe(listener: () => void): () => void
-  /** The menu opened: reads settings, policy and credits again. */
+  /** Called when the menu opens. Reads the settings, the organisation's rules and the remaining credits again. */
   refresh(): Promise<void>
   panelClosed(): void
   openForm(form: AiForm | null): void
   stop(): void
-  /** They answer null when nothing was done. */
+  /** Gives the selected layers descriptive names. Resolves with null if nothing was changed. */
   renameLayers(options: FromPanel): Promise<unknown>
+  /** Shortens the selected texts. Resolves with null if nothing was changed. */
   editTexts(task: { kind: 'shorten' }, options: FromPanel): Promise<unknown>
+  /** Links the selected screens. Resolves with null if nothing was changed. */
   addInteractions(options: FromPanel): Promise<unknown>
 }
 
@@ -52,12 +54,12 @@ export interface ImageAction {
   run(ed: EditorController): void
 }
 
-/** What brings AI into the editor. The Actions menu shows nothing of it until somebody provides this. */
+/** Connects the AI features to the editor's menus, which show none of them until `provideAi` is called. */
 export interface Ai {
   of(ed: EditorController): AiActions | null
-  /** Stands in the Actions menu while a form is open or an action runs from there. */
+  /** Shown in the Actions menu while a form is open, or while an action runs that was started there. */
   Page: ComponentType
-  /** Offers to link the selected screens; stands in the prototype panel. */
+  /** A button in the prototype panel that links the selected screens. */
   InteractionsButton: ComponentType
   costsCredits(action: string): boolean
   resetDate(time: number): string
@@ -66,7 +68,10 @@ export interface Ai {
 
 const imageActions = new Map<string, ImageAction>()
 
-/** Pictures can be changed where nobody brings the other AI actions. Returns what takes them away again. */
+/**
+ * Adds AI actions for images, which can be available without the other AI features. Returns a function that removes
+ * them.
+ */
 export function provideImageActions(actions: Readonly<Record<string, ImageAction>>): () => void {
   for (const [name, action] of Object.entries(actions)) imageActions.set(name, action)
   return () => {
@@ -77,7 +82,7 @@ export const imageAction = (action: string): ImageAction | null => imageActions.
 
 let provided: Ai | null = null
 
-/** Returns what takes it away again. */
+/** Makes AI features available in the editor's menus. Returns a function that removes them. */
 export function provideAi(ai: Ai): () => void {
   provided = ai
   return () => {

@@ -1,21 +1,27 @@
 import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import { perFile } from '../per-file.ts'
 
-/** Where a paste goes, when not where the engine puts it. */
+/** Where pasted layers go, if not to the position that the engine chooses. */
 export type PasteMode =
-  /** With its corner at a point of the page. */
+  /** With their top left corner at a point of the page. */
   | { mode: 'point'; x: number; y: number }
-  /** Over the layers that were selected when it was asked for, or in their place. */
+  /** In front of the layers that were selected when the user pasted, or in their place. */
   | { mode: 'over' | 'replace'; refs: readonly string[] }
 
 interface Clipboard {
-  /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
+  /** What was last copied in this editor. Pasting uses it if the system's clipboard can't be read. */
   lastCopy: ClipboardFormats | null
-  /** The message of that, where an event of the page took layers and gave the system's clipboard this mark. */
+  /**
+   * The layers that were last copied in this editor. The system's clipboard then contains `mark`, by which a paste
+   * recognises them.
+   */
   lastLayers: { mark: string; layers: Uint8Array } | null
-  /** How the next paste is meant, for the event that a menu raises. */
+  /** Where the next paste goes, if a menu command triggers it. */
   pendingPaste: PasteMode | null
-  /** Pastes land in the order they were asked for, and after what was copied before, however long each takes. */
+  /**
+   * The previous paste. The next one waits for it, so that layers are pasted in the requested order, however long each
+   * paste takes.
+   */
   lastPaste: Promise<unknown>
 }
 

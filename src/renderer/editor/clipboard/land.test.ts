@@ -9,7 +9,7 @@ import { pasteEncoded, pasteInto } from './land.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 
-test('a copy takes the place of a layer in a turned frame, along its sides', async () => {
+test('rotates a copy with the frame when it replaces a layer in a rotated frame', async () => {
   const turned = moved(rotation(20), 300, 200)
   const ed = await testEditor(
     documentOf(
@@ -29,7 +29,7 @@ test('a copy takes the place of a layer in a turned frame, along its sides', asy
     expect(transform![name as 'm00']).toBeCloseTo(value, 3)
 })
 
-test('a copy lies right over what it was made of: in a row that shows smaller than its record, and of a turned group', async () => {
+test('pastes a copy exactly over its original, in a row and for a rotated group', async () => {
   const middle = { horizontalConstraint: 'CENTER', stackPositioning: 'AUTO' } as const
   const turned = { transform: moved(rotation(30), 800, 300) }
   const ed = await testEditor(
@@ -54,7 +54,7 @@ test('a copy lies right over what it was made of: in a row that shows smaller th
 test.each([
   ['upright', at(30, 40)],
   ['turned', { transform: moved(rotation(20), 300, 200) }],
-])('a picture is as large as the %s layer whose place it takes', async (_, place) => {
+])('gives an image the size of the %s layer that it replaces', async (_, place) => {
   const turned = moved(rotation(0.3), 300, 200)
   const ed = await testEditor(
     documentOf(
@@ -71,7 +71,7 @@ test.each([
     expect(transform![part as 'm00']).toBeCloseTo(value, 3)
 })
 
-test('a layer that replaces another keeps its connections and its component properties', async () => {
+test('keeps prototype connections and component properties when a layer is replaced', async () => {
   const to = (transitionNodeID: string) => ({
     prototypeInteractions: [
       {

@@ -10,8 +10,9 @@ import { librariesHere, offerPasted } from '../libraries/pasted.ts'
 import type { PasteMode } from './clipboard.ts'
 
 /**
- * Puts pasted layers into the document; they become the selection. Answers how many came in at the top. `isPicture`: it
- * has no size that matters, and takes that of a layer in whose place it comes.
+ * Adds pasted layers to the document, selects them and returns their number, not counting layers inside others.
+ * `isPicture` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes that
+ * layer's size.
  */
 export function pasteInto(
   ed: EditorController,
@@ -24,7 +25,7 @@ export function pasteInto(
   return count
 }
 
-/** The same for a message as the clipboard has it; one that can't be read pastes nothing. */
+/** Pastes layers that are encoded as in the clipboard, and returns their number. It is 0 if the data can't be read. */
 export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   const before = librariesHere(ed)
   const count = landEncoded(ed, bytes, mode)
@@ -63,7 +64,10 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null, is
 const at = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(messageAt(message, point)), { inPlace: true })
 
-/** A copy at a point of the page, in front of a layer or in its place; none where that layer's parent can't take it. */
+/**
+ * Pastes a copy at a point of the page, in front of the layer `ref` or in its place. Returns an empty list if the
+ * parent of `ref` can't contain the copy.
+ */
 function landAt(
   ed: EditorController,
   message: Message,
@@ -74,19 +78,19 @@ function landAt(
   const { engine } = ed
   const parent = ed.store.readNode(ref)?.parentIndex?.guid
   if (!parent) return []
-  // a variant stays one only where it is pasted into its set
+  // A variant stays a variant only if it is pasted into its component set.
   engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
   if (at(ed, message, point) === 0) return []
   const copies = ed.selection
   const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
   const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref) + 1
   if (engine.moveNodes(copies, parent, index, { [as]: ref }) > 0) return copies
-  // such as a component's instance in that component
+  // The copy can't be in this parent, for example if it is an instance of the component that it was pasted into.
   engine.command('DELETE')
   return []
 }
 
-/** One step that ends with its copies selected, or with the selection as it was. */
+/** Pastes as one undo step. Selects the copies, or restores the selection if nothing was pasted. */
 function step(ed: EditorController, label: string, paste: () => string[]): number {
   const before = ed.selection
   const made = ed.batch(label, () => {
@@ -98,7 +102,10 @@ function step(ed: EditorController, label: string, paste: () => string[]): numbe
   return made.length
 }
 
-/** The copy lies on the selection's corner: on a selected frame too, not in it. */
+/**
+ * Pastes in front of the selected layers, at their top left corner. If a frame is selected, the copies aren't pasted
+ * into it.
+ */
 function over(ed: EditorController, message: Message, selection: readonly string[], corner: Point): number {
   const order = new Map(
     ed.engine
@@ -109,7 +116,7 @@ function over(ed: EditorController, message: Message, selection: readonly string
   return step(ed, 'Paste over selection', () => landAt(ed, message, front, corner, 'inFrontOf'))
 }
 
-/** In a turned frame the copies stand along its sides, at the layer's corner there. */
+/** If the parent is rotated, rotates the copies with it and moves them to the corner of the replaced layer. */
 function turnWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
   const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
   const parent = pageTransform(ed, parentIndex?.guid ?? '')
@@ -121,12 +128,12 @@ function turnWithParent(ed: EditorController, ref: string, copies: readonly stri
     ed.engine.setProps([copy], { transform: multiply(shift, pageTransform(ed, copy)) })
 }
 
-/** As large as what they replace, and turned as that; false where it has no area. */
+/** Gives copies the size and rotation of the layer that they replace. Returns false if that layer has no area. */
 function takeRoom(ed: EditorController, ref: string, copies: readonly string[]): boolean {
   const { transform, size } = ed.store.readNode(ref) ?? {}
   if (!transform || !size?.x || !size.y) return false
   const { x, y, width, height } = placedBox(transform, size)
-  // what it shows is read from left to right, also where the other one was mirrored
+  // If the replaced layer was mirrored, don't mirror the copies: their content must stay readable.
   const isMirrored = transform.m00 * transform.m11 < transform.m01 * transform.m10
   const room = isMirrored
     ? { transform: translation(x, y), size: { x: width, y: height } }
@@ -135,7 +142,7 @@ function takeRoom(ed: EditorController, ref: string, copies: readonly string[]):
   return true
 }
 
-/** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
+/** Replaces every selected layer that isn't locked with a copy, at the same position and in the same order. */
 function replace(
   ed: EditorController,
   message: Message,

@@ -13,7 +13,7 @@ afterEach(() => forget())
 const G = { code: 'KeyG', mod: true } as const
 const F = { code: 'KeyF' } as const
 
-test('a combo is taken only when asked to, and the other command keeps its others', () => {
+test('takes a shortcut from another command only on request, and leaves it its others', () => {
   expect(conflictsOf(F, 'object.group', {})).toEqual([{ id: 'tool.frame', label: 'tool.frame' }])
   const beside = withKeyBinding({}, 'object.group', F)
   expect(keysOf('tool.frame', beside)).toEqual([F, { code: 'KeyA' }])
@@ -22,21 +22,21 @@ test('a combo is taken only when asked to, and the other command keeps its other
   expect(keysOf('object.group', withDefaultKeys(taken, 'object.group'))[0]).toMatchObject(G)
 })
 
-test('commands that share their keys change together, and none is a choice of its own', () => {
+test('changes commands together that share their shortcuts, and allows a command without any', () => {
   const without = withKeyBinding({}, 'edit.pick-color', null)
   expect(without).toEqual({ 'edit.pick-color': [], 'tool.eyedropper': [] })
   expect(keysOf('edit.pick-color', without)).toEqual([])
-  // its own other half isn't in the way
+  // The other command with the same shortcut isn't a conflict.
   expect(conflictsOf({ code: 'KeyI' }, 'tool.eyedropper', {})).toEqual([])
 })
 
-test('what the window keeps can’t be bound', () => {
+test('rejects shortcuts that the window needs itself', () => {
   const close = { code: 'KeyW', mod: true } as const
   expect(conflictsOf(close, 'object.group', {})).toEqual([{ label: 'Close tab' }])
   expect(() => withKeyBinding({}, 'object.group', close, true)).toThrow('is kept for Close tab')
 })
 
-test('a command that comes later takes the former’s place, and gives it back', () => {
+test('replaces a command until the later one is removed', () => {
   const before = COMMANDS.length
   const off = registerCommands([{ id: 'object.group', label: 'Better', run: () => {} }])
   expect(COMMANDS.length).toBe(before)
@@ -52,7 +52,7 @@ test.each([
   ['45', [40, 45]],
   ['100', [10, 10, 100]],
   ['5 5', [50, 50]],
-])('the digits %s give the opacities %j', (typed, opacities) => {
+])('converts the digits %s to the opacities %j', (typed, opacities) => {
   let buffer: Parameters<typeof opacityForDigit>[0] = null
   let time = 0
   const seen: number[] = []

@@ -10,11 +10,11 @@ import type { EditorCommand } from './types.ts'
 
 export type Bindings = ShortcutSettings['bindings']
 
-/** What decides about default shortcuts. */
+/** What the default shortcuts depend on. */
 export interface ShortcutContext {
   mac: boolean
   desktop: boolean
-  /** The table's name of the mode. */
+  /** The mode, as the table of default shortcuts names it. */
   editor: string
   layout: string
   numbersForOpacity: boolean
@@ -29,7 +29,7 @@ let context: ShortcutContext = {
   oldOutlineShortcuts: false,
 }
 
-/** Says whether anything changed. */
+/** Updates what the default shortcuts depend on. Returns whether anything has changed. */
 export function setShortcutContext(patch: Partial<ShortcutContext>): boolean {
   const next = { ...context, ...patch }
   const keys = Object.keys(next) as (keyof ShortcutContext)[]
@@ -38,7 +38,7 @@ export function setShortcutContext(patch: Partial<ShortcutContext>): boolean {
   return true
 }
 
-/** Commands that have their keys together. */
+/** Commands that always have the same shortcuts. */
 const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
   ['edit.pick-color', ['tool.eyedropper']],
   ['tool.eyedropper', ['edit.pick-color']],
@@ -49,10 +49,13 @@ export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.labe
 
 export const isCustomBinding = (id: string, bindings: Bindings): boolean => Object.hasOwn(bindings, id)
 
-/** The keys that commands brought along: the usual ones of those that the table doesn't list. */
+/**
+ * The shortcuts with which commands were defined. They are the defaults for commands that aren't in the table of
+ * default shortcuts.
+ */
 const ownKeys = new WeakMap<EditorCommand, KeyCombo[]>()
 
-/** A command's shortcuts: the user's, or the usual ones. */
+/** Returns a command's shortcuts: those that the user has set, or else the default ones. */
 export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
   if (isCustomBinding(id, bindings)) return bindings[id]!
   const command = COMMAND_BY_ID.get(id)
@@ -66,9 +69,9 @@ export function applyBindings(bindings: Bindings): void {
   }
 }
 
-// ---------------------------------------------------------------- changing them
+// ---------------------------------------------------------------- changing shortcuts
 
-/** What the window and the canvas keep for themselves. */
+/** Shortcuts that can't be changed, because the window or the canvas needs them. */
 const RESERVED: readonly { combo: KeyCombo; label: string }[] = [
   ...['Escape', 'Enter', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'].map((code) => ({
     combo: { code },
@@ -83,7 +86,7 @@ const RESERVED: readonly { combo: KeyCombo; label: string }[] = [
 ]
 
 export interface Conflict {
-  /** None for what can't be taken away. */
+  /** Id of the command that has the shortcut. Missing if the shortcut can't be taken away. */
   id?: string
   label: string
 }
@@ -101,8 +104,8 @@ export function conflictsOf(combo: KeyCombo, forId: string, bindings: Bindings):
 }
 
 /**
- * The bindings with `combo` as the command's one shortcut, or with none. With `replace`, whoever had it loses it.
- * Throws the sentence to show when the combo can't be had.
+ * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With `replace`, other
+ * commands lose the shortcut. Throws with a message for the user if the shortcut can't be changed.
  */
 export function withKeyBinding(
   bindings: Bindings,
@@ -128,7 +131,7 @@ export function withKeyBinding(
   return Object.fromEntries(next)
 }
 
-/** The bindings with the command's usual shortcuts. */
+/** Returns the bindings with the default shortcuts for a command. */
 export function withDefaultKeys(bindings: Bindings, id: string): Bindings {
   const own = withAliases(id)
   return Object.fromEntries(Object.entries(bindings).filter(([each]) => !own.includes(each)))

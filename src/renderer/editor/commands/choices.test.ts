@@ -6,7 +6,7 @@ import { editCommands } from '../features/basic-commands/edit.ts'
 import { choicesOf, followChoices, leaveLayers } from './choices.ts'
 import { isEnabled } from './registry.ts'
 
-test('"Delete" takes what was chosen last, and layers only when nothing else is', async () => {
+test('"Delete" removes what was selected last, and layers only if nothing else is selected', async () => {
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
   const { engine } = ed
   const chosen = new Set<string>()
@@ -25,7 +25,7 @@ test('"Delete" takes what was chosen last, and layers only when nothing else is'
   const off = followChoices(ed)
   const choose = (name: string) => {
     chosen.add(name)
-    // what is chosen stands in the editor's state, which tells
+    // What is selected is part of the editor's UI state, which notifies its listeners.
     ed.ui.set({ anchor: name })
   }
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
@@ -38,15 +38,15 @@ test('"Delete" takes what was chosen last, and layers only when nothing else is'
   engine.setSelection(['1:1'])
   choose('keyframe')
   expect(run()).toBe('keyframe 1:1 1:2')
-  // pressed once more, it doesn't go on to the layers
+  // Pressing the key again doesn't delete the layers.
   chosen.clear()
   expect(run()).toBe('1:1 1:2')
   choose('row')
   expect(run()).toBe('row 1:1 1:2')
-  // an easing can't go, and nothing goes in its place
+  // An easing can't be deleted, and nothing else is deleted instead.
   choose('easing')
   expect(run()).toBe('1:1 1:2')
-  // an agent means layers, whatever the person has chosen
+  // Agents delete layers, whatever the user has selected.
   expect(ed.asActor(run)).toBe('1:2')
 
   choose('row')
@@ -57,7 +57,7 @@ test('"Delete" takes what was chosen last, and layers only when nothing else is'
   ed.dispose()
 })
 
-test('"Delete" leaves the selected layers alone while somebody comments, until they choose some', async () => {
+test('"Delete" ignores the selected layers in the comment tool until the user selects some', async () => {
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
   const off = followChoices(ed)
   const { engine } = ed
@@ -67,7 +67,7 @@ test('"Delete" leaves the selected layers alone while somebody comments, until t
   expect(isForLayers()).toBe(true)
   ed.setTool('COMMENT')
   expect([isForLayers(), ed.asActor(isForLayers)]).toEqual([false, true])
-  // a colleague deletes the other one
+  // A colleague deletes the other layer.
   engine.setSelection(['1:1'])
   expect(isForLayers()).toBe(false)
   engine.setSelection(['1:2'])
@@ -78,7 +78,7 @@ test('"Delete" leaves the selected layers alone while somebody comments, until t
   ed.setTool('MOVE')
   expect(isForLayers()).toBe(true)
 
-  // what was deleted beside the layers before is still the last thing that was meant
+  // The user deleted something else before using the comment tool, so "Delete" still isn't for the layers.
   leaveLayers(ed)
   ed.setTool('COMMENT')
   ed.setTool('MOVE')
@@ -87,7 +87,7 @@ test('"Delete" leaves the selected layers alone while somebody comments, until t
   ed.dispose()
 })
 
-test('a key pressed once more after a grid’s column leaves the grid', async () => {
+test('pressing "Delete" again after deleting a grid’s column keeps the grid', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
   const off = followChoices(ed)
@@ -100,7 +100,7 @@ test('a key pressed once more after a grid’s column leaves the grid', async ()
   ed.dispose()
 })
 
-test('“Delete” takes the chosen column wherever it is by now, and neither another nor the grid once it is gone', async () => {
+test('“Delete” removes the selected column even if it was moved, and nothing if it is gone', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
   const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
   const off = followChoices(ed)

@@ -3,38 +3,56 @@ import { perFile } from '../per-file.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** "Delete" isn't for the layers that are still selected, until something is chosen or the comment tool is left. */
+    /**
+     * Set while "Delete" must not remove the selected layers: until the user selects something, or until the comment
+     * tool is left.
+     */
     layersLeft?: 'until-chosen' | 'commenting' | null
   }
 }
 
-/** Something that people choose beside layers, such as keyframes or a row of a panel: "Delete" means it then. */
+/**
+ * A kind of item besides layers that the user can select, such as keyframes or a row in a panel. "Delete" then applies
+ * to this item.
+ */
 export interface Choice {
-  /** Whether something is chosen here now. */
+  /** Whether an item of this kind is selected now. */
   isChosen(): boolean
-  /** False for what can't go, such as an easing: nothing else goes in its place. */
+  /**
+   * Whether the selected item can be deleted. If it can't, as with an easing, "Delete" doesn't remove anything else
+   * instead.
+   */
   canDelete(): boolean
   delete(): void
-  /** The person turned to the canvas or to layers. */
+  /** Called when the user turns to the canvas or to layers. The item must then be deselected. */
   leave(): void
-  /** Whether it stays chosen while these layers are selected; it doesn't, when absent. */
+  /** Whether the item stays selected while these layers are selected. Without this function, it doesn't. */
   goesWith?(refs: readonly string[]): boolean
 }
 
-/** Whoever has something to choose adds it here. What is chosen stands in the editor's UI state. */
+/**
+ * The kinds of items besides layers that can be selected in a file. Each feature adds its own. What is selected is part
+ * of the editor's UI state.
+ */
 export const choicesOf = perFile((_: EditorController) => new Set<Choice>())
 
-/** What is chosen beside layers. Agents never mean it. */
+/**
+ * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
+ * only delete layers.
+ */
 export function chosenBeside(ed: EditorController): Choice | undefined {
   if (ed.store.aside) return undefined
   return [...choicesOf(ed)].find((choice) => choice.isChosen())
 }
 
-/** Whether a person who deletes or cuts now means neither the selected layers nor anything else. */
+/** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
 export const meansNothing = (ed: EditorController): boolean =>
   !ed.store.aside && !!ed.ui.get().layersLeft && !chosenBeside(ed)
 
-/** Takes away what is chosen beside layers, if anything is. The same key again isn't for the layers either. */
+/**
+ * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
+ * doesn't remove the selected layers either.
+ */
 export function deleteBeside(ed: EditorController): boolean {
   const choice = chosenBeside(ed)
   if (!choice) return false
@@ -43,16 +61,16 @@ export function deleteBeside(ed: EditorController): boolean {
   return true
 }
 
-/** Something beside the layers was just deleted. */
+/** Call this after deleting something other than layers, so that "Delete" doesn't remove the selected layers next. */
 export const leaveLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
 
-/** The person chose layers, perhaps those that were selected before. */
+/** Call this when the user selects layers, even if they were selected before. "Delete" then applies to them again. */
 export function turnToLayers(ed: EditorController): void {
   for (const choice of choicesOf(ed)) if (choice.isChosen()) choice.leave()
   ed.ui.set({ layersLeft: null })
 }
 
-/** Whoever comments means nothing that was chosen before. */
+/** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
 function beginComment(ed: EditorController) {
   const wasBeside = chosenBeside(ed) !== undefined
   const { layersLeft } = ed.ui.get()
@@ -60,10 +78,13 @@ function beginComment(ed: EditorController) {
   ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
 }
 
-/** Cursors of presses that move the view or pick a colour: what is chosen stays so. */
+/** Cursors with which a press selects nothing, because it moves the view or picks a colour. */
 const CHOOSING_NOTHING = ['HAND', 'GRABBING', 'EYEDROPPER']
 
-/** What is chosen last is meant: on the canvas, in the layer list, or here. */
+/**
+ * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
+ * applies to that. Returns a function that ends this.
+ */
 export function followChoices(ed: EditorController): () => void {
   let latest: Choice | undefined
   const settle = () => {
@@ -79,8 +100,9 @@ export function followChoices(ed: EditorController): () => void {
   const press = ({ target, button }: PointerEvent) => {
     if (!(target instanceof Element)) return
     if (target.closest('.layers, .pages-list, .posts-table')) turnToLayers(ed)
-    // a page brings back what was selected on it, and whoever wants to delete the page doesn't mean that;
-    // nor does who works in a table's cells mean the post that is selected, unless they press its name
+    // Opening a page restores the selection on it, but a user who wants to delete the page doesn't mean those layers.
+    // Likewise, a user who edits cells in the table of posts doesn't mean the selected post, unless they press its
+    // name.
     if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button')) leaveLayers(ed)
     if (target !== ed.canvas || button === 1 || CHOOSING_NOTHING.includes(cursor)) return
     if (button === 0 && ed.store.tool === 'COMMENT') beginComment(ed)
@@ -99,7 +121,7 @@ export function followChoices(ed: EditorController): () => void {
       if (refs.join() === selection.join()) return
       selection = refs
       for (const choice of choicesOf(ed)) if (choice.isChosen() && !choice.goesWith?.(refs)) choice.leave()
-      // what colleagues delete leaves the selection, too
+      // Layers that colleagues delete also leave the selection, so only a newly selected layer counts.
       if (isNew) ed.ui.set({ layersLeft: null })
     }),
     ed.store.subscribe('tool', () => {

@@ -2,23 +2,23 @@ import { type Engine, FieldGroup, type NodeRecord } from '../../../../engine/ind
 import { isFlow, isText } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** What menus need to know of a selected layer. */
+/** What menus need to know about a selected layer. */
 export interface Chosen {
   id: string
   type: NodeRecord['type']
   resizeToFit?: boolean
   isStateGroup?: boolean
   parent: string
-  /** A variant of a set. */
+  /** Whether the layer is a variant in a component set. */
   inSet: boolean
-  /** How the layout around it places it; absent for one that lies freely. */
+  /** Type of the auto layout that positions the layer. Missing if the layer is positioned freely. */
   flow?: string
-  /** Inside an instance. */
+  /** Whether the layer is inside an instance. */
   derived: boolean
   autoLayout: boolean
 }
 
-/** The first of a large selection speak for all. */
+/** How many selected layers are read. In a larger selection, they represent the others. */
 const MOST = 2000
 const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackPositioning']
 
@@ -28,7 +28,10 @@ interface Kept {
 }
 const kept = new WeakMap<Engine, Kept>()
 
-/** The selected layers, read again only when the selection or what kind of layers they are changed. */
+/**
+ * Returns information about the selected layers. They are only read again if the selection has changed, or the kind of
+ * layers in it.
+ */
 export function chosen(ed: EditorController): readonly Chosen[] {
   const { engine, store } = ed
   if (engine.destroyed) return []
@@ -59,7 +62,7 @@ function readChosen(engine: Engine, refs: readonly string[]): Chosen[] {
   return nodes.map((node) => facts(node, parents.get(node.parentIndex?.guid ?? '')))
 }
 
-/** Every selected layer, where each counts. */
+/** Returns information about all selected layers, for commands that depend on every single one. */
 export function allChosen(ed: EditorController): readonly Chosen[] {
   const { refs } = ed.store.selection
   return refs.length > MOST ? readChosen(ed.engine, refs) : chosen(ed)
@@ -84,7 +87,7 @@ function facts(node: NodeRecord, parent: NodeRecord | undefined): Chosen {
 export const some = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
 export const several = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
 
-/** Every selected text. */
+/** Returns the ids of the selected text layers. */
 export const selectedTexts = ({ engine, selection }: EditorController): string[] =>
   engine
     .readNodes(selection, { fields: [] })

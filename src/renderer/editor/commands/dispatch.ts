@@ -23,7 +23,7 @@ import { COMMANDS, isEnabled } from './registry.ts'
 import { followEditor, shortcutPrefs } from './shortcut-prefs.ts'
 import type { EditorCommand } from './types.ts'
 
-/** Keys that pick a tool while a path is edited. */
+/** Keys that choose a tool while the user edits a path. */
 const VECTOR_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyV', 'MOVE'],
   ['KeyQ', 'LASSO'],
@@ -33,49 +33,53 @@ const VECTOR_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyE', 'ERASE'],
   ['KeyM', 'SHAPE_BUILDER'],
 ])
+/** Keys that choose a tool together with Shift while the user edits a path. */
 const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyB', 'BEND'],
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
-/** A hand that brushes the mouse so soon after a letter still writes. */
+/** A pointer movement this soon after a key press, in ms, doesn't mean that the user has stopped typing. */
 const TYPING_MS = 5000
-/** Keys that mean words also with Control or Option: all of them, the marked ones, the one before. */
+/**
+ * Keys that also edit text together with Control or Option. They select everything, delete a selection or remove the
+ * previous word.
+ */
 const KEYS_OF_WORDS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
 /**
- * AltGr writes the third sign of a key, such as a German @ on Q: that is no press of Q. On a Mac some browsers say the same
- * of Option, which shortcuts have.
+ * Whether a key press with AltGr types a character, such as @ on a German keyboard. It isn't a shortcut then. On a Mac,
+ * some browsers report Option as AltGr, but shortcuts use Option.
  */
 const writesSign = (event: KeyboardEvent): boolean => !IS_MAC && event.getModifierState?.('AltGraph') === true
 
-/** Where Tab goes on to the next control. Elsewhere it selects the next layer. */
+/** Parts of the page in which Tab moves to the next control. Elsewhere, it selects the next layer. */
 const TABBED = '[data-panel=right], .agents-panel'
 
-/** The command that a key press asks for. `mode` is the edit mode on the canvas, if any. */
+/** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
 export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
   const code = bindingCode(event.code)
   const press = code && comboOfPress(event, code)
-  // the system's own key is nobody's modifier off a Mac
+  // On other systems than a Mac, the Meta key belongs to the system.
   if (!press || (!IS_MAC && event.metaKey) || writesSign(event)) return null
   const meant = (combo: KeyCombo) => sameCombo(combo, press) && !(mode && combo.except?.includes(mode))
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 
-/** Where fields stand for what others may delete: an effect's blur, a fill's colour. */
+/** Places with fields for things that others can delete, such as the blur of an effect or the colour of a fill. */
 const IN_PANEL = '[data-panel=right], .ds-popover'
 
 /**
- * Keeps letters from the shortcuts when somebody else deletes what they are typed into, the canvas's text or a panel's
- * field, or takes the right to edit it. Whoever writes also stops to think, and goes on without having looked up: until
- * the person takes the mouse, presses Escape or asks for a command, their keys go nowhere.
+ * Protects users whose text or panel field is removed by somebody else while they are typing. They may not notice at
+ * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
+ * or uses a shortcut. The same applies if they lose the right to edit.
  */
 function attachTypingOn(ed: EditorController): () => void {
   const { engine, ui } = ed
-  /** A text is edited, and the person did nothing since that could end it. */
+  /** Whether the user is editing a text on the canvas and has done nothing since that would end this. */
   let typing = false
-  /** The same of a panel's field. */
+  /** The panel field that the user is typing into, if any. */
   let field: EventTarget | null = null
   let isWaiting = false
   let writesUntil = 0
@@ -115,12 +119,12 @@ function attachTypingOn(ed: EditorController): () => void {
   }
   const leave = ({ target }: FocusEvent) => {
     if (target !== field) return
-    // it may be on its way out
+    // The field may lose the focus because it is being removed.
     queueMicrotask(() => {
       if (!(field instanceof Element) || field.isConnected) return
       field = null
       take()
-      // after a pause, too, who corrects a value doesn't mean the layer
+      // Even after a pause, a user who was correcting a value doesn't want "Delete" to remove the layer.
       leaveLayers(ed)
     })
   }
@@ -138,8 +142,8 @@ function attachTypingOn(ed: EditorController): () => void {
 }
 
 /**
- * Gives each key press to one of the engine, the path being edited, the opacity digits and the commands. It comes
- * last: whatever has the focus, the canvas included, saw the key before.
+ * Handles the editor's keyboard input. Each key press goes to the engine, the path that is being edited, the opacity
+ * digits or a command. The focused element, which may be the canvas, receives the key before.
  */
 export function attachKeyboard(ed: EditorController): () => void {
   shortcutPrefs.start()
@@ -147,20 +151,20 @@ export function attachKeyboard(ed: EditorController): () => void {
   const typedOn = attachTypingOn(ed)
   const unchoose = followChoices(ed)
   let digits: DigitPress | null = null
-  /** What the mouse pressed last, with all around it, until Tab goes on from there. */
+  /** The element that was last pressed with the pointer, and its ancestors. Empty after Tab was pressed. */
   let pressed: readonly EventTarget[] = []
 
   const setOpacity = (digit: number, time: number) => {
     const next = opacityForDigit(digits, digit, time)
     digits = next.buffer
-    // the digits of one number are one step
+    // Two digits of the same number become one undo step.
     if (ed.engine.txnBeginRun('Opacity', next.buffer === null) !== OK) return
     const status = ed.engine.setProps(ed.selection, { opacity: next.opacity })
     if (status === OK) ed.engine.txnCommit()
     else ed.engine.txnCancel()
   }
 
-  /** Whether the canvas took the key: its engine, the path that is edited there, or the opacity digits. */
+  /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
     const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !writesSign(event)
     if (event.target !== ed.canvas && ed.engineKey('down', event, modifiersOf(event))) return true
@@ -180,42 +184,46 @@ export function attachKeyboard(ed: EditorController): () => void {
     return false
   }
 
-  /** Where somebody works: a press on words or empty space leaves the keyboard to the page as a whole. */
+  /**
+   * Returns the element in which the user is working. After a press on text or empty space, the browser reports the
+   * whole page as the target, so use the pressed element.
+   */
   const placeOf = ({ target }: KeyboardEvent): EventTarget | null => {
     const last = pressed[0]
     return target === document.body && last instanceof Element && last.isConnected ? last : target
   }
 
-  /** A control that has the focus answers to some keys itself. */
+  /** Whether the focused control, such as a button, handles a key itself. */
   const isForControl = (event: KeyboardEvent): boolean => {
     const { target, code } = event
-    // whoever clicked a button goes back to the canvas by mouse, and pans there
+    // A user who has clicked a button returns to the canvas with the mouse, where Space must pan.
     const clicked = pressed.includes(target!)
-    // whoever goes through a chat by keys, or deletes there, doesn't mean the layer behind it
+    // A user who navigates in a chat by keyboard, or presses Delete there, doesn't mean the selected layer.
     if (inChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
       if (!clicked || commandForKey(event)?.id === 'edit.delete') return true
     if (target === ed.canvas || !isControl(target)) return false
     if (code === 'Space') return !clicked
-    // a layer's own buttons lie in its row, where Enter goes into the layer
+    // The buttons in a layer's row are different: after a click on one, Enter applies to the layer.
     const inRow = (target as Element).closest('[data-ds=LayerRow]') !== null
     if (code === 'Enter' || code === 'NumpadEnter') return !(clicked && inRow)
     return code === 'Tab' && (target as Element).closest(TABBED) !== null
   }
 
-  /** True when somebody took the key; its default is then off. */
+  /** Handles a key, and returns true if its default action must be prevented. */
   const take = (event: KeyboardEvent): boolean => {
     if (isForControl(event)) return false
     const vector = ed.vector.state.get().active
     if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
     const command = commandForKey(event, vector ? 'VECTOR' : undefined)
     if (!command) return false
-    // a cut takes the layer away, too; words that are marked in the chat can only be copied
+    // Cut would remove the selected layers as well. Text in the chat can only be copied, so do nothing.
     if (command.id === 'edit.cut' && inChat(placeOf(event))) return true
     if (command.native) {
       command.prepare?.(ed)
       return false
     }
-    // a held key switches once, and what it deleted in a panel isn't followed by the layers
+    // While a key is held, switch a setting only once. Delete isn't repeated either: after an item in a panel, it would
+    // remove the selected layers.
     if (event.repeat && (command.checked || command.id === 'edit.delete')) return true
     if (isEnabled(ed, command)) {
       command.run(ed)
@@ -224,7 +232,10 @@ export function attachKeyboard(ed: EditorController): () => void {
     return true
   }
 
-  /** A value tried in a field or a popover goes back from there: nobody should have to leave it first. */
+  /**
+   * Runs undo or redo if the key asks for it, even in a field or popover, so that the user needn't leave it first.
+   * Returns false for other keys.
+   */
   const travel = (event: KeyboardEvent): boolean => {
     const command = commandForKey(event)
     if (command?.id !== 'edit.undo' && command?.id !== 'edit.redo') return false
@@ -232,7 +243,10 @@ export function attachKeyboard(ed: EditorController): () => void {
     return true
   }
 
-  /** What is chosen beside layers is meant wherever the keyboard is: a time typed into a field leaves it to the canvas. */
+  /**
+   * Deletes an item that is selected besides layers, such as a keyframe. This works wherever the focus is, because
+   * entering a value in a field moves the focus to the canvas.
+   */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
     if (isOffCanvas(ed, event.target) || inChat(placeOf(event)) || !chosenBeside(ed)) return
@@ -244,8 +258,8 @@ export function attachKeyboard(ed: EditorController): () => void {
   }
 
   /**
-   * While a text is written, a press on a panel's words or buttons is no farewell: the next keys go on with it. A popover
-   * that was opened meanwhile has the keyboard, but no use for letters.
+   * Whether a key continues the text that the user is typing on the canvas. Pressing labels or buttons in a panel
+   * doesn't end typing. A popover that has opened meanwhile has the focus, but can't use letters.
    */
   const goesOnWriting = (event: KeyboardEvent): boolean => {
     const { target, code, key, ctrlKey, metaKey } = event
@@ -257,7 +271,7 @@ export function attachKeyboard(ed: EditorController): () => void {
       const presses = code === 'Space' && isButton && !isPressed
       return key.length === 1 && !isHeld && !presses
     }
-    // words that are marked in a chat can be copied
+    // Text that is selected in a chat can be copied.
     if (isOffCanvas(ed, target) || (isHeld && inChat(placeOf(event)))) return false
     return target === document.body || (target !== ed.canvas && isPressed)
   }
@@ -268,7 +282,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
     if (goesOnWriting(event)) {
-      // in time for the letter of this very press
+      // Move the focus now, so that the text still receives the character of this key press.
       ed.focusCanvas()
       if (ed.engineKey('down', event, modifiersOf(event)) || runFromText(ed, event)) event.preventDefault()
     } else if (isEditable(target) ? isResting(target) : inPopover(target)) {
@@ -283,7 +297,8 @@ export function attachKeyboard(ed: EditorController): () => void {
     pressed = event.composedPath()
   }
   window.addEventListener('pointerdown', press, { capture: true })
-  // after what takes keys on the window for a while, such as a shortcut that is being recorded
+  // Listen on the document, not on the window, so that listeners such as the one that records a new shortcut come
+  // first.
   document.addEventListener('keydown', deleteChoice, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)
@@ -298,12 +313,15 @@ export function attachKeyboard(ed: EditorController): () => void {
   }
 }
 
-/** A key of the canvas's text that the text itself left: commands with Command or Control still run. */
+/**
+ * Runs a command for a key that a text on the canvas hasn't used. Only shortcuts with Command or Control work there.
+ * Returns whether a command was run.
+ */
 export function runFromText(ed: EditorController, event: KeyboardEvent): boolean {
   if (pref(ed.ui.get(), 'textInputShortcutBlocking')) return false
   const command = commandForKey(event)
   const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
-  // in any text this key pastes the words without their looks
+  // In a text, this shortcut pastes without formatting.
   const isTextKey = command?.native || command?.id === 'edit.paste-over'
   if (!command || isTextKey || !held || !isEnabled(ed, command)) return false
   command.run(ed)

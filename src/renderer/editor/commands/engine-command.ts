@@ -3,11 +3,11 @@ import type { EditorController } from '../controller/controller.ts'
 import { tellRefusal } from '../controller/refusals.ts'
 import type { EditorCommand } from './types.ts'
 
-/** Runs one of the engine's commands; a refusal is told. */
+/** Runs an engine command, and shows the user the reason if the engine rejects it. Returns whether it succeeded. */
 export function runEngine(ed: EditorController, name: CommandName, args?: Record<string, unknown>): boolean {
   const status = ed.engine.command(name, args)
   const { refusal } = ed.engine
-  // an agent reads it in the answer
+  // For agents, the reason is part of the tool's result.
   if (status === E_INVALID && refusal && !ed.store.aside) tellRefusal(refusal)
   return status === OK
 }
@@ -15,10 +15,10 @@ export function runEngine(ed: EditorController, name: CommandName, args?: Record
 export const engineAllows = (ed: EditorController, name: CommandName): boolean =>
   (ed.engine.commandState(name) & CMD_ENABLED) !== 0
 
-/** Not where layers are only looked at: in Dev Mode, and in files that are shared for viewing. */
+/** Whether the user may draw layers. This isn't possible in Dev Mode and in files that are shared only for viewing. */
 export const mayDraw = (ed: EditorController): boolean => engineAllows(ed, 'CREATE_PAGE')
 
-/** These move or change what the person sees, or take back what somebody did. */
+/** Engine commands that agents can't run, because they change the user's view or undo changes. */
 export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
   ...(['UNDO', 'REDO', 'ZOOM_IN', 'ZOOM_OUT', 'ZOOM_TO_100', 'ZOOM_TO_FIT', 'ZOOM_TO_SELECTION'] as const),
   ...([
@@ -31,12 +31,12 @@ export const PERSONS_OWN: ReadonlySet<CommandName> = new Set<CommandName>([
 ])
 
 type More = Omit<Partial<EditorCommand>, 'enabled'> & {
-  /** What must hold besides the engine's own condition. */
+  /** A condition in addition to that of the engine. */
   when?(ed: EditorController): boolean
   args?: Record<string, unknown>
 }
 
-/** A command that is one of the engine's. */
+/** Creates an editor command that runs an engine command. */
 export function engineCommand(
   id: string,
   label: string,
@@ -46,7 +46,8 @@ export function engineCommand(
   return {
     id,
     label,
-    // what the selection's kept facts rule out costs nothing, however many layers are selected
+    // Check `when` first: it is fast even for a large selection, because it uses stored information about the selected
+    // layers.
     enabled: (ed) => (!when || when(ed)) && engineAllows(ed, name),
     run: (ed) => void runEngine(ed, name, args),
     ...(!PERSONS_OWN.has(name) && { agents: 'write' as const }),

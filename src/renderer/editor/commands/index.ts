@@ -1,12 +1,15 @@
 /**
- * The editor's commands. Whatever a person asks for, by key, menu, button or menu bar, is one of these.
+ * The editor's commands: everything that the user can do with a shortcut, a menu, a button or the menu bar.
  *
- * Use       runEditorCommand(ed, id) · commandItem(ed, id) for a menu line · shortcutOf(command(id)) for a tooltip
- * Add       `commands` of a feature (`registry.ts` of the editor); `engineCommand(…)` makes one of an engine command
- * Keys      `src/shared/shortcuts/default-keys.ts`, with a row in `features/shortcuts/tabs.ts`; the user's in
- *           `shortcutPrefs`; order.ts says which of two commands with the same key gets it
- * Menus     by id in `menus/main-menu.ts` and `canvas-menu.ts`, and in `src/shared/commands/menu.ts` for the menu bar
- * Turkish   `src/shared/i18n/tr/commands.ts`; `scripts/missing-texts.ts` says what lacks
+ * - Run a command with `runEditorCommand(ed, id)`. `commandItem(ed, id)` returns its menu item, and
+ *   `shortcutOf(command(id))` the shortcut for a tooltip.
+ * - Add commands as `commands` of a feature (`registry.ts` of the editor). `engineCommand(…)` creates one from an
+ *   engine command.
+ * - Default shortcuts are in `src/shared/shortcuts/default-keys.ts`, with a row in `features/shortcuts/tabs.ts`.
+ *   `shortcutPrefs` has those of the user. If two commands have the same shortcut, `order.ts` decides.
+ * - Menus list commands by id: `menus/main-menu.ts`, `menus/canvas-menu.ts`, and `src/shared/commands/menu.ts` for the
+ *   menu bar.
+ * - Turkish labels are in `src/shared/i18n/tr/commands.ts`. `scripts/missing-texts.ts` lists missing ones.
  */
 export {
   type Choice,

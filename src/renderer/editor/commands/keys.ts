@@ -3,18 +3,20 @@ import { comboLabel } from '../../../shared/shortcuts/combo-label.ts'
 import type { KeyCombo } from '../../../shared/shortcuts/combos.ts'
 import type { LayoutMap } from '../../../shared/shortcuts/layouts.ts'
 
-/** The keyboard layout in force; none where every key is in its place. */
+/** The user's keyboard layout; null if all keys are in their standard positions. */
 let keyLayout: LayoutMap | null = null
 export function setKeyLayout(map: LayoutMap | null): void {
   keyLayout = map
 }
 
-/** The place that shortcuts know a key by; none for a key that can't have one. */
+/** Returns the code by which shortcuts know a physical key, or undefined if the key can't be used in shortcuts. */
 export const bindingCode = (code: string): string | undefined =>
   keyLayout ? keyLayout.toBinding(code) : code
 
-/** What the user's keyboard prints on the key of a place; none where every key is in its place. */
+/**
+ * Returns the character that the user's keyboard has on a key; undefined if all keys are in their standard positions.
+ */
 export const keyLegend = (code: string): string | undefined => keyLayout?.label(code)
 
-/** The keys as a person reads them: ⇧⌘K on a Mac, Ctrl+Shift+K elsewhere. */
+/** Returns a shortcut as text: ⇧⌘K on a Mac, Ctrl+Shift+K elsewhere. */
 export const comboText = (combo: KeyCombo, mac = IS_MAC): string => comboLabel(combo, mac, keyLegend)

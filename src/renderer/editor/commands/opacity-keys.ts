@@ -1,4 +1,4 @@
-/** Two digits this soon after each other in ms are one number. */
+/** Two digits that are typed within this time, in ms, form one number. */
 export const OPACITY_KEY_WINDOW_MS = 500
 
 export interface DigitPress {
@@ -7,8 +7,9 @@ export interface DigitPress {
 }
 
 /**
- * The opacity that a digit asks for: 5 is 50 %, 0 is 100 %; soon after another digit, 4 5 is 45 % and 0 0 is 0 %.
- * `buffer` goes into the next call; empty, the next digit starts anew.
+ * Returns the opacity for a typed digit: 5 means 50 %, and 0 means 100 %. Two digits in quick succession form one
+ * number: 4 5 means 45 %, and 0 0 means 0 %. Pass the returned `buffer` to the next call; if it is null, the next digit
+ * starts a new number.
  */
 export function opacityForDigit(
   buffer: DigitPress | null,

@@ -1,11 +1,11 @@
 /**
- * The commands in the order in which keys ask them: of two that share a key, the first gets it. What isn't named
- * here comes after these, in the order in which it was added.
+ * Ids of commands that need a fixed order. If two commands have the same shortcut, the one that comes first gets the
+ * key press. Commands that aren't listed here follow in the order in which they were added.
  */
 export const COMMAND_ORDER: readonly string[] = [
-  // Mod+K links a text that can take a link, and opens the actions otherwise
+  // Mod+K adds a link to a text if that is possible. Otherwise, it opens the Actions menu.
   'text.create-link',
   'tool.actions',
-  // I and, on a Mac, Control+C
+  // Its shortcuts are I and, on a Mac, Control+C.
   'edit.pick-color',
 ]

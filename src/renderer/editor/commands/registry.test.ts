@@ -7,7 +7,7 @@ const ids = ['edit.cut', 'edit.undo', 'object.group', 'file.save', 'view.toggle-
 const forget = registerCommands(ids.map((id) => ({ id, label: id, run: () => {} })))
 afterAll(forget)
 
-test('what stands over the whole canvas keeps commands from what lies behind it', () => {
+test('disables commands for the canvas while something hides it', () => {
   const enabled = (ui: Partial<EditorUiState>) => {
     const now = { ...initialUiState('Poster'), ...ui }
     const ed = { engine: { destroyed: false }, ui: { get: () => now } } as unknown as EditorController
@@ -19,7 +19,8 @@ test('what stands over the whole canvas keeps commands from what lies behind it'
   expect(enabled({ presenting: { page: '0:1' } })).toEqual(elsewhere)
   expect(enabled({ railTab: 'brands' })).toEqual(elsewhere)
   expect(enabled({ versionDialog: 'history', historyVersion: 'v1' })).toEqual(elsewhere)
-  // the list of versions alone, and what a mode or the variables take the place of
+  // The canvas is visible next to the list of versions. The variables are shown instead of the brands, and don't cover
+  // the canvas.
   expect(enabled({ versionDialog: 'history', historyVersion: null })).toEqual(ids)
   expect(enabled({ railTab: 'brands', variablesOpen: true })).toEqual(ids)
 })

@@ -6,7 +6,7 @@ import { comboText } from './keys.ts'
 import { COMMAND_ORDER } from './order.ts'
 import type { EditorCommand } from './types.ts'
 
-/** Every command, in the order in which keys ask them: of two that share a key, the first gets it. */
+/** All commands. If two have the same shortcut, the first one gets the key press. */
 export const COMMANDS: EditorCommand[] = []
 export const COMMAND_BY_ID = new Map<string, EditorCommand>()
 
@@ -17,8 +17,8 @@ const placeOf = (id: string) => place.get(id) ?? COMMAND_ORDER.length
 const sets = new Set<readonly EditorCommand[]>()
 
 /**
- * Adds commands; one of a known id takes the place of the former until it is taken out again, by what this
- * returns. Features name theirs as `commands` of their `feature`.
+ * Adds commands, and returns a function that removes them again. A command replaces an earlier one with the same id
+ * until it is removed. Features list their commands as `commands` of their `feature`.
  */
 export function registerCommands(commands: readonly EditorCommand[]): () => void {
   if (commands.length === 0) return () => {}
@@ -33,38 +33,41 @@ export function registerCommands(commands: readonly EditorCommand[]): () => void
 function changed() {
   COMMAND_BY_ID.clear()
   for (const set of sets) for (const command of set) COMMAND_BY_ID.set(command.id, command)
-  // sorting is stable: commands that the order doesn't name keep the one they came in
+  // Sorting is stable, so commands that `COMMAND_ORDER` doesn't list stay in the order in which they were added.
   const next = [...COMMAND_BY_ID.values()].sort((a, b) => placeOf(a.id) - placeOf(b.id))
   COMMANDS.splice(0, COMMANDS.length, ...next)
   for (const listener of listeners) listener()
 }
 
-/** Hears when commands come and go, to give them their keys. */
+/** Calls the listener when commands were added or removed, so that they can get their shortcuts. */
 export function onCommandsChanged(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-/** A command that is known to exist. */
+/** Returns the command with this id. Throws if there is none. */
 export function command(id: string): EditorCommand {
   const found = COMMAND_BY_ID.get(id)
   if (!found) throw new Error(`No command is called ${id}`)
   return found
 }
 
-/** Whether it applies to the file, whatever the person looks at: agents work on behind a presentation. */
+/**
+ * Whether a command can be applied to the file, whatever the user is looking at. Agents, for example, continue to work
+ * while the user plays a prototype.
+ */
 export const applies = (ed: EditorController, { enabled }: EditorCommand): boolean =>
   !ed.engine.destroyed && (enabled ? enabled(ed) : true)
 
-/** The families of commands that are about what the canvas shows. */
+/** Matches the ids of commands that act on what the canvas shows. */
 const ABOUT_CANVAS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
 export const isAboutCanvas = (id: string): boolean => ABOUT_CANVAS.test(id) && id !== 'tool.actions'
 
-/** Whether the person can run it now. */
+/** Whether the user can run a command now. */
 export const isEnabled = (ed: EditorController, command: EditorCommand): boolean =>
   applies(ed, command) && !(isAboutCanvas(command.id) && isCanvasCovered(ed.ui.get()))
 
-/** Runs a command when it exists and applies; says whether it did. */
+/** Runs a command if it exists and can be run now. Returns whether it was run. */
 export function runEditorCommand(ed: EditorController, id: string): boolean {
   const found = COMMAND_BY_ID.get(id)
   if (!found || !isEnabled(ed, found)) return false
@@ -72,10 +75,10 @@ export function runEditorCommand(ed: EditorController, id: string): boolean {
   return true
 }
 
-/** The keys as menus and tooltips show them. */
+/** Returns a command's shortcut as menus and tooltips show it. */
 export const shortcutOf = ({ keys }: EditorCommand): string | undefined => keys?.[0] && comboText(keys[0])
 
-/** The command's line in a menu. */
+/** Returns the menu item for a command. */
 export function commandItem(ed: EditorController, id: string, label?: string): MenuItem {
   const found = command(id)
   const shortcut = shortcutOf(found)

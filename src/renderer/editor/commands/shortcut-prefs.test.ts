@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a tab writes what was changed in it, and leaves the shortcuts that another one has set', () => {
+test('saves only what was changed in this tab, and keeps shortcuts set in another one', () => {
   vi.useFakeTimers()
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', {
@@ -28,7 +28,7 @@ test('a tab writes what was changed in it, and leaves the shortcuts that another
   for (const prefs of [one, other]) prefs.reset()
 })
 
-test('a keyboard that gets another layout while the window is in front counts with the next Ctrl', async () => {
+test('notices a new keyboard layout when Ctrl is pressed', async () => {
   let layout = 'us'
   vi.stubGlobal('window', new EventTarget())
   vi.stubGlobal('navigator', { keyboard: { getLayoutMap: async () => new Map(typedCharacters(layout)) } })

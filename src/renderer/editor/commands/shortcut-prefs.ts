@@ -10,13 +10,14 @@ import { applyBindings, type ShortcutContext, setShortcutContext } from './bindi
 import { setKeyLayout } from './keys.ts'
 import { onCommandsChanged } from './registry.ts'
 
-/** Where shortcuts are kept when no desktop application keeps them. */
+/** Key in the browser's storage under which shortcuts are saved if there is no desktop application. */
 const SHORTCUTS_STORAGE_KEY = 'mirelo-shortcuts'
-/** Marks of used shortcuts wait this long in ms, to travel together. */
+/** How long to collect the ids of used shortcuts before saving them together, in ms. */
 const USED_FLUSH_MS = 500
 /**
- * Who writes in two languages changes the keyboard's layout with these while the window stays in front, and nothing tells
- * of it. They also come before the letter of a shortcut.
+ * Keys that may be part of switching the keyboard layout, which people who write in two languages often do. No event
+ * reports that while the window stays in front, so the layout is checked when one of these keys is pressed. They also
+ * come before the letter of a shortcut.
  */
 const SWITCHING = ['Control', 'Alt', 'Meta']
 const START: ShortcutContextPatch = { editor: 'design', numbersForOpacity: true, oldOutlineShortcuts: false }
@@ -27,7 +28,7 @@ type ShortcutBridge = EditorBridge['shortcuts']
 const DEFAULT_SHORTCUT_SETTINGS: ShortcutSettings = sanitizeShortcutSettings(null)
 const bridge = () => (globalThis.window as { quorix?: Partial<EditorBridge> } | undefined)?.quorix?.shortcuts
 
-/** What the system's own keyboard types, where the browser tells. */
+/** Returns the layout of the system's keyboard, if the browser provides it. */
 async function systemLayout(): Promise<string | undefined> {
   const { keyboard } = navigator as { keyboard?: { getLayoutMap?(): Promise<Map<string, string>> } }
   try {
@@ -38,7 +39,7 @@ async function systemLayout(): Promise<string | undefined> {
   }
 }
 
-/** The user's shortcuts, the same in every window. */
+/** The user's shortcut settings, which are the same in all windows. */
 export class ShortcutPrefs {
   #kept = DEFAULT_SHORTCUT_SETTINGS
   #state = DEFAULT_SHORTCUT_SETTINGS
@@ -57,7 +58,7 @@ export class ShortcutPrefs {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Reads what is kept and follows it; once for a page. */
+  /** Loads the saved settings and follows their changes. Only the first call in a page does this. */
   start(): void {
     if (this.#started) return
     const detect = () => void this.detect()
@@ -84,7 +85,7 @@ export class ShortcutPrefs {
     this.#started?.push(() => void off?.())
     shell.get().then(
       (settings) => this.replace(settings),
-      // the usual shortcuts hold
+      // If the settings can't be loaded, the default shortcuts apply.
       () => {},
     )
   }
@@ -93,10 +94,10 @@ export class ShortcutPrefs {
     if (kept(SHORTCUTS_STORAGE_KEY)) this.replace(keptRecord(SHORTCUTS_STORAGE_KEY))
   }
 
-  /** Takes over what was kept, or changed in another window. */
+  /** Replaces the settings with saved ones, or with those changed in another window. */
   replace(raw: unknown): void {
     const next = sanitizeShortcutSettings(raw)
-    // marks of this window that are still on their way aren't lost
+    // Keep the used shortcuts of this window that haven't been saved yet.
     if (this.#usedTimer) next.used = [...new Set([...next.used, ...this.#kept.used])]
     this.#kept = next
     this.#apply()
@@ -109,11 +110,11 @@ export class ShortcutPrefs {
     this.#write(whole)
   }
 
-  /** Looks which keyboard the system has now. */
+  /** Checks which keyboard layout the system has now. */
   async detect(): Promise<void> {
     const found = await systemLayout()
     if (!this.#started) return
-    // another window may have told of the keyboard before
+    // Report the layout even if it hasn't changed here, because another window may have reported an older one.
     bridge()?.keyboard({ layout: found })
     if (found === this.#detected) return
     this.#detected = found
@@ -132,7 +133,7 @@ export class ShortcutPrefs {
     }, USED_FLUSH_MS)
   }
 
-  /** Follows the editor's mode and the preferences that move keys. */
+  /** Updates the mode and preferences on which the default shortcuts depend. */
   follow(patch: ShortcutContextPatch): void {
     if (setShortcutContext(patch)) this.#apply()
   }
@@ -165,11 +166,11 @@ export class ShortcutPrefs {
   #write(patch: Partial<ShortcutSettings>) {
     const shell = bridge()
     if (shell) {
-      // what failed to be kept holds for this page
+      // If saving fails, the change still applies in this page.
       shell.set(patch).catch(() => {})
       return
     }
-    // another tab may have written, and this one not have heard yet
+    // Another tab may have saved changes that this one doesn't know yet, so read them first.
     const stored = sanitizeShortcutSettings(keptRecord(SHORTCUTS_STORAGE_KEY))
     const used = [...new Set([...stored.used, ...this.#kept.used])]
     keepRecord(SHORTCUTS_STORAGE_KEY, { ...stored, ...patch, used })
@@ -178,13 +179,13 @@ export class ShortcutPrefs {
 
 export const shortcutPrefs = new ShortcutPrefs()
 
-/** The shortcut settings; draws again when they change. */
+/** Returns the shortcut settings, and renders the component again when they change. */
 export const useShortcutSettings = (): ShortcutSettings =>
   useSyncExternalStore(shortcutPrefs.subscribe, shortcutPrefs.get)
 
 const EDITOR_OF_MODE: Readonly<Record<string, string>> = { draw: 'illustration', dev: 'dev_handoff' }
 
-/** Keeps the shortcuts in step with the editor's mode and preferences. */
+/** Updates the default shortcuts when the editor's mode or preferences change. Returns a function that ends this. */
 export function followEditor(ed: EditorController): () => void {
   const follow = () => {
     const ui = ed.ui.get()

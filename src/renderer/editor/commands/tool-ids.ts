@@ -1,7 +1,7 @@
 import type { EngineToolName } from '../../../../engine/index.ts'
 import type { ToolId } from '../../../shared/design/tools.ts'
 
-/** The engine's tool behind each tool of the tool bar. */
+/** The engine's tool for each tool in the toolbar. */
 export const ENGINE_TOOL: Readonly<Record<ToolId, EngineToolName>> = {
   move: 'MOVE',
   hand: 'HAND',
@@ -30,5 +30,5 @@ export const ENGINE_TOOL: Readonly<Record<ToolId, EngineToolName>> = {
 export const TOOL_IDS = Object.keys(ENGINE_TOOL) as ToolId[]
 const TOOL_OF = new Map(TOOL_IDS.map((id) => [ENGINE_TOOL[id], id]))
 
-/** A tool without a place in the bar shows as Move. */
+/** Returns the toolbar's tool for one of the engine's tools. Those that the toolbar doesn't have are shown as Move. */
 export const toolIdOf = (tool: EngineToolName): ToolId => TOOL_OF.get(tool) ?? 'move'

@@ -3,28 +3,32 @@ import type { EditorController } from '../controller/controller.ts'
 
 export type { KeyCombo }
 
-/** One thing that can be asked of the editor: from a key, a menu, a button, the menu bar or an agent. */
+/**
+ * Something that the user can do with a shortcut, a menu, a button or the menu bar. Agents can run some commands, too.
+ */
 export interface EditorCommand {
-  /** "family.name", the same everywhere: in menus, in the menu bar and in the kept shortcuts. */
+  /** Id of the form "family.name". Menus, the menu bar and saved shortcuts refer to the command by this id. */
   readonly id: string
-  /** English, shown through `t`. */
+  /** English label, translated by `t` when it is shown. */
   readonly label: string
-  /** Set by the shortcut settings; the first is the one that menus show. */
+  /** The command's shortcuts, which the shortcut settings determine. Menus show the first one. */
   keys?: KeyCombo[]
   run(ed: EditorController): void
-  /** Whether it applies now; always, when absent. */
+  /** Whether the command can be run now. Without this function, it always can. */
   enabled?(ed: EditorController): boolean
-  /** The state of a command that switches something. */
+  /** Whether the command is switched on, if it switches something. */
   checked?(ed: EditorController): boolean
   /**
-   * How agents may run it: what changes or selects layers in a write of their own, what switches how the canvas is
-   * shown as the person would. What opens a window, uses the clipboard, undoes, publishes or shares isn't theirs.
+   * How agents may run the command. `write` is for commands that change or select layers, and makes them part of the
+   * agent's own changes. `view` is for commands that change how the canvas is displayed, as if the user ran them.
+   * Commands without this field are only for the user: those that open a window, use the clipboard, undo, publish or
+   * share.
    */
   readonly agents?: 'write' | 'view'
-  /** The page's own default action for the key carries it out. */
+  /** Whether the browser's default action for the key does what the command should do. */
   native?: boolean
-  /** Runs before a native command's key is left to the page. */
+  /** Called before the browser handles the key of a `native` command. */
   prepare?(ed: EditorController): void
-  /** Runs when the key of the disabled command is pressed. */
+  /** Called when the user presses the shortcut while the command is disabled. */
   whenDisabled?(ed: EditorController): void
 }

@@ -1,10 +1,10 @@
 import type { CardAnswer } from '../../../../shared/agents/chats.ts'
 
-/** Cards whose answer somebody waits for. */
+/** The cards in chats for which the manager is waiting for the user's answer. */
 export class CardWaits {
   readonly #waits = new Map<string, { turn: string; resolve(answer: CardAnswer): void }>()
 
-  /** `turn`: when it ends, nobody waits any more. */
+  /** Resolves with the user's answer. `turn` is the response that asks; when it ends, the card is cancelled. */
   wait(cardId: string, turn: string): Promise<CardAnswer> {
     return new Promise((resolve) => this.#waits.set(cardId, { turn, resolve }))
   }

@@ -13,17 +13,17 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 import type { TaskNote, TaskOutcome, TaskQueue } from '../tasks/queue.ts'
 
-/** A layer as the manager's tools look at it. Its box is the upright one that it takes in its parent. */
+/** A layer as the manager's tools see it. The box is the layer's bounding box within its parent. */
 export interface LayerBox extends Box {
   name: string
   type: string
   transform: Matrix
-  /** Its own. */
+  /** Width and height of the layer itself, before rotation and scaling. */
   size: Size
   childIds: readonly string[]
 }
 
-/** A picture that an image model is to make, or to change. Bytes as base64. */
+/** A request to an image model, to generate an image or to change one. Images are encoded as base64. */
 export interface StudioImageRequest {
   route: PictureRoute
   prompt: string
@@ -40,29 +40,29 @@ export interface StudioImage {
   credits: number
 }
 
-/** All that the manager's tools reach: its chat, the file's tasks, the owner, other agents and the document. */
+/** What the manager agent's tools can use: its chat, the file's tasks, the user, other agents and the document. */
 export interface ManagerEnv {
   readonly chatId: string
-  /** The manager's answer. */
+  /** Id of the message that contains the manager's response. */
   readonly messageId: string
-  /** Ends with the manager's turn: nothing waits any longer. */
+  /** Aborted when the manager's response ends, so that no tool keeps waiting. */
   readonly signal: AbortSignal
   settings(): ManagerSettings
   providers(): readonly ProviderInfo[]
   team(): readonly TeamMember[]
-  /** Of the whole file. */
+  /** The tasks of all chats in the file. */
   readonly queue: TaskQueue
-  /** The chat's record; an empty one when it was deleted. */
+  /** Returns the stored chat, or an empty one if it was deleted. */
   data(): AgentChat
   setData(change: (chat: AgentChat) => Partial<AgentChat>): void
 
-  /** Puts a card under the answer and waits for the owner. */
+  /** Shows a card below the response, and resolves with the user's answer. */
   ask(card: QuestionCard): Promise<CardAnswer>
-  /** Puts one there without waiting. */
+  /** Shows a card without waiting for an answer. */
   suggest(card: QuestionCard): void
 
   noteTask(taskId: string, extra: TaskNote): void
-  /** What a task of kind "agent" runs. */
+  /** Lets another agent work on a task of kind "agent". */
   runWorker(
     task: StudioTask,
     prompt: string,
@@ -72,54 +72,66 @@ export interface ManagerEnv {
   ): Promise<TaskOutcome>
 
   readonly brands: BrandsRepository
-  /** A tool of the brands' library. */
+  /** Runs one of the tools for the library of brands. */
   library(name: string, args: Record<string, unknown>): Promise<ToolResult>
-  /** Writes the file that lends brands to designs. */
+  /**
+   * Creates the file that makes the brands' logos, colours and fonts available to designs. Updates it if it is the open
+   * file. Returns a description for the manager.
+   */
   brandLibrary(): Promise<object>
-  /** Whether the file can use what a library has published. */
+  /** Whether the file can use what the library file with this key has published. */
   hasLibrary(fileKey: string): Promise<boolean>
 
   runImage(request: StudioImageRequest, signal: AbortSignal): Promise<StudioImage>
   imageRoutes(): Promise<ImageRouteEntry[]>
-  /** Blurs boxes of a layer's picture, in the layer's own pixels. */
+  /** Blurs areas of a layer's image. Their positions are in the layer's own pixels. */
   blur(nodeId: string, boxes: readonly ProblemBox[]): Promise<void>
-  /** Saves files into the chat's folder, for workers; none where there is no such folder. */
+  /**
+   * Saves files in the chat's folder, where other agents can read them. Returns an empty list if there is no such
+   * folder.
+   */
   attach(files: readonly { name: string; bytes: Uint8Array }[]): Promise<TurnAttachment[]>
 
-  /** Runs a design tool, once nobody's hand is in the way. Each write is a step of the owner's history. */
+  /**
+   * Runs a design tool as soon as the user isn't in the middle of an edit. Its changes become steps in the user's undo
+   * history.
+   */
   tool(name: string, args: Record<string, unknown>): Promise<ToolResult>
   readonly ed: EditorController
-  /** Several changes as one step of the owner's history, once nobody's hand is in the way. Nothing in it may wait. */
+  /**
+   * Combines several changes into one step of the user's undo history, as soon as the user isn't in the middle of an
+   * edit. `change` must not be asynchronous.
+   */
   step<Result>(label: string, change: () => Result): Promise<Result>
-  /** The one in view. */
+  /** Returns the page that the user sees. */
   page(): string
-  /** Brings a part of it before the owner. */
+  /** Moves the user's view to this part of the page. */
   show(box: Box): void
   read(id: string): LayerBox | null
-  /** A layer's picture as base64. */
+  /** Returns a layer's image, encoded as base64. */
   pictureOf(id: string): Promise<string | null>
-  /** Where a post made from a template takes its picture. */
+  /** For a post made from a template, returns the layer that takes its image. */
   pictureSlot(id: string): string | null
-  /** Whether the file is a board of posts. */
+  /** Whether this is a Social file, whose board contains social media posts. */
   social(): boolean
   readonly posts: {
     problems(id: string): readonly PostProblem[]
     /**
-     * One step of the owner's history, once nobody's hand is in the way: so it takes what is pinned then. Frames that are no
-     * posts keep none.
+     * Changes the problems that are pinned to a post, in one undo step and as soon as the user isn't in the middle of
+     * an edit. `change` therefore receives the problems as they are then. Frames that aren't posts don't store any.
      */
     setProblems(id: string, change: (now: readonly PostProblem[]) => readonly PostProblem[]): Promise<void>
   }
 }
 
-/** What the manager's prompt is made from. */
+/** The data from which the manager's instructions are written. */
 export interface ManagerContext {
   settings: ManagerSettings
-  /** Whom it may hand work to. */
+  /** The agents to which the manager may give tasks. */
   agents: { id: string; label: string; models: readonly string[] }[]
   imageRoute: PictureRoute | null
   briefs: { id: string; request: string }[]
   team: readonly TeamMember[]
-  /** On a board of posts. */
+  /** Data about the board, in Social files only. */
   social?: SocialContext
 }

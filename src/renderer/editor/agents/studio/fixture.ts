@@ -52,7 +52,10 @@ export const brand: Brand = {
 
 const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', available: true, models: [] }
 
-/** A manager at work in a real file, whose workers, image model and owner do as a test says. */
+/**
+ * Creates a manager in a test file. The test determines in `world` how other agents, the image model and the user
+ * behave.
+ */
 export function studio(ed: TestBoard) {
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
@@ -122,7 +125,7 @@ export function studio(ed: TestBoard) {
     blur: async (nodeId, boxes) => void world.blurred.push({ nodeId, boxes }),
     attach: async (files) => files.map(({ name }) => ({ path: `/chat/${name}`, name, mime: 'image/png' })),
     tool: async (name, args) => {
-      // nothing decodes pictures here
+      // Images can't be decoded in tests, so only note where this one was placed.
       const isPicture = name === 'place_image' || (name === 'fill_slots' && args.picture)
       if (!isPicture) return runTool({ ed, write }, name, args)
       world.placed.push(String(args.nodeId))

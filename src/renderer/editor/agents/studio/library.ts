@@ -3,7 +3,7 @@ import { LIBRARY_TOOL_NAMES } from '../../../../shared/agents/tools/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { toolOfFeatures } from '../../registry.ts'
 
-/** A tool of the brands' library, for whoever asks without a turn. Never throws. */
+/** Runs a tool for the library of brands, for callers that aren't an agent's response. Never throws. */
 export async function runLibraryTool(
   ed: EditorController,
   name: string,

@@ -8,7 +8,7 @@ import type { StudioParts } from './parts.ts'
 
 const soon = (ms = 0) => new Promise((next) => setTimeout(next, ms))
 
-/** A step that goes on when it is let. */
+/** Returns a scripted agent that waits until the test releases it. */
 function held(step: Step = async () => {}) {
   let release = () => {}
   const free = new Promise<void>((go) => {
@@ -45,7 +45,7 @@ async function studio(plays: Record<string, Step>, abilities: Partial<StudioPart
   return { ...run, manager, env, hand, chat, answer }
 }
 
-test('each task is an agent’s own, with its layers, its log and a short word of what came of it', async () => {
+test('gives each task an agent of its own, and records its layers, response and summary', async () => {
   let id = ''
   const first = held(async (call, say) => {
     say({ type: 'status', text: 'Asking opus', model: 'opus' })
@@ -70,7 +70,7 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   first.release()
   const done = await env.queue.ended(one.id)
   expect(done).toMatchObject({ state: 'done', nodeIds: [id], worker: { state: 'done', provider: 'Claude' } })
-  // the wanted model was gone, and another one answered
+  // The requested model was no longer available, so another one responded.
   expect(done.route.model).toBe('opus')
   expect(done.summary).toBe(`${'a'.repeat(299)}b`)
   expect(done.credits).toBeGreaterThan(0)
@@ -94,7 +94,7 @@ test('each task is an agent’s own, with its layers, its log and a short word o
   expect(kept.map(({ id: each }) => each)).toEqual([one.id, two.id, three.id])
 })
 
-test('whoever leaves the file has its agents stopped first', async () => {
+test('stops all agents before the user leaves the file', async () => {
   const { ed, env, hand } = await studio({ Slow: held().play })
   const { id } = hand('Slow')
   await soon()
@@ -104,7 +104,7 @@ test('whoever leaves the file has its agents stopped first', async () => {
   expect(env.queue.get(id)).toMatchObject({ state: 'stopped', worker: { state: 'stopped' } })
 })
 
-test('a task without its agent, and one whose agent fails, say why', async () => {
+test('says why a task has failed, or why it has no agent', async () => {
   const { agents, env, hand } = await studio({
     Bad: async (_, say) => say({ type: 'error', message: 'No credits left' }),
   })
@@ -116,7 +116,7 @@ test('a task without its agent, and one whose agent fails, say why', async () =>
   expect(await agents.studio.runTaskAgain('none', 'x')).toBe("This task can't run again.")
 })
 
-test('a card waits for the owner until the manager’s turn ends; what it gave out stops only with a stop', async () => {
+test('closes cards when the manager’s response ends, but stops its tasks only on request', async () => {
   const slow = held()
   const { agents, manager, env, hand, chat, answer } = await studio({ Slow: slow.play })
   const card = (id: string): ChoiceCard => ({ id, kind: 'choice', question: 'Which?', options: [] })
@@ -141,7 +141,7 @@ test('a card waits for the owner until the manager’s turn ends; what it gave o
   expect(env.queue.get(task.id)?.state).toBe('stopped')
 })
 
-test('the manager speaks through its agent, hears all of its instructions once, and has tools of its own', async () => {
+test('sends the manager’s full instructions once, and its own tools each time', async () => {
   let reached: ManagerEnv | undefined
   const abilities: Partial<StudioParts> = {
     prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
@@ -179,7 +179,7 @@ test('the manager speaks through its agent, hears all of its instructions once, 
   expect(agents.currentChat()!.messages.at(-1)).toMatchObject({ provider: 'Copywriter' })
 })
 
-test('until somebody chooses, an agent that is there manages and works, a server with its first model', async () => {
+test('uses an available agent for the manager and its tasks until the user chooses one', async () => {
   const abilities: Partial<StudioParts> = {
     prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({

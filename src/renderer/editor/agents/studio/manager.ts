@@ -25,22 +25,24 @@ import { CardWaits } from './cards.ts'
 import type { ManagerContext, ManagerEnv } from './env.ts'
 import type { StudioParts } from './parts.ts'
 
-/** So that the last outline of a finished agent is seen, in ms. */
+/** How long an agent stays on the canvas after its work, in ms, so that its last outline can be seen. */
 export const LEAVE_AFTER_MS = 4000
 
-/** Where the manager speaks. */
+/** The chat message in which the manager responds. */
 export type ManagerPlace = Pick<TurnTarget, 'chat' | 'message'>
 
-/** The manager of a file's chats: its tasks and whoever does them, its questions, and what it may reach. */
+/**
+ * The manager agent of a file: its tasks and the agents that work on them, its questions to the user, and its tools.
+ */
 export class Manager implements Studio {
   readonly queue: TaskQueue
   readonly #cards = new CardWaits()
   readonly #workers: Workers
-  /** By turn: what still waits for the owner or for tasks. */
+  /** For each running response, cancels what still waits for the user or for tasks. */
   readonly #aborts = new Map<string, AbortController>()
-  /** By card and layer. */
+  /** Images of frames, by card and layer. */
   readonly #thumbs = new Map<string, Promise<string | null>>()
-  /** What each chat's manager was last told to go by. */
+  /** The settings and team that each chat's manager was last told about, as JSON. */
   readonly #told = new Map<string, string>()
   readonly #off: () => void
 
@@ -82,11 +84,11 @@ export class Manager implements Studio {
 
   settings = () => this.parts.managerSettings()
   team = (): ShownMember[] => teamOf(this.parts.state.get().settings.team)
-  /** Whether there is somebody to hand chats to. */
+  /** Whether the manager is available. It needs its instructions and its tools. */
   get canManage(): boolean {
     return !!this.abilities.prompts && !!this.abilities.tools
   }
-  /** The agent that it speaks through, when it can run. */
+  /** The agent that the manager uses, if it can run. */
   get provider(): ProviderInfo | undefined {
     if (!this.canManage) return undefined
     const { providerId } = this.settings().manager
@@ -105,7 +107,10 @@ export class Manager implements Studio {
     this.talk.patchChat(task.chatId, patch, known?.state === 'running' && task.state === 'running')
   }
 
-  /** The chats as the disk has them: what ran when the file was closed has stopped. */
+  /**
+   * Restores the tasks of stored chats; those that were running when the file was closed count as stopped. Also adds
+   * images that were still waiting to their posts.
+   */
   restore(): void {
     for (const { id, tasks = [], posts = [] } of this.parts.state.get().chats) {
       this.queue.restore(tasks)
@@ -121,7 +126,7 @@ export class Manager implements Studio {
     this.queue.stopWhere((task) => task.chatId === chatId)
   }
 
-  /** Stops all agents that have a task; resolves once they have said what they used. */
+  /** Stops all agents that work on tasks. Resolves when they have reported how many tokens they used. */
   async stopWorkers(): Promise<void> {
     const ended = this.#workers.ended()
     this.queue.stopWhere(({ kind }) => kind === 'agent')
@@ -129,9 +134,9 @@ export class Manager implements Studio {
   }
 
   runWorker = (job: WorkerJob) => this.#workers.run(job)
-  /** False for a turn of somebody else. */
+  /** Returns false if the event doesn't belong to one of the tasks. */
   onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)
-  /** What a task did was undone, brought back, or changed by somebody else. */
+  /** Updates a task when its changes were undone, redone, or overwritten by others. */
   onTurnChange(record: TurnRecord): void {
     const [task] = this.queue.list(({ worker }) => worker?.turnId === record.id)
     const changes = task?.worker?.changes && changesOf(record, task.worker.changes.count)
@@ -140,13 +145,13 @@ export class Manager implements Studio {
   isWorker = (turnId: string): boolean => this.#workers.taskOf(turnId) !== undefined
   stopTask = (taskId: string): void => this.queue.stop(taskId)
 
-  /** How people see whoever calls; null for a turn of somebody else. */
+  /** Returns the agent behind a response as users see it, or null if the response doesn't belong to a task. */
   actorOf(turnId: string): AgentActor | null {
     const task = this.#workers.taskOf(turnId)
     return task ? this.#workerActor(task) : null
   }
 
-  /** The manager is the first. */
+  /** Names the agent by its number within the chat. The manager itself counts as number 1. */
   #workerActor({ id, chatId, title }: StudioTask): AgentActor {
     const others = this.queue.list((task) => task.chatId === chatId && task.kind === 'agent')
     const at = others.findIndex((task) => task.id === id)
@@ -210,16 +215,16 @@ export class Manager implements Studio {
     void this.parts.say(option.label)
   }
 
-  // ---------------------------------------------------------------- the manager's turns
+  // ---------------------------------------------------------------- the manager's responses
 
-  /** Ends what waits for a turn. */
+  /** Returns the controller that cancels what a response is waiting for. */
   abortOf(turn: string): AbortController {
     const known = this.#aborts.get(turn) ?? new AbortController()
     this.#aborts.set(turn, known)
     return known
   }
 
-  /** Its tasks run on, unless somebody stopped it. */
+  /** Ends the manager's response. Its tasks continue, unless the user has stopped the response. */
   endManager(turnId: string, { message }: ManagerPlace, stopped: boolean): void {
     this.#aborts.get(turnId)?.abort()
     this.#aborts.delete(turnId)
@@ -227,20 +232,26 @@ export class Manager implements Studio {
     if (stopped) this.queue.stopWhere((task) => task.messageId === message)
   }
 
-  /** `key`: the manager's turn, or a name of its own for what no turn ends. */
+  /**
+   * Returns what the manager's tools can use. `key` is the id of the manager's response, or another unique name for
+   * work that belongs to no response.
+   */
   async env(key: string, place: ManagerPlace): Promise<ManagerEnv> {
     const { managerEnv } = await import('./reach.ts')
     return managerEnv(this, key, place)
   }
 
-  /** Answers a call of one of the manager's own tools; null when the tool is everybody's. */
+  /** Runs a tool that only the manager has. Returns null if all agents have the tool. */
   async answer({ turnId, name, args }: PageToolCall, target: TurnTarget): Promise<ToolResult | null> {
     const tools = await this.abilities.tools?.()
     if (!turnId || !tools?.MANAGER_TOOLS.some((tool) => tool.name === name)) return null
     return tools.runManagerTool(await this.env(turnId, target), name, args)
   }
 
-  /** Whether a chat's manager has to hear all of its instructions: at first, and after they changed. */
+  /**
+   * Whether a chat's manager needs its full instructions: at the start of a conversation, and after the settings or the
+   * team have changed.
+   */
   tellAnew(chatId: string, goesOn: boolean): boolean {
     const now = JSON.stringify([this.settings(), this.team()])
     const isKnown = goesOn && this.#told.get(chatId) === now
@@ -264,9 +275,12 @@ export class Manager implements Studio {
     }
   }
 
-  // ---------------------------------------------------------------- pictures of frames
+  // ---------------------------------------------------------------- images of frames
 
-  /** Made once for a card: the next one shows what was mended since. */
+  /**
+   * Returns the URL of a frame's image. It is created once for each card, so that a card keeps showing the frame as it
+   * was.
+   */
   thumbnail(nodeId: string, cardId: string): Promise<string | null> {
     const key = `${cardId} ${nodeId}`
     const known = this.#thumbs.get(key)

@@ -8,21 +8,21 @@ import type { ManagerContext, ManagerEnv, StudioImage, StudioImageRequest } from
 
 type Args = Record<string, unknown>
 
-/** What the manager can do, each part a module that is loaded when it is first asked for. */
+/** The abilities of the manager agent. Each is a module that is loaded when it is first needed. */
 export interface StudioParts {
-  /** What it is told: all of it, or a reminder where the conversation holds the rest already. */
+  /** Write the manager's instructions: all of them, or a reminder if the conversation already contains the rest. */
   prompts(): Promise<{
     managerPrompt(context: ManagerContext): string
     managerReminder(context: ManagerContext): string
   }>
-  /** Tools that nobody else may call, and the way to do one of its tasks again. */
+  /** The tools that only the manager may use, and a function that runs one of its tasks again. */
   tools(): Promise<{
     MANAGER_TOOLS: readonly GivenTool[]
     runManagerTool(env: ManagerEnv, name: string, args: Args): Promise<ToolResult>
-    /** Throws why it can't. */
+    /** Throws with the reason if the task can't run again. */
     runAgain(env: ManagerEnv, task: StudioTask, prompt: string): Promise<StudioTask>
   }>
-  /** The brands' library, for agents. */
+  /** Runs the tools for the library of brands. */
   library(): Promise<{ runLibraryTool(ed: EditorController, name: string, args: Args): Promise<ToolResult> }>
   pictures(): Promise<{
     runStudioImage(
@@ -42,7 +42,9 @@ export interface StudioParts {
   }>
 }
 
-/** One that is missing is offered nowhere. There is a manager once it has its prompts and its tools. */
+/**
+ * The abilities that exist. A missing one isn't offered to the user; without `prompts` and `tools` there is no manager.
+ */
 export const STUDIO_PARTS: Partial<StudioParts> = {
   prompts: () => import('./prompts.ts'),
   library: () => import('./library.ts'),

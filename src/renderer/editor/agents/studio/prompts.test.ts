@@ -13,7 +13,7 @@ const empty: ManagerContext = {
 }
 const off = DEFAULT_TEAM.map((member) => ({ ...member, enabled: false }))
 
-test('a manager without anybody is told so, and to ask for an image model', () => {
+test('tells the manager if it has no agents or no image model', () => {
   const text = managerPrompt({ ...empty, settings: { ...empty.settings, parallel: 3 } })
   expect(text).toMatch(/^\[You are the MANAGER of this chat .*from the owner\.\]$/s)
   expect(text).toContain('not chosen — ask with ask_choice {imageRoute: true} before the first picture.')
@@ -24,7 +24,7 @@ test('a manager without anybody is told so, and to ask for an image model', () =
   expect(teamParagraph(off)).toBe('')
 })
 
-test('it knows its agents, what was asked for before, and whose role fits', () => {
+test('lists the available agents, earlier requests and team members', () => {
   const models = Array.from({ length: 10 }, (_, at) => `m${at}`)
   const request = `Two posts\n${'x'.repeat(300)}`
   const context: ManagerContext = {

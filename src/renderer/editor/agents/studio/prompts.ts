@@ -3,7 +3,10 @@ import { type TeamMember, teamLines } from '../../../../shared/agents/team.ts'
 import { socialPrompt } from '../chats/social-prompt.ts'
 import type { ManagerContext } from './env.ts'
 
-/** What steers the manager. Agents read every word, so these stay as they are unless what they say changes. */
+/**
+ * Writes the manager agent's instructions. Any rewording can change how it behaves, so only edit these texts to change
+ * what they say.
+ */
 
 const MODELS_NAMED = 6
 const REQUEST_CHARS = 120
@@ -37,7 +40,10 @@ const otherWork = (parallel: number) =>
 
 const TEAM_RULES = `Your team — give each task to the member whose role fits it: delegate_task {member: its id, title, prompt}. The member brings its own instructions, Skills, agent and model, so the prompt only says the task. A task no member fits goes to general work (no member). Split work by job: the design to the post designer, the animation to the reels maker, the texts to the copywriter, a check to the reviewer — with dependsOn where one needs another's result. make_posts already does this split: its pictures and frames are the post designer's, a Reel's animation the reels maker's ("a reel and a post" means the formats "instagram.reel" and "post"). After make_posts, give the captions, hashtags and alt text to the copywriter in one delegate_task with the frames' ids, the brand's tone and the request; don't write them yourself.`
 
-/** Begins with the line breaks that part it from what stands before; empty for a team without anybody. */
+/**
+ * Returns the instructions about the team. They start with line breaks, because other text precedes them. Empty for a
+ * team without members.
+ */
 export function teamParagraph(team: readonly TeamMember[] = []): string {
   const lines = teamLines(team)
   return lines && `\n\n${TEAM_RULES}\n${lines}`
@@ -58,7 +64,7 @@ function agentsAndBriefs({ settings, agents, briefs, team }: ManagerContext): st
     .concat(teamParagraph(team))
 }
 
-/** All that a manager is told, at the beginning of a conversation. */
+/** Returns all instructions for the manager, for the start of a conversation. */
 export function managerPrompt(context: ManagerContext): string {
   const { settings, imageRoute, social } = context
   const image = imageRoute
@@ -71,7 +77,7 @@ export function managerPrompt(context: ManagerContext): string {
   ].join('\n\n')
 }
 
-/** For a conversation that holds the rest already. */
+/** Returns a short reminder for the manager, for a conversation that already contains all instructions. */
 export function managerReminder({ team, imageRoute, social }: ManagerContext): string {
   const members = team.filter(({ enabled }) => enabled).map(({ id }) => id)
   const image = imageRoute ? named(imageRoute) : 'not chosen (ask_choice {imageRoute: true})'

@@ -24,7 +24,7 @@ import { type AgentTurns, EngineBusy } from '../turns/turns.ts'
 import type { LayerBox, ManagerEnv } from './env.ts'
 import type { Manager, ManagerPlace } from './manager.ts'
 
-/** Longest side of a frame's picture on a card, in pixels. */
+/** Longest side of a frame's image on a card, in px. */
 const THUMB_SIDE = 480
 
 export function readBox({ engine }: Pick<EditorController, 'engine'>, id: string): LayerBox | null {
@@ -67,7 +67,7 @@ async function blur(ed: EditorController, id: string, boxes: readonly ProblemBox
   })
 }
 
-/** A frame as a card shows it. */
+/** Returns an image of a frame for a card, as a data URL. */
 export async function thumbnailOf(ed: EditorController, nodeId: string): Promise<string | null> {
   const write = () => {
     throw new Error('read-only')
@@ -77,7 +77,7 @@ export async function thumbnailOf(ed: EditorController, nodeId: string): Promise
   return isError || !picture ? null : `data:${picture.mimeType};base64,${picture.data}`
 }
 
-/** Writes as soon as nobody's hand is in the way. */
+/** Changes the document as soon as the user isn't in the middle of an edit. */
 async function whenIdle<Result>(turns: AgentTurns, change: () => Result): Promise<Result> {
   for (;;) {
     await turns.idle()
@@ -95,14 +95,14 @@ const missing = (what: string): never => {
 }
 
 /**
- * All that the manager's tools reach, for one call of its turn. Tasks go on with it when the turn is over: `signal` is
- * for what waits in the turn alone.
+ * Returns what the manager's tools can use during one tool call. Tasks keep using it after the manager's response has
+ * ended. Only `signal` ends with the response: it cancels what waits for the user.
  */
 export function managerEnv(manager: Manager, key: string, place: ManagerPlace): ManagerEnv {
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
   const { signal } = manager.abortOf(key)
-  /** Steps of the owner's history: nobody takes them back in a chat. */
+  /** Changes become steps in the user's own undo history, because they can't be undone from a chat. */
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
   const writer: Writer = (label, fn) => write(label, fn)
   return {
@@ -156,7 +156,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
     },
 
     async runImage(request, stopped) {
-      // it is paid for, and would go nowhere
+      // Don't pay for an image that couldn't be added to the file.
       if (ed.ui.get().viewOnly) throw new Error(t('The file is read-only.'))
       return abilities.pictures
         ? (await abilities.pictures()).runStudioImage(ed, request, stopped)
@@ -182,7 +182,7 @@ export function managerEnv(manager: Manager, key: string, place: ManagerPlace): 
       null,
     posts: {
       problems: (id) => readPost(ed, id)?.problems ?? [],
-      // also after the manager's answer: fixes end when they end
+      // This may run after the manager's response has ended, when a task has fixed a problem.
       setProblems: (id, change) =>
         whenIdle(turns, () =>
           write('Review', () => {

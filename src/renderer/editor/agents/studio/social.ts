@@ -3,7 +3,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { socialOf } from '../../social/board.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 
-/** The board in view, as a manager is told of it. */
+/** Returns the facts about the current board that the manager's instructions contain. */
 export async function socialContext(ed: EditorController): Promise<SocialContext> {
   const { brandId, groups } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId

@@ -9,10 +9,10 @@ import type { Speaker } from '../chats/talk.ts'
 import type { Manager } from './manager.ts'
 import { socialContext } from './social.ts'
 
-/** Who answers a message in place of the agent that was picked for the chat. */
+/** The manager or team member that responds to a message, instead of the agent chosen for the chat. */
 export interface Speaking {
   as: Speaker
-  /** None: the picked one. */
+  /** The agent through which the manager or team member responds. By default, it is the one chosen for the chat. */
   provider?: ProviderInfo
   model?: string
   effort?: string
@@ -21,18 +21,21 @@ export interface Speaking {
 const providerOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
   usable(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
-/** What a member's own answers run on; none: the picked agent does. */
+/** Returns the agent and model that a team member uses, or null if neither its own nor the general one can run. */
 function memberRoute(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
   return [route, manager.settings().general].find((each) => providerOf(manager, each)) ?? null
 }
 
-/** On boards of posts the manager answers unless somebody picked an agent, elsewhere once it was picked itself. */
+/**
+ * Whether the manager responds. In Social files it does unless the user has chosen an agent; in other files, only if
+ * the user has chosen the manager.
+ */
 function isManaging(manager: Manager): boolean {
   const { ed, state } = manager.parts
   return modeOf(ed) === 'social' ? !state.get().socialDirect : manager.settings().enabled
 }
 
-/** Whom a message names after an at sign. */
+/** Returns the team member that a message mentions, as in "@copywriter". */
 const addressed = (manager: Manager, text: string): TeamMember | undefined => {
   const names = new Set([...text.matchAll(/(?:^|\s)@([a-z0-9-]+)/g)].map(([, name]) => name))
   return manager.team().find(({ id, enabled }) => enabled && names.has(id))
@@ -40,7 +43,7 @@ const addressed = (manager: Manager, text: string): TeamMember | undefined => {
 
 const routed = (manager: Manager, route: AiRoute | null) => {
   const provider = providerOf(manager, route)
-  // programs have a model of their own, servers want to be told
+  // Agent programs have a default model, but servers must be told which model to use.
   const model =
     provider?.kind === 'openai-compatible'
       ? modelOf(manager.parts.state.get(), provider, undefined, route)
@@ -73,7 +76,8 @@ export async function speakerOf(manager: Manager, text: string, chatId: string):
   const sessionKey = `manager:${provider.id}`
   const speaker = { sessionKey, name: managerName(settings) }
   const found = routed(manager, settings.manager)
-  // a model server remembers nothing: what always stands there costs it little
+  // A model server doesn't remember the conversation, so it gets all instructions with each request. As they hardly
+  // change, that costs little.
   if (provider.kind === 'openai-compatible')
     return {
       ...found,

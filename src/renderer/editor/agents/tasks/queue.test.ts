@@ -27,7 +27,7 @@ function workshop() {
 }
 const soon = () => new Promise((next) => setTimeout(next))
 
-test('two work at once, and the third begins when one is done or there is more room', async () => {
+test('runs two tasks at once, and the third when one has ended or the limit is raised', async () => {
   const { queue, limits, work, add, states } = workshop()
   for (const id of ['a', 'b', 'c', 'd']) add(id)
   add('look', { kind: 'review' })
@@ -48,7 +48,7 @@ test('two work at once, and the third begins when one is done or there is more r
   await expect(queue.ended('x')).rejects.toThrow('No task x')
 })
 
-test('what waits for a failed or stopped one fails, and all that waits for that', async () => {
+test('fails all tasks that directly or indirectly depend on a failed or stopped one', async () => {
   const { queue, work, add } = workshop()
   add('a')
   add('b', { dependsOn: ['a'] })
@@ -62,7 +62,7 @@ test('what waits for a failed or stopped one fails, and all that waits for that'
   expect([...work.keys()]).toEqual(['a'])
 })
 
-test('a stopped task stays stopped, whatever its worker still answers', async () => {
+test('keeps a stopped task stopped, even if its agent still responds', async () => {
   const { queue, work, add, states, onChange } = workshop()
   add('a')
   add('b')
@@ -82,7 +82,7 @@ test('a stopped task stays stopped, whatever its worker still answers', async ()
   expect(queue.get('a')).toMatchObject({ state: 'stopped', prompt: 'Again' })
 })
 
-test('after a restart what ran reads stopped, and waiting ends in time', async () => {
+test('marks running tasks as stopped after a restart, and stops waiting at the time limit', async () => {
   const { queue, add } = workshop()
   const old = { ...TASK, title: 'Old' }
   queue.restore([

@@ -1,22 +1,22 @@
 import type { StudioTask } from '../../../../shared/agents/chats.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 
-/** Work that was handed out: what runs, what waits for what, and what came of it. */
+/** Runs the tasks of agents and image models, in an order that respects their dependencies. */
 
 export interface TaskOutcome {
   summary?: string
   nodeIds?: readonly string[]
   credits?: number
 }
-/** How a task can be done again, who really does it, and what they have said so far. */
+/** Additional data about a task: how to run it again, which agent works on it, and its response so far. */
 export type TaskNote = Partial<Pick<StudioTask, 'prompt' | 'post' | 'again' | 'worker' | 'route'>>
 export type TaskRun = (signal: AbortSignal, task: StudioTask) => Promise<TaskOutcome>
 
-/** Pictures that are made side by side. */
+/** How many images are generated at the same time. */
 export const IMAGE_TASKS_AT_ONCE = 2
 
 export interface QueueOptions {
-  /** How many agents, and how many pictures, are at work at once. */
+  /** How many agents, and how many image tasks, may run at the same time. */
   limits(): { agent: number; image: number }
   onChange(task: StudioTask): void
   now?(): number
@@ -61,7 +61,9 @@ export class TaskQueue {
     return queued
   }
 
-  /** Tasks of an earlier opening of the file. Nobody works on them any more. */
+  /**
+   * Adds the tasks from an earlier session. Unfinished ones count as stopped, because no agent works on them anymore.
+   */
   restore(tasks: readonly StudioTask[]): void {
     for (const task of tasks) {
       if (this.#entries.has(task.id)) continue
@@ -79,14 +81,17 @@ export class TaskQueue {
     return this.#entries.get(id)?.ended ?? Promise.reject(new Error(`No task ${id}`))
   }
 
-  /** What became of an ended task never changes again. */
+  /**
+   * Changes a task. When the task ends, everyone waiting for it receives its final state, so it must not change
+   * afterwards.
+   */
   #change(entry: Entry, patch: Partial<StudioTask>) {
     entry.task = { ...entry.task, ...patch }
     this.#options.onChange(entry.task)
     if (hasEnded(entry.task)) entry.settle(entry.task)
   }
 
-  /** What belongs to a task's record and not to its course: it is noted also when the task has ended meanwhile. */
+  /** Adds data to a task's record. Unlike its state, this may still change after the task has ended. */
   note(id: string, extra: TaskNote): void {
     const entry = this.#entries.get(id)
     if (!entry) return
@@ -94,9 +99,9 @@ export class TaskQueue {
     this.#options.onChange(entry.task)
   }
 
-  /** Starts what can start; also after the limits changed. */
+  /** Starts all tasks that can run now. Call this after the limits have changed, too. */
   refresh(): void {
-    // a failure may fail those that wait for it
+    // Repeat this, because a failed task also fails those that depend on it.
     while (this.#pass());
   }
 
@@ -122,7 +127,7 @@ export class TaskQueue {
     return failed
   }
 
-  /** Whoever only looks at what others made keeps nobody waiting. */
+  /** Whether another task of this kind may run now. Reviews only wait for other tasks, so they aren't limited. */
   #hasRoom({ kind }: StudioTask): boolean {
     if (kind === 'review') return true
     const running = this.list((task) => task.kind === kind && task.state === 'running').length
@@ -135,7 +140,7 @@ export class TaskQueue {
     this.#change(entry, { state: 'running', startedAt: this.#now() })
     const isRunning = () => entry.task.state === 'running'
     try {
-      // one that is stopped at once never begins
+      // Wait for a moment, so that a task that is stopped immediately never starts.
       await Promise.resolve()
       if (!isRunning() || !entry.run) return
       const { summary, nodeIds, credits } = await entry.run(abort.signal, entry.task)
@@ -155,7 +160,7 @@ export class TaskQueue {
       if (isRunning()) this.#change(entry, { ...end, endedAt: this.#now() })
     } finally {
       entry.abort = null
-      // it may hold pictures
+      // Free the memory, because the function may hold images.
       entry.run = null
       this.refresh()
     }
@@ -177,7 +182,9 @@ export class TaskQueue {
     if (halted.length > 0) this.refresh()
   }
 
-  /** Until all of them have ended, or so many ms have passed. Answers those that it knows, as they are then. */
+  /**
+   * Waits until the tasks have ended, but no longer than `ms`. Returns their current state; unknown ids are left out.
+   */
   async wait(ids: readonly string[], ms: number, signal?: AbortSignal): Promise<StudioTask[]> {
     const entries = ids.flatMap((id) => this.#entries.get(id) ?? [])
     let give = () => {}

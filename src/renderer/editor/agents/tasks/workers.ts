@@ -18,8 +18,9 @@ import type { StartingTurns } from '../turns/starting.ts'
 import type { AgentTurns } from '../turns/turns.ts'
 import type { TaskNote, TaskOutcome } from './queue.ts'
 
-/** What stays of a worker's answer in the record of its task. */
+/** How many characters of an agent's response are kept as the task's summary. */
 const MOST_SUMMARY = 300
+/** How many changed layers are recorded for a task. */
 const MOST_NODES = 50
 
 export interface WorkerParts {
@@ -30,7 +31,7 @@ export interface WorkerParts {
   turns: AgentTurns
   calls: ToolCalls
   starting: StartingTurns
-  /** Merges into the task's record. */
+  /** Adds data to the task's record. */
   note(taskId: string, patch: TaskNote): void
   joined(task: StudioTask): void
   left(taskId: string): void
@@ -59,7 +60,7 @@ export interface WorkerJob {
   member?: TeamMember
 }
 
-/** Agents that do a task: each with a turn of its own, which nobody sees as a chat. */
+/** Lets agents work on tasks. Each task gets a response of its own, which isn't part of the chat. */
 export class Workers {
   readonly #turns = new Map<string, WorkerTurn>()
 
@@ -67,7 +68,7 @@ export class Workers {
 
   taskOf = (turnId: string): StudioTask | undefined => this.#turns.get(turnId)?.task
 
-  /** Resolves with what came of it. */
+  /** Runs a task, and resolves with its result. */
   async run({ task, prompt, signal, attachments = [], member }: WorkerJob): Promise<TaskOutcome> {
     const { api, state, ed, starting } = this.parts
     if (!api) throw new Error('Agents run in the desktop app.')
@@ -118,7 +119,7 @@ export class Workers {
     }
   }
 
-  /** Resolves when those that are at work now have said their last, and what they used. */
+  /** Resolves when all agents that are working now have ended and reported how many tokens they used. */
   async ended(): Promise<void> {
     await Promise.all([...this.#turns.values()].map((worker) => worker.ended))
   }
@@ -138,7 +139,7 @@ export class Workers {
     this.parts.note(worker.task.id, { worker: worker.log })
   }
 
-  /** False for a turn that is no worker's. */
+  /** Returns false if the event doesn't belong to a task. */
   onEvent({ turnId, event }: TurnEvent): boolean {
     const worker = this.#turns.get(turnId)
     if (!worker) return false
@@ -148,7 +149,7 @@ export class Workers {
 
   #follow(worker: WorkerTurn, event: AgentEvent) {
     const { log, provider } = worker
-    // it is never asked a second time
+    // The agent's conversation isn't continued, because a task consists of a single request.
     if (event.type === 'session') return
     if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
     if (event.type === 'limits') return noteLimits(this.parts.state, provider.id, event.windows)
@@ -157,7 +158,7 @@ export class Workers {
     this.#log(worker, applyEvent(log, event))
   }
 
-  /** A server that has lost the wanted model goes on with another. */
+  /** Records which model actually responds. A server that no longer has the requested one uses another. */
   #answersWith(worker: WorkerTurn, model: string) {
     const { id, route } = worker.task
     worker.model = model

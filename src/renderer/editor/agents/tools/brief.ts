@@ -5,14 +5,14 @@ import { clip } from '../../../../shared/text/clip.ts'
 
 const LONGEST_NAME = 200
 
-/** A layer's name as agents are told it: nobody's text fills all that they can keep in mind. */
+/** Returns a layer's name for agents. It is shortened, because a very long name would fill the agent's context. */
 export const nameOf = ({ name = '' }: Pick<NodeRecord, 'name'>): string =>
   name.length <= LONGEST_NAME ? name : `${[...name.slice(0, LONGEST_NAME)].slice(0, -1).join('')}…`
 
 export const cutText = (value: unknown): unknown =>
   typeof value === 'string' ? clip(value, LONGEST_TOLD) : value
 
-/** The same for a text, with its length where it is cut. */
+/** Shortens a long text in a layer's description, and adds its full length. */
 export function withoutLongText(described: Record<string, unknown>): Record<string, unknown> {
   const { characters } = described
   return typeof characters === 'string' && characters.length > LONGEST_TOLD
@@ -20,7 +20,7 @@ export function withoutLongText(described: Record<string, unknown>): Record<stri
     : described
 }
 
-/** A layer in a line: enough for an agent to name it and to know where it lies. */
+/** Returns a short description of a layer, with which an agent can identify and locate it. */
 export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) {
   const type = toolType(node)
   return {
@@ -35,13 +35,13 @@ export function brief(node: NodeRecord, engine?: Pick<Engine, 'componentInfo'>) 
   }
 }
 
-/** "a text", "an ellipse". */
+/** Returns the layer's type with its article, such as "a text" or "an ellipse". */
 export function kindOf(node: NodeRecord): string {
   const words = toolType(node).toLowerCase().replaceAll('_', ' ')
   return `${/^[aeiou]/.test(words) ? 'an' : 'a'} ${node.type === 'CANVAS' ? 'page' : words}`
 }
 
-/** The properties that a component or a set of them offers to its instances. */
+/** Returns the properties that a component or component set offers to its instances. */
 export function componentDefinitions(info: ComponentInfo | null): object {
   if (!info) return {}
   if (info.kind === 'VARIANT')

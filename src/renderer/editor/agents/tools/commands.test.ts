@@ -18,7 +18,7 @@ async function shapes() {
   return { ...it, ids: created.map(({ id }: { id: string }) => id) as string[] }
 }
 
-test('commands make what no other tool makes, and leave the person’s selection alone', async () => {
+test('runs commands without changing the user’s selection', async () => {
   const { ed, json, ids } = await shapes()
   const [a, b, c] = ids as [string, string, string]
   ed.engine.setSelection([c])
@@ -43,7 +43,7 @@ test('commands make what no other tool makes, and leave the person’s selection
   })
 })
 
-test('what can’t be run is refused with the reason, and tells the person nothing', async () => {
+test('rejects a command with the reason, without notifying the user', async () => {
   const { ed, text, ids } = await shapes()
   const undo = ed.engine.undoState()
   const [nodeId] = ids
@@ -72,7 +72,7 @@ test('what can’t be run is refused with the reason, and tells the person nothi
   expect(told()).toEqual([])
 })
 
-test('the list is searched, and says what agents may run', async () => {
+test('searches the commands and says which ones agents may run', async () => {
   const { ed, json, ids } = await shapes()
   const { engineCommands, editorCommands } = await json('list_commands', { query: 'union' })
   expect(engineCommands.map(({ name }: { name: string }) => name)).toContain('BOOLEAN_UNION')

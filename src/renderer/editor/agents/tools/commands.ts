@@ -13,7 +13,10 @@ type Args = Readonly<Record<string, unknown>>
 const HOW =
   'run_command {command: "<editor id>", nodeIds?} runs a menu / shortcut command on those layers (never the user\'s selection: without nodeIds nothing is selected); run_command {engineCommand: "<NAME>", args: {...}} runs an engine command with its arguments (refs: layer ids; created ids come back).'
 
-/** Tools for what the person does by hand or in a window. A star stands for whatever follows. */
+/**
+ * For each tool, the commands that it replaces for agents, because they need the pointer, the clipboard or a window. A
+ * star matches any ending.
+ */
 const INSTEAD: Readonly<Record<string, string>> = {
   create_nodes:
     'tool.frame tool.section tool.rectangle tool.line tool.ellipse tool.polygon tool.star tool.text',
@@ -49,10 +52,13 @@ const toolFor = (id: string): string | undefined =>
   )
 
 const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
-/** Those whose windows and views are the person's aren't told. */
+/** The engine's commands that agents are offered. Commands that change the user's own view or history are left out. */
 const OFFERED = ENGINE_COMMANDS.filter((name) => !PERSONS_OWN.has(name))
 
-/** Commands whose names have most of the words, for what no name has as a whole: "boolean union", "make a component". */
+/**
+ * Returns the commands whose names contain the most words of the query. Used if no command contains the whole query, as
+ * with "make a component".
+ */
 function closest(query: string): { editor: EditorCommand[]; engine: typeof OFFERED } {
   const words = query.split(/[^\p{L}\p{N}]+/u).filter((word) => word.length > 2)
   const score = (text: string) => words.filter((word) => text.toLowerCase().includes(word)).length
@@ -82,7 +88,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
       label: command.label,
       ...(shortcut && { shortcut }),
       enabled,
-      // nothing is selected: whether it applies shows with the layers that it gets
+      // Nothing is selected, so whether the command applies depends on the layers that the agent will pass.
       ...(!enabled && command.agents === 'write' && isUnselected && { needs: 'nodeIds' }),
     }
   })
@@ -106,7 +112,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
     const before = ed.engine.refusal
     command.run(ed)
     const { refusal } = ed.engine
-    // the command itself would tell only a person
+    // The command itself would report the reason only to the user.
     if (ed.store.aside && refusal && refusal !== before) refuse(refusedFor(`"${label}"`, refusal))
     return [...ed.selection]
   }

@@ -18,17 +18,17 @@ import { type LayerSpec, type LayerWriteResult, unusedArgs, writeResult, writeSp
 
 export const MOST_LAYERS = 5000
 const DEEPEST = 24
-/** Between layers that found a place by themselves. */
+/** Distance between new layers for which the agent named no position. */
 const GAP = 100
-/** Between the edge of what somebody sees and what begins there. */
+/** Distance from the edge of the visible area to new layers that are larger than this area. */
 const MARGIN = 40
 const LONGEST_NAME = 60
-/** Characters in all SVGs of a call. A single path with more takes seconds in which nobody could draw. */
+/** Maximum number of characters in all SVGs of a tool call. A single longer path would block the editor for seconds. */
 const LONGEST_DRAWINGS = 500_000
 
 type Spec = Readonly<Record<string, unknown>>
 
-/** A group is a frame as large as what is in it, and has no look of its own. */
+/** A new group. It is stored as a frame that is as large as its contents and has no appearance of its own. */
 const GROUP: EngineNodeChange = { type: 'FRAME', name: 'Group', resizeToFit: true, frameMaskDisabled: true }
 const SIZES: Readonly<Record<string, { x: number; y: number }>> = {
   SECTION: { x: 400, y: 400 },
@@ -43,11 +43,11 @@ const placeOf = (spec: Spec) => {
   return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY
 }
 
-/** A size that a file can hold. What it can't is refused later, with its reason. */
+/** Returns a size if a file can store it. Other values are rejected later, with the reason. */
 const sizeIn = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= LARGEST ? value : undefined
 
-/** An SVG's layers, which come into a frame of their own. */
+/** The layers of an SVG, which are placed into a new frame. */
 interface Drawing {
   id: string
   message: EngineMessage
@@ -55,26 +55,29 @@ interface Drawing {
   position: string
   transform: Matrix
   spec: Spec
-  /** What of it didn't become layers, in words. */
+  /** Describes which parts of the SVG couldn't be converted, such as images. */
   leftOut: string | null
 }
 
 interface Plan {
   changes: EngineNodeChange[]
   drawings: Drawing[]
-  /** How many layers these have. */
+  /** Number of layers in all drawings. */
   drawn: number
-  /** How many characters their SVGs have. */
+  /** Number of characters in the SVGs of all drawings. */
   read: number
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
-  /** Frames in others that are white because nobody said anything else. */
+  /** Nested frames that are white because the agent named no fills. */
   white: string[]
-  /** What specs held that no layer can be made with. */
+  /** Names of properties that can't be set when creating a layer, but were passed. */
   described: Set<string>
 }
 
-/** What get_design_context says of layers beside their properties, and the tools that set it. */
+/**
+ * Fields with which `get_design_context` describes a layer but which `create_nodes` can't set, each with the tool that
+ * can.
+ */
 const DESCRIBED: Readonly<Record<string, string | null>> = {
   id: null,
   css: null,
@@ -91,7 +94,10 @@ const DESCRIBED: Readonly<Record<string, string | null>> = {
   prototype: 'set_prototype_settings',
 }
 
-/** The properties alone. Somebody who makes layers of what they have read hears once what else was in it. */
+/**
+ * Returns only the properties that can be set. The names of others are collected in `described`, because agents often
+ * pass on a description that they have read.
+ */
 function strip({ type, children, svg, ...rest }: Record<string, unknown>, described: Set<string>): Spec {
   for (const name of Object.keys(DESCRIBED))
     if (Object.hasOwn(rest, name)) {
@@ -101,10 +107,13 @@ function strip({ type, children, svg, ...rest }: Record<string, unknown>, descri
   return rest
 }
 
-/** Elements that become layers. */
+/** Matches the SVG elements that become layers. */
 const SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polygon|use)\b/g
 
-/** The layers of an SVG; null when it draws nothing. Refuses the call when they would be too many with all the others. */
+/**
+ * Converts an SVG into layers. Returns null if it draws nothing. Rejects the tool call if it would create too many
+ * layers in total.
+ */
 function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Plan) {
   const needRoom = (layers: number) => {
     if (to.changes.length + to.drawn + layers > MOST_LAYERS)
@@ -112,7 +121,7 @@ function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Pla
         `${path}: a call makes at most ${MOST_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
       )
   }
-  // what is far too much takes seconds just to be read
+  // Count the shapes first, because reading an SVG that is far too large would take seconds.
   needRoom(svg.match(SHAPES)?.length ?? 0)
   to.read += svg.length
   if (to.read > LONGEST_DRAWINGS)
@@ -129,7 +138,7 @@ function readSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, to: Pla
   return message && { message, leftOut: leftOut(skipped) }
 }
 
-/** Notes a layer and all that lies in it; answers its id, or null for one that can't be made. */
+/** Adds a layer and everything inside it to the plan. Returns the layer's id, or null if it can't be created. */
 function plan(
   env: ToolEnv,
   spec: unknown,
@@ -203,7 +212,7 @@ type Engine = ToolEnv['ed']['engine']
 
 const refused = (status: Status) => refuse(`The engine refused the layers (status ${status}).`)
 
-/** Right of everything on a page, as high as what lies furthest there. */
+/** Returns a position to the right of everything on the page, at the height of the rightmost layer. */
 function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
   const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
   let [right, top] = [Number.NEGATIVE_INFINITY, 0]
@@ -218,7 +227,7 @@ function freeSpot({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x:
     : { x: Math.round(right + GAP), y: Math.round(top) }
 }
 
-/** Puts a drawing into the file as a frame that holds its paths. */
+/** Adds an SVG's layers to the document, in a new frame. */
 function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transform }: Drawing): void {
   const { engine } = ed
   const [top, ...inside] = message.nodeChanges
@@ -242,7 +251,10 @@ function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transfo
   addLayers(ed, { nodeChanges, blobs: message.blobs }, refused)
 }
 
-/** Where layers begin that come first on the page in view: in its middle, or at its edges when they are larger. */
+/**
+ * Returns where to place the first layers on a page that the user sees: in the centre of the view, or near its corner
+ * if they are larger than the view.
+ */
 function spotInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
   const row = sizes.reduce((sum, size) => sum + size.x + GAP, -GAP)
   const tallest = Math.max(...sizes.map((size) => size.y))
@@ -252,7 +264,7 @@ function spotInView({ x, y, width, height }: Box, sizes: readonly { x: number; y
   }
 }
 
-/** Gives those that have no place of their own one beside the other. */
+/** Places new layers that have no position next to each other. */
 function spreadOut(
   engine: Engine,
   ids: readonly string[],
@@ -285,7 +297,7 @@ const describedNote = (names: ReadonlySet<string>) =>
 
 const hasPlace = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
 
-/** Makes layers with all that lies in them, in one write. Their pictures are in the file already. */
+/** Creates layers with everything inside them, as one change. Images must have been imported before. */
 export function createNodes(
   env: ToolEnv,
   args: { parentId?: unknown; nodes?: unknown; missingFonts?: string[] },
@@ -301,7 +313,7 @@ export function createNodes(
       `parentId: ${parent.guid} is ${kindOf(parent)} and can't hold layers (use a frame, group, section or page).`,
     )
   const isPage = parent.type === 'CANVAS'
-  // inside the write, page and selection are the agent's
+  // Read this now, because during the change, `page` and `selection` are those of the agent.
   const isSeen = isPage && env.ed.store.page === parent.guid
   const isEmpty = !engine.readNode(parent.guid, { fields: [], childIds: true })?.childIds?.length
   const view = isSeen && isEmpty && specs.every((spec) => !hasPlace(spec)) ? engine.viewBox() : null
@@ -365,8 +377,8 @@ export function createNodes(
 }
 
 /**
- * Runs what may bring a page its first layers. Agents like to begin at 0, 0, which may lie under a panel: whoever looks at
- * an empty page sees what comes.
+ * Runs `create`, and zooms out if a page gets its first layers outside the user's view. Agents like to start at 0, 0,
+ * which may be behind a panel.
  */
 export function showingFirst(
   { ed }: Pick<ToolEnv, 'ed'>,

@@ -23,7 +23,7 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
     return refuse('updates: give at least one { nodeId, … }')
   const specs = (updates as unknown[]).map((update, i) => {
     if (!isObject(update)) return refuse(`updates[${i}]: { nodeId, … }`)
-    // get_design_context calls it so
+    // Agents may also use `id`, as in the results of `get_design_context`.
     const { id, nodeId = id, ...spec } = update
     const image = imageOn(update)
     return { id: normId(nodeId), spec, ...(image && { image }) }
@@ -41,7 +41,7 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const targets = [...new Set(writeTargets(env, { nodeIds }, 'delete_nodes'))]
   const { engine } = env.ed
-  // before it is tried: taken back, the text would be there again, and the cursor out of it
+  // Check this before deleting. Undoing the deletion would restore the text, but the user could no longer type in it.
   const writing = engine.textEdit?.ref
   if (writing) for (const { guid } of upFrom(env.ed, writing)) if (targets.includes(guid)) refuse(WRITING)
   const read = () =>
@@ -51,12 +51,13 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const before = read()
   env.write('Delete layers', () => engine.command('DELETE', { refs: targets }), targets)
   const after = read()
-  // a component that has instances is kept for them, out of sight
+  // A main component that still has instances isn't removed but moved out of sight. It counts as deleted if its parent
+  // has changed.
   const there = targets.filter(
     (id) => after.has(id) && after.get(id)?.parentIndex?.guid === before.get(id)?.parentIndex?.guid,
   )
   const deleted = targets.length - there.length
-  // what an instance shows of its component can only be hidden there
+  // Layers of an instance can't be deleted there, so the engine has hidden them.
   const isHidden = (id: string) => before.get(id)?.visible !== false && after.get(id)?.visible === false
   const hidden = there.filter(isHidden)
   const left = there.filter((id) => !isHidden(id))
@@ -69,17 +70,20 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   return textResult({ ...done, notDeleted: left, reason }, left.length === targets.length)
 }
 
-/** How many layers copies of these would have, with all that lies in them. */
+/** Returns how many layers copies of these layers would create, including everything inside them. */
 function layersIn({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
   const sizes = new Map<string, number>()
   for (const id of new Set(ids)) sizes.set(id, engine.readNodes([id], { subtree: true, fields: [] }).length)
   return ids.reduce((sum, id) => sum + (sizes.get(id) ?? 0), 0)
 }
 
-/** Each takes a few ms, in which the person's canvas stands still. */
+/** Maximum number of copies of one layer. Each copy blocks the user's canvas for a few milliseconds. */
 const MOST_PASSES = 500
 
-/** The k-th mention of a layer is in the k-th pass: who names it three times gets three copies. */
+/**
+ * Splits a list with repeated ids into lists without repetitions. An agent that names a layer three times gets three
+ * copies.
+ */
 function passesOf(ids: readonly string[]): string[][] {
   const passes: string[][] = []
   const counts = new Map<string, number>()
@@ -95,7 +99,7 @@ function passesOf(ids: readonly string[]): string[][] {
 
 export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
   const ids = writeTargets(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
-  // one copy of a layer may be as large as the layer is
+  // Copying each layer once is always allowed, however large the layers are.
   if (ids.length > new Set(ids).size && layersIn(env, ids) > MOST_LAYERS)
     refuse(`nodeIds: a call makes at most ${MOST_LAYERS} layers. Ask for fewer copies at once.`)
   const parentId =
@@ -109,7 +113,8 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
       const isElsewhere = parentId !== null || typeof args.x === 'number' || typeof args.y === 'number'
       let last: readonly string[] = []
       const copies = passes.flatMap((asked) => {
-        // a copy comes right after its layer: copied on, several of one stand in the order in which they're told
+        // Copy the previous copy instead of the original. Each copy comes directly after its source, so several copies
+        // of a layer stay in order.
         const refs = asked.length === 1 && last.length === 1 ? last : asked
         engine.setSelection(refs)
         engine.command('DUPLICATE', { refs, keepsSize: isElsewhere })
@@ -144,7 +149,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
   )
 }
 
-/** The first copy goes where it was asked for, and the others stay beside it as they were. */
+/** Moves the first copy to the requested position, and the others by the same distance. */
 function place({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
   const nodes = engine.readNodes(copies, { fields: ['transform'] })
   const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY

@@ -11,7 +11,7 @@ const DOCUMENT = [
   { guid: '0:9', type: 'CANVAS', name: 'Page 2', parentIndex: { guid: '0:0', position: '"' } },
 ]
 
-/** Somebody's own agent at work in a file of two pages. */
+/** Creates a test file with two pages, and an outside agent that calls tools in it. */
 export async function agent(layers: object[] = []) {
   const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
   const turns = new AgentTurns(ed)
@@ -20,7 +20,7 @@ export async function agent(layers: object[] = []) {
     knownTexts: new KnownTexts(),
     write: (_label, fn, refs) => turns.write(null, 'Agent', fn, { refs }),
   }
-  // main reads what came as text, before it asks the owner
+  // As in the application, lists that were passed as text are converted before the tool runs.
   const call = (name: string, args: object = {}) =>
     runTool(env, name, readWritten(name, args as Record<string, unknown>))
   const text = async (name: string, args: object = {}) => resultText(await call(name, args))

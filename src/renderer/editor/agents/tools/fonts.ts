@@ -3,7 +3,10 @@ import { isObject } from '../../../../shared/json.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { normId, type ToolEnv } from '../calls/env.ts'
 
-/** ms that a text waits for its font: it measures otherwise without it, and jumps later. */
+/**
+ * How long to wait for fonts before writing a text, in ms. Without its font, a text is measured wrongly and moves
+ * later.
+ */
 const PATIENCE = 5000
 
 type Spec = Record<string, unknown>
@@ -11,7 +14,7 @@ type FontOf = (spec: Spec) => FontName
 
 const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
 
-/** Specs that say a font, or will have one, each with what it is without that. */
+/** Returns the specifications that name a font or create a text, at any depth, each with its current font. */
 function* texts(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spec, now: FontName]> {
   if (!Array.isArray(specs) || depth > 24) return
   for (const spec of specs) {
@@ -27,14 +30,17 @@ function* texts(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spe
   }
 }
 
-/** What a text is set in, so that a new style of the same family can be asked for. */
+/** Returns the current font of a text layer, so that an agent can change only the style or only the family. */
 export function fontOf({ ed }: ToolEnv, id: unknown): FontName {
   const node = ed.engine.readNode(normId(id), { fields: ['fontName'] })
   const { family, style } = node?.fontName ?? {}
   return { family: family || NEW_TEXT.family, style: style || NEW_TEXT.style }
 }
 
-/** A style as its family calls it: agents write "SemiBold" and "600" for "Semi Bold". Null when it has nothing like it. */
+/**
+ * Returns the name that a font family itself uses for a style. Agents may write "SemiBold" or "600" for "Semi Bold".
+ * Null if the family has no similar style.
+ */
 function ownStyle(styles: readonly string[], wanted: string): string | null {
   const style = closestStyle(styles, wanted)
   if (styleKey(style) === styleKey(wanted)) return style
@@ -44,8 +50,8 @@ function ownStyle(styles: readonly string[], wanted: string): string | null {
 }
 
 /**
- * Asks for the fonts of layers that are about to be written, and writes their styles into the specs as the families
- * call them. Answers the fonts that nobody has. `fontOf`: what a layer has without being asked to.
+ * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
+ * aren't available. `fontOf` returns a layer's font if the specification names none.
  */
 export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
   const wanted = new Map<string, FontName>()

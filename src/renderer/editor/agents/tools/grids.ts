@@ -5,8 +5,8 @@ import type { ToolEnv } from '../calls/env.ts'
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 
 /**
- * What lies in a new grid takes its cells one after the other: else all of it would lie in the first. A new frame
- * without a size is as large as its grid.
+ * Returns additional settings for a new grid, so that its layers fill the cells one after the other instead of all
+ * being in the first. A new frame without a size becomes as large as its grid.
  */
 export function gridFlow(
   spec: Readonly<Record<string, unknown>>,
@@ -25,7 +25,7 @@ export function gridFlow(
   }
 }
 
-/** Where layers go whose column or row a grid loses. */
+/** Returns new cells for the layers whose column or row is removed from a grid. */
 export function stranded(
   { engine }: Pick<ToolEnv['ed'], 'engine'>,
   grid: NodeRecord,

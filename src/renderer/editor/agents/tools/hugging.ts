@@ -13,8 +13,8 @@ type Engine = Pick<ToolEnv['ed']['engine'], 'readNode' | 'readNodes'>
 type Write = { refs: string[]; fields: WrittenFields }
 
 /**
- * A frame that is to be as large as its content from now on asks those that filled it until then. They have to say how
- * large their own content is, or what was cut stays cut.
+ * Returns changes for the children of a frame that will hug its content from now on. Children that filled the frame
+ * must hug their own content; otherwise the frame would stay as small as before and cut them off.
  */
 export function unfilled(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { agent } from './fixture.ts'
 
-test('a frame that cuts its content hugs it when it is told to', async () => {
+test('makes a frame that clips its content hug it on request', async () => {
   const { json } = await agent()
   const tall = (height: number, more = {}) => ({
     type: 'FRAME',
@@ -26,7 +26,7 @@ test('a frame that cuts its content hugs it when it is told to', async () => {
   expect(nodes).toMatchObject([{ height: 700 }, { height: 700 }])
 })
 
-test('new layers lie where they were asked to, centred words and what holds on to an edge too', async () => {
+test('places new layers at the requested position, even centred or constrained ones', async () => {
   const { json } = await agent()
   const place = { x: 100, y: 50 }
   const text = { type: 'TEXT', characters: 'Add to basket', textAlignHorizontal: 'CENTER', ...place }
@@ -46,7 +46,7 @@ test('new layers lie where they were asked to, centred words and what holds on t
   expect([nodes[1], nodes[4]]).toMatchObject([{ values: place }, { values: place }])
 })
 
-test('a group that is given a size scales what is in it', async () => {
+test('scales a group’s contents when the group gets another size', async () => {
   const { json } = await agent()
   const group = { type: 'GROUP', children: [{ type: 'RECTANGLE', width: 40, height: 20 }] }
   const { created } = await json('create_nodes', { nodes: [group] })
@@ -57,7 +57,7 @@ test('a group that is given a size scales what is in it', async () => {
   expect(nodes[0]).toMatchObject({ width: 80, height: 20, children: [{ width: 80, height: 20 }] })
 })
 
-test('layers placed by hand keep their order in a row, whichever was drawn first', async () => {
+test('keeps the visible order of layers when their frame becomes a row', async () => {
   const { json } = await agent()
   const at = (x: number) => ({ type: 'RECTANGLE', name: `${x}`, x, width: 80, height: 40 })
   const laid = async (places: number[]) => {
@@ -71,11 +71,11 @@ test('layers placed by hand keep their order in a row, whichever was drawn first
     return now.map(({ x = 0 }: { x?: number }) => x)
   }
   expect(await laid([280, 150, 20])).toEqual([160, 80, 0])
-  // one lies over the other: what is in front stays there
+  // The layers overlap, so the order from back to front stays as it is.
   expect(await laid([50, 20])).toEqual([0, 80])
 })
 
-test('what fills a frame that is as large as its content is never cut', async () => {
+test('never cuts off layers that filled a frame which now hugs its content', async () => {
   const { json } = await agent()
   const boxes = [0, 1].map(() => ({ type: 'RECTANGLE', width: 50, height: 150 }))
   const body = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL', children: boxes }
@@ -99,7 +99,7 @@ test('what fills a frame that is as large as its content is never cut', async ()
   ])
 })
 
-test('a new grid lays its layers side by side, and a group says nothing of its corner', async () => {
+test('puts the layers of a new grid into consecutive cells, and describes groups without corners', async () => {
   const { json } = await agent()
   const shapes = Array.from({ length: 3 }, () => ({ type: 'RECTANGLE', width: 50, height: 50 }))
   const place = async (nodes: { nodeId: string }[]) => {
@@ -124,7 +124,7 @@ test('a new grid lays its layers side by side, and a group says nothing of its c
   ])
   const free = await json('create_nodes', { nodes: [{ ...grid, width: undefined, height: undefined }] })
   expect(free.created).toMatchObject([{ width: 110, height: 110 }])
-  // as many columns as somebody wants, as wide as they say
+  // Columns can have any number and any widths.
   const wide = await json('create_nodes', {
     nodes: [{ ...grid, width: 220, gridColumnSizes: ['1fr', 'hug', 50] }],
   })

@@ -2,7 +2,7 @@ import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { isFlow } from '../../../../shared/document/kinds.ts'
 import { boxOf } from './responsive/reading-order.ts'
 
-/** Gives a container's layers another order, from the back, with as few moves as it takes. */
+/** Changes the order of a container's layers, from back to front, with as few moves as possible. */
 export function putInOrder(
   engine: Pick<Engine, 'moveNodes'>,
   parent: string,
@@ -19,8 +19,8 @@ export function putInOrder(
 }
 
 /**
- * Layers that stand side by side stay so when their frame becomes a row or a column, whichever was drawn first. Where
- * some lie over each other, their order is what people see.
+ * Keeps layers where they are when their frame becomes a row or a column, by sorting them by position. If layers
+ * overlap, their order is visible and stays as it is.
  */
 export function keepPlaces(
   engine: Pick<Engine, 'moveNodes' | 'readNode' | 'readNodes'>,

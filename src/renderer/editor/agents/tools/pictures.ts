@@ -6,7 +6,7 @@ import { sniffImage } from '../../../../shared/media/sniff.ts'
 import { imagePaint, type Paint, paintImageHash } from '../../images/paints.ts'
 import { refuse, type ToolEnv } from '../calls/env.ts'
 
-/** A picture in the file's store, ready to fill a layer. */
+/** An image that was added to the file and can now fill a layer. */
 export interface PlacedImage {
   hash: string
   width: number
@@ -17,7 +17,10 @@ export interface PlacedImage {
   isOn(node: NodeRecord): boolean
 }
 
-/** Where an imported picture travels on a layer's description: no property can have this name. */
+/**
+ * Key for the imported image in a layer's specification. As a symbol, it can't clash with a property that an agent
+ * passes.
+ */
 export const IMAGE_KEY = Symbol('image')
 type Spec = Record<string | symbol, unknown>
 export const imageOn = (spec: object): PlacedImage | undefined =>
@@ -25,7 +28,7 @@ export const imageOn = (spec: object): PlacedImage | undefined =>
 
 const LONGEST_NAME = 120
 
-/** Base64 in any of its spellings, also as an address. */
+/** Decodes base64 text, including the URL-safe variant and data URLs. Returns null if it isn't valid. */
 function bytesOf(data: string): Uint8Array<ArrayBuffer> | null {
   const text = data
     .replace(/^\s*data:[^,]*,/i, '')
@@ -49,7 +52,7 @@ export async function importImageArg(
     return refuse(
       `${path}: give \`path\` (a file in your working folder) or \`data\` (base64 bytes)${typeof file === 'string' ? " — this path wasn't read by the app" : ''}`,
     )
-  // three bytes are four letters: nothing is decoded only to be thrown away
+  // Four characters encode three bytes, so data that is too long can be rejected without decoding it.
   const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
   const bytes = isTooLong ? new Uint8Array() : (bytesOf(data) ?? refuse(`${path}.data: not base64`))
   if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
@@ -71,9 +74,9 @@ export async function importImageArg(
   return { hash, width, height, name: called, scaleMode: asked, paint, isOn }
 }
 
-/** Completes the size of a new layer that a picture fills. */
+/** Adds the missing width or height of a new layer, using the aspect ratio of its image. */
 export function sizeFromImage(spec: Spec, { width, height }: { width: number; height: number }): void {
-  // its parent's room decides
+  // The layer fills its parent, whose size determines that of the image.
   if (spec.layoutSizingHorizontal === 'FILL' || spec.layoutSizingVertical === 'FILL') return
   const [w, h] = [spec.width, spec.height]
   if (typeof w !== 'number' && typeof h !== 'number') Object.assign(spec, { width, height })
@@ -84,7 +87,10 @@ export function sizeFromImage(spec: Spec, { width, height }: { width: number; he
 const AT_ONCE = 4
 const DEEPEST = 24
 
-/** Copies of layers' descriptions with the pictures in them taken into the file, a few at a time. */
+/**
+ * Imports the images in the specifications of layers, a few at a time. Returns copies of the specifications with the
+ * imported images.
+ */
 export async function importSpecImages(
   env: Pick<ToolEnv, 'ed'>,
   specs: unknown,

@@ -18,7 +18,10 @@ const SIDES = ['x', 'y', 'width', 'height'] as const
 const numbers = (args: Args): Partial<Box> =>
   Object.fromEntries(SIDES.flatMap((side) => (Number.isFinite(args[side]) ? [[side, args[side]]] : [])))
 
-/** `box`: where a placeholder waits for the picture, in its parent. */
+/**
+ * Runs the tool `place_image`. `box` is the position of the placeholder that waits for this image, relative to its
+ * parent.
+ */
 export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promise<ToolResult> {
   const image = await importImageArg(env, isImageArg(args) ? args : {}, 'place_image')
   const { hash, width, height, name } = image

@@ -14,7 +14,10 @@ import type { ToolEnv } from '../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
-/** A layer's interactions as `set_properties` takes them; null clears them, and undefined came with a problem. */
+/**
+ * Converts interactions that an agent passes for a layer into the form that the document stores. Null removes all
+ * interactions; if `value` is missing, `errors` says why.
+ */
 export function prototypeField(
   engine: Engine,
   value: unknown,
@@ -41,12 +44,12 @@ export function prototypeField(
   if (!source) return { overlays }
   const interactions = reactionsToDoc(list, old, lookup, source, path, errors, overlays)
   if (errors.length === before) return { value: interactions, overlays }
-  // one that came out as something else would do that
+  // Reject the whole list: an interaction that was only partly understood would do something else in the prototype.
   errors.push(`${path}: add_interaction takes one interaction in the same shape (describe_schema Reaction)`)
   return { overlays: [] }
 }
 
-/** Where a page's prototype starts, in the order of the list of flows. */
+/** Returns the starting points of a page's prototype, in the order of the list of flows. */
 export function flowsOf(nodes: readonly NodeRecord[]) {
   const flows = nodes.flatMap(({ guid, name = '', prototypeStartingPoint: flow }) =>
     flow ? [{ nodeId: guid, nodeName: name, flow }] : [],
@@ -62,7 +65,7 @@ export function flowsOf(nodes: readonly NodeRecord[]) {
     }))
 }
 
-/** The interactions of layers that have some. */
+/** Returns the interactions of all layers that have some. */
 export const interactionsOf = (nodes: readonly NodeRecord[]) =>
   nodes.flatMap(({ guid, name = '', prototypeInteractions }) => {
     const reactions = reactionsFromDoc(prototypeInteractions)

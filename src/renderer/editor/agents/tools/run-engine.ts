@@ -20,14 +20,17 @@ const MEANINGS: Readonly<Record<number, string>> = {
 export const refusedFor = (what: string, refusal: Refusal): string =>
   `${what} was refused by the engine: ${refusalEnglish(refusal)}.`
 
-/** Why a command was refused, with what it takes. */
+/** Returns a message for the agent that says why a command has failed and which arguments it takes. */
 export function refusedCommand(name: CommandName, { status, error }: CommandResult): string {
   const takes = ENGINE_COMMAND_DOCS[name]
   if (error) return refusedFor(name, error) + (takes ? ` Arguments: ${takes}.` : '')
   return `${name} was refused by the engine (status ${status}${MEANINGS[status] ?? ''}). Arguments: ${takes || 'see list_commands'}.`
 }
 
-/** Runs a command inside an open write and answers what it made. A refusal takes the whole write back. */
+/**
+ * Runs an engine command as part of a change, and returns the ids of what it created. Throws if the engine rejects it,
+ * which undoes the whole change.
+ */
 export function runOrRefuse(
   { ed }: Pick<ToolEnv, 'ed'>,
   name: CommandName,

@@ -31,7 +31,10 @@ interface Fields {
   overlays: OverlayWrite[]
 }
 
-/** What one layer gets. */
+/**
+ * Converts the requested properties for one layer into document fields. Properties that can't be set are listed in
+ * `problems`.
+ */
 function fieldsFor(engine: ToolEnv['ed']['engine'], given: object, node: NodeRecord): Fields {
   const to: Fields = { fields: {}, problems: [], overlays: [] }
   const { fields, problems } = to

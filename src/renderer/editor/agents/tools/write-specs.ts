@@ -22,30 +22,30 @@ import type { PlacedImage } from './pictures.ts'
 type Spec = Readonly<Record<string, unknown>>
 type Refusal = { property: string; reason: string }
 
-/** A layer and what is to be set on it. */
+/** A layer, and the properties to set on it. */
 export interface LayerSpec {
   id: string
   spec: Spec
   image?: PlacedImage
 }
 
-/** What came of it. */
+/** What became of the properties that an agent wanted to set on a layer. */
 export interface LayerWriteResult {
   nodeId: string
   name?: string
-  /** Written, and read back as asked. */
+  /** Properties that now have the requested value. */
   applied: string[]
   rejected: Refusal[]
   notApplied: NotTaken[]
-  /** The asked properties as they are now. */
+  /** Current values of the requested properties. */
   values: Record<string, unknown>
-  /** Some of an instance's properties were set, though not all that were asked. */
+  /** Whether at least some of the requested component properties were set on an instance. */
   isPartly?: boolean
-  /** How much of the old text stayed behind a new one, by property. */
+  /** By property, how many characters of the old text remain after the new one. */
   kept?: Record<string, number>
 }
 
-/** These come last, when every layer has its layout and what lies in it. */
+/** Properties that are set last, when all layers have their layout and their children. */
 const GEOMETRY: ReadonlySet<string> = new Set([
   ...['width', 'height', 'x', 'y', 'rotation', 'layoutSizingHorizontal', 'layoutSizingVertical'],
 ])
@@ -56,7 +56,7 @@ const refusedBy = (status: number) =>
 
 interface Job extends LayerSpec {
   result: LayerWriteResult
-  /** All that was written, over the layer as it was. */
+  /** The layer as it should be after the change. */
   expected: NodeRecord
 }
 
@@ -66,7 +66,7 @@ interface WriteOptions extends Pick<ToolEnv, 'knownTexts'> {
   creating?: boolean
 }
 
-/** Layers with what they lie in. */
+/** Reads layers together with their parents. */
 function readWithParents(engine: Engine, ids: readonly string[]): Map<string, NodeRecord> {
   const all = new Map(engine.readNodes(ids).map((node) => [node.guid, node]))
   const around = new Set([...all.values()].flatMap(({ parentIndex }) => parentIndex?.guid ?? []))
@@ -87,8 +87,8 @@ const resultOf = (nodeId: string): LayerWriteResult => ({
 })
 
 /**
- * Sets properties of many layers inside an open write, parents before what lies in them. All fields are worked out
- * first and written at once: each single write and read would lay the whole page out again.
+ * Sets properties on many layers within one change, parents before their children. All fields are calculated first and
+ * written together, because after every separate write the layout of the whole page would be computed again.
  */
 export function writeSpecs(
   engine: Engine,
@@ -139,7 +139,8 @@ function writePass(
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
-    // all that is asked says what a single property means: a frame without a size hugs
+    // Pass the complete specification, because properties influence each other: a frame without a size, for example,
+    // hugs its content.
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
     if ('characters' in job.spec && counts('characters')) {
       const isWritten = engine.textEdit?.ref === job.id
@@ -165,12 +166,13 @@ function writePass(
     if (typeof characters === 'string' && fields.textData?.characters)
       noteWritten(job.result, 'characters', characters, fields.textData.characters, knownTexts)
     const written = { ...node, ...fields } as NodeRecord
-    // what lies in it goes by its new layout
+    // The layers inside this one are then calculated with its new layout.
     nodes.set(job.id, written)
     job.expected = { ...job.expected, ...fields } as NodeRecord
-    // new layers came where they were asked to; a group has fitted itself around them since
+    // New layers were created at their requested position. A group around them has moved to fit them since, so don't
+    // set the position again.
     if (creating) delete fields.transform
-    // nor does a text leave its place for its first words, on whichever side they stand
+    // Writing the characters of a new text must not move it either, whichever way it is aligned.
     if (creating && isText(node.type)) fields.transform = node.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
@@ -192,7 +194,7 @@ function writePass(
   }
 }
 
-/** New layers that hold on to an edge went along with it while the frames around them got their sizes. */
+/** Corrects new layers with constraints. They moved when the frames around them got their sizes. */
 function writeStrayed(engine: Engine, jobs: readonly Job[], options: WriteOptions) {
   const bound = jobs.filter(({ spec }) => spec.constraints !== undefined)
   if (bound.length === 0) return
@@ -208,12 +210,15 @@ function writeStrayed(engine: Engine, jobs: readonly Job[], options: WriteOption
     const is = readProps(node, parent, asked)
     return asked.some((name) => !sameValue(spec[name], is[name]))
   })
-  // what came of it was told before
+  // The results were recorded by the first pass already.
   const again = strayed.map((job) => ({ ...job, result: resultOf(job.id) }))
   if (again.length > 0) writePass(engine, again, now, { ...options, creating: false }, isGeometry)
 }
 
-/** Groups are as large as what is in them: that is scaled, and their size is no longer to be written. */
+/**
+ * Returns the requested sizes of groups, and removes them from the fields to write. A group is always as large as its
+ * contents, so the contents are scaled instead.
+ */
 function groupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
   return writes.flatMap(({ before, fields }) => {
     const { size } = fields
@@ -225,7 +230,7 @@ function groupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields
   })
 }
 
-/** Why a text isn't written over one whose end the agent never read. */
+/** Returns the reason why an agent must not replace a text whose end it hasn't read; null if it may. */
 function unread(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
   if (typeof old !== 'string' || typeof asked !== 'string' || knownTexts?.has(old) !== false) return null
   const lost = untoldUnder(old, asked)
@@ -237,7 +242,10 @@ function unread(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts'])
   return `the old text goes on for ${lost} characters that you haven't read, and they would be lost: ${way}To drop the old text unread, set it to "" first`
 }
 
-/** An agent that was told the beginning of a text may have meant to write all of a shorter one. */
+/**
+ * Records how much of the old text remains after the new one. An agent that has read only the beginning may have wanted
+ * to replace all of it.
+ */
 function noteWritten(
   result: LayerWriteResult,
   property: string,
@@ -250,7 +258,10 @@ function noteWritten(
   else if (written.length > LONGEST_TOLD) knownTexts?.add(written)
 }
 
-/** A new group begins where its first layers do, so they lie where they were put and yet count from elsewhere. */
+/**
+ * Whether a position can differ from the requested one because of a group. A new group starts where its first layers
+ * are, so positions in it are relative to another point.
+ */
 const isFitted = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
   (property === 'x' || property === 'y') && (isGroup(node) || (parent !== null && isGroup(parent)))
 
@@ -323,9 +334,11 @@ function setComponentProps(
   })
 }
 
-// ---------------------------------------------------------------- the answer
+// ---------------------------------------------------------------- results
 
-/** Arguments that a tool has no use for: agents try what its neighbours take. */
+/**
+ * Returns the arguments that a tool doesn't have, as rejected properties. Agents often try arguments of similar tools.
+ */
 export function unusedArgs(tool: string, args: object): Refusal[] {
   const takes = Object.keys(TOOL_BY_NAME.get(tool)?.inputSchema.properties ?? {})
   const unused = Object.keys(args).filter((name) => !takes.includes(name))
@@ -333,29 +346,29 @@ export function unusedArgs(tool: string, args: object): Refusal[] {
   return unused.map((property) => ({ property, reason }))
 }
 
-/** The same where an answer is about many layers. */
+/** Returns a tool's unknown arguments as an entry in a list of results for layers. */
 export function unusedResult(tool: string, args: object): LayerWriteResult[] {
   const rejected = unusedArgs(tool, args)
   if (rejected.length === 0) return []
   return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
 }
 
-/** The same where it is a plain record. */
+/** Returns a tool's unknown arguments for a result that isn't a list of layers. */
 export function unusedNote(tool: string, args: object): { notApplied?: string[] } {
   const notApplied = unusedArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
   return notApplied.length > 0 ? { notApplied } : {}
 }
 
 const MOST_PROBLEMS = 12
-/** An answer with thousands of layers would be all that an agent can keep in mind. */
+/** Maximum number of layers that a result describes. Thousands of them would fill the agent's context. */
 export const MOST_TOLD = 100
 const MOST_NAMED = 500
-/** Of more layers an agent isn't told again what it has just asked for, when it got it. */
+/** If a result contains more layers than this, it doesn't repeat properties that were set as requested. */
 const MOST_REPEATED = 12
 
 const isWhole = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
 
-/** Those that refused something come first where not all can be told; they stay in their order. */
+/** Limits the number of results. Layers with problems have priority, but the order stays the same. */
 function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
   if (results.length <= MOST_TOLD) return results
   const partly = results.filter((each) => !isWhole(each)).slice(0, MOST_TOLD)
@@ -363,7 +376,10 @@ function worthTelling(results: readonly LayerWriteResult[]): readonly LayerWrite
   return results.filter((each) => told.has(each))
 }
 
-/** What a write tool answers. `created`: the layers that it made, which are a change whatever they refused. */
+/**
+ * Returns the result of a tool that changes layers. `created` contains the new layers, which count as changed even if
+ * all their properties were rejected.
+ */
 export function writeResult(
   tool: string,
   results: readonly LayerWriteResult[],

@@ -1,11 +1,14 @@
 import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
 
-/** Turns that main was asked for and whose number nobody knows yet: what they tell meanwhile waits. */
+/**
+ * Responses that the page has requested from the main process but whose ids it doesn't know yet. Their first events are
+ * kept until then.
+ */
 export class StartingTurns {
   readonly #starting = new Set<Promise<void>>()
   readonly #early = new Map<string, AgentEvent[]>()
 
-  /** `start` asks main and notes whose the turn is. */
+  /** Runs `start`, which requests an agent's response from the main process and stores the id of the response. */
   async run(start: () => Promise<void>): Promise<void> {
     let over = () => {}
     const starting = new Promise<void>((resolve) => {
@@ -21,7 +24,7 @@ export class StartingTurns {
     }
   }
 
-  /** Keeps what nobody can be told yet. */
+  /** Keeps an event of a response that the page doesn't know yet. */
   keep({ turnId, event }: TurnEvent): void {
     if (this.#starting.size > 0) this.#early.set(turnId, [...(this.#early.get(turnId) ?? []), event])
   }
@@ -31,7 +34,7 @@ export class StartingTurns {
     return early
   }
 
-  /** Resolves when a turn is known, or will never be. */
+  /** Resolves when the page knows a response, or when no requests are pending anymore. */
   async until(isKnown: () => boolean): Promise<void> {
     while (!isKnown() && this.#starting.size > 0) await Promise.race(this.#starting)
   }

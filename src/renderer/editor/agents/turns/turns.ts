@@ -3,7 +3,10 @@ import { isText } from '../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageOfLayer } from '../presence/bounds.ts'
 
-/** The person's hand is at work: whoever writes tries again when it is done. */
+/**
+ * Thrown if an agent wants to change the document while the user is in the middle of an edit. The caller tries again
+ * afterwards.
+ */
 export class EngineBusy extends Error {
   override readonly name = 'EngineBusy'
   constructor() {
@@ -11,26 +14,29 @@ export class EngineBusy extends Error {
   }
 }
 
-/** `running`: the answer still comes. `none`: it changed nothing. `stale`: others have changed all that it did. */
+/**
+ * State of a response's changes. `none` means that it changed nothing, and `stale` that others have overwritten
+ * everything it changed.
+ */
 export type TurnState = 'running' | 'none' | 'applied' | 'undone' | 'stale'
 
-/** What one answer of an agent did to the document. */
+/** What one response of an agent has changed in the document. */
 export interface TurnRecord {
   readonly id: string
   readonly label: string
-  /** The engine's number of whoever writes; the person has 0. */
+  /** The engine's number for the author of a change. The user has 0. */
   readonly actor: number
-  /** Where it works; null until it chose a page. */
+  /** The page on which the agent works; null until it chooses one. */
   page: string | null
-  /** How many of its writes left something to undo. */
+  /** How many of its changes to the document can be undone. */
   steps: number
   state: TurnState
-  /** Its layers that others changed since. */
+  /** The changed layers that others have changed again since. */
   overwritten: readonly string[]
 }
 
 export interface WriteOptions {
-  /** The layers that it is about: selection-bound commands act on them. */
+  /** The layers that a change is about. Commands that act on the selection use these layers. */
   refs?: readonly string[]
   page?: string | null
   signal?: AbortSignal
@@ -43,15 +49,15 @@ const READ_ONLY = 'The file is read-only.'
 export const WRITING =
   'Nothing was changed: the user is writing in a text that this would take away. Ask them, or try again later.'
 
-/** One thing that the person asked of an AI, which may write several times. */
+/** A user's request to an AI feature, which may change the document several times. */
 export interface Action {
   readonly actor: number
   isBegun: boolean
 }
 
 /**
- * Agents write while the person works on. All that one answer changes is a step of its own, which the chat takes back
- * and brings again without touching the person's history.
+ * Lets agents change the document while the user works in it. All changes of one response are a separate undo step: the
+ * user can undo and redo them in the chat without affecting the ordinary undo history.
  */
 export class AgentTurns {
   readonly #turns = new Map<string, TurnRecord & { refs: Set<string> }>()
@@ -67,7 +73,7 @@ export class AgentTurns {
       engine.on('DOCUMENT_CHANGED', (event) => {
         if (event.kind !== 'SYSTEM') this.#changed(event)
       }),
-      // colleagues' work is somebody's work too
+      // Changes made by colleagues overwrite those of agents, too.
       engine.on('PEER_CHANGED', (event) => this.#changed({ ...event, actor: 0 })),
     ]
   }
@@ -101,12 +107,15 @@ export class AgentTurns {
     return record
   }
 
-  /** When nobody's hand is at work; also when the file was closed. */
+  /** Resolves when the user isn't in the middle of an edit, and also when the file was closed. */
   async idle(): Promise<void> {
     await this.ed.whenFree()
   }
 
-  /** One write of an answer or, without a turn, of somebody's own agent: its steps join the person's history. */
+  /**
+   * Changes the document for an agent. A response in a chat has a `turnId`. Without it, the changes are those of an
+   * outside agent and become steps in the user's undo history.
+   */
   write<T>(turnId: string | null, client: string, fn: () => T, options: WriteOptions = {}): T {
     if (options.signal?.aborted || (turnId && this.#over.has(turnId))) throw new Error(OVER)
     const record = turnId ? this.start(turnId, client) : null
@@ -127,7 +136,10 @@ export class AgentTurns {
     return result
   }
 
-  /** Whether the text that the person writes in just now is still at its place: else what they type next is lost. */
+  /**
+   * Returns a function that tells whether the text in which the user is typing is still in its place. Otherwise, the
+   * next characters would be lost.
+   */
   #besideWriting(): () => boolean {
     const { engine } = this.ed
     const text = engine.textEdit?.ref
@@ -139,8 +151,8 @@ export class AgentTurns {
   newAction = (): Action => ({ actor: this.#next++, isBegun: false })
 
   /**
-   * One step of the person's own history, for what they asked of an AI. All that an action writes is one step, as long
-   * as nothing else is done in between, by the person or for them.
+   * Changes the document for an AI feature that the user has started. All changes of one `action` are a single step in
+   * the user's undo history, unless something else was changed between them.
    */
   writeAction<T>(
     label: string,
@@ -154,8 +166,8 @@ export class AgentTurns {
   }
 
   /**
-   * Takes back what an AI had begun when the person went on working. It is no step: their own stays the newest, and an
-   * undo of it brings none of the AI's words back.
+   * Removes what an AI feature had begun, because the user has continued to work. This isn't an undo step: the user's
+   * own change remains the latest, and undoing it doesn't restore the AI's text.
    */
   putBack(label: string, fn: () => void, { actor } = this.newAction()): void {
     this.#run(actor, { label, merge: false, undoTo: actor }, {}, fn)
@@ -185,7 +197,7 @@ export class AgentTurns {
     } finally {
       ended = engine.actorEnd(!isDone)
     }
-    // what can't be brought to its end is taken back whole
+    // If the engine can't complete the change, it has undone all of it.
     if (ended !== OK) throw new Error(refused(ended))
     return result
   }
@@ -196,9 +208,9 @@ export class AgentTurns {
     return known
   }
 
-  // ---------------------------------------------------------------- after the answer
+  // ---------------------------------------------------------------- after a response
 
-  /** The answer is over: it can write no more. */
+  /** Ends a response. It can't change the document anymore. */
   finish(turnId: string): TurnRecord | undefined {
     this.#over.add(turnId)
     const record = this.#turns.get(turnId)
@@ -210,7 +222,7 @@ export class AgentTurns {
     return record
   }
 
-  /** The engine's status; false when there is nothing to take back. */
+  /** Undoes the changes of a response. Returns the engine's status, or false if there is nothing to undo. */
   undo = (turnId: string): Status | false => this.#move(turnId, 'applied', false)
   redo = (turnId: string): Status | false => this.#move(turnId, 'undone', true)
 
@@ -222,7 +234,7 @@ export class AgentTurns {
     return status
   }
 
-  /** Its chat is gone: nobody takes the changes back any more. */
+  /** Forgets a response whose chat was deleted, so that its changes can't be undone anymore. */
   forget(turnId: string): void {
     const record = this.#turns.get(turnId)
     if (!record || record.state === 'running') return
@@ -237,7 +249,10 @@ export class AgentTurns {
     return state === 'none' ? 'none' : 'stale'
   }
 
-  /** Only the turns that the change is about are looked at: one with thousands of layers takes its time. */
+  /**
+   * Updates the responses whose layers were changed. The others are skipped, because checking a response with thousands
+   * of layers takes time.
+   */
   #changed({ actor = 0, refs }: Pick<EngineEvents['DOCUMENT_CHANGED'], 'actor' | 'refs'>) {
     for (const record of this.#turns.values()) {
       if (record.actor === actor) for (const ref of refs) record.refs.add(ref)

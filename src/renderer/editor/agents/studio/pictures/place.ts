@@ -10,12 +10,12 @@ import { shrinkPicture } from '../../../images/scale.ts'
 import type { ManagerEnv, StudioImage } from '../env.ts'
 import type { BuiltPrompt, Reference } from './prompts.ts'
 
-/** By this name workers leave the layer free that takes the picture. */
+/** Name of the layer that agents leave empty for a post's image. */
 export const PICTURE_LAYER = 'Picture'
-/** Longest side in px: models look at no more. */
+/** Longest side of reference images, in px. Models don't use more detail. */
 const REFERENCE_SIDE = 1568
 
-/** What a tool answered, or its refusal. */
+/** Returns a tool's result as an object. If the tool has failed, throws its message. */
 export async function answerOf<Answer>(result: Promise<ToolResult>, otherwise: string): Promise<Answer> {
   const given = await result
   if (given.isError) throw new Error(resultText(given) || otherwise)
@@ -24,7 +24,10 @@ export async function answerOf<Answer>(result: Promise<ToolResult>, otherwise: s
 
 // ---------------------------------------------------------------- references
 
-/** Reads each picture of the library once, however many posts of a request show it. */
+/**
+ * Returns a function that reads reference images of the library. It reads each image only once, although many posts of
+ * a request may use it.
+ */
 export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
   const known = new Map<string, Promise<string>>()
   return ({ brandId, imageId }: Reference): Promise<string> => {
@@ -36,7 +39,7 @@ export function referenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
         .then((picture) => shrinkPicture(picture, REFERENCE_SIDE, 'image/webp'))
         .then((picture) => picture.data)
       known.set(key, data)
-      // a later picture tries again
+      // Forget a failed attempt, so that the next image tries again.
       data.catch(() => known.delete(key))
     }
     return data
@@ -48,7 +51,7 @@ export interface PictureWanted {
   route: PictureRoute
   built: BuiltPrompt
   size: Size
-  /** The picture to change, as base64. */
+  /** The image to change, encoded as base64. */
   image?: string
 }
 
@@ -70,7 +73,7 @@ export async function runPicture(
 
 type Frames = Pick<ManagerEnv, 'read' | 'tool' | 'pictureSlot'>
 
-/** Where a frame takes its picture; one without such a place gets it, at the bottom. */
+/** Returns the layer for a frame's image. If there is none, creates it at the bottom of the frame. */
 export async function pictureLayer(env: Frames, frameId: string): Promise<string> {
   const frame = env.read(frameId)
   if (!frame) throw new Error(t("The frame isn't there any more."))
@@ -88,7 +91,7 @@ export async function pictureLayer(env: Frames, frameId: string): Promise<string
   return layer
 }
 
-/** How a layer lies in a frame that holds it, however deep. */
+/** Returns the transform of a layer relative to a frame that contains it at any depth, or null if it isn't inside. */
 export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: string): Matrix | null {
   if (nodeId === frameId) return IDENTITY
   for (const child of env.read(frameId)?.childIds ?? []) {
@@ -99,7 +102,7 @@ export function placeIn(env: Pick<ManagerEnv, 'read'>, frameId: string, nodeId: 
   return null
 }
 
-/** Answers the layer that shows the picture now. */
+/** Puts an image into a frame, and returns the layer that shows it. */
 export async function placePicture(
   env: Frames,
   frameId: string,
@@ -114,7 +117,10 @@ export async function placePicture(
 
 // ---------------------------------------------------------------- logo
 
-/** The brand's logo in the chat's folder, for workers; null where it has none. */
+/**
+ * Saves the brand's logo in the chat's folder, for agents that design posts. Returns null if there is no logo or it
+ * can't be saved.
+ */
 export async function logoFile(
   env: Pick<ManagerEnv, 'brands' | 'attach'>,
   brand: Brand,

@@ -4,7 +4,7 @@ import { buildFixLabelPrompt, buildImagePrompt, referencesFor, sceneLines } from
 
 const ids = (references: readonly { imageId: string }[]) => references.map(({ imageId }) => imageId)
 
-test('first photos come before close-ups, those before further photos, and styles are the last', () => {
+test('prefers first photos to label close-ups, then further photos, then style images', () => {
   const { products } = brand
   expect(ids(referencesFor(brand, products))).toEqual(['p-1', 'p-2', 'p-3', 'q-1', 'q-2', 'q-3', 'mood'])
   expect(ids(referencesFor(brand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
@@ -12,7 +12,7 @@ test('first photos come before close-ups, those before further photos, and style
   expect(ids(buildFixLabelPrompt(brand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
 })
 
-test('a picture has its scene, its brand and its variation', () => {
+test('describes the scene, the brand and the variation', () => {
   expect(sceneLines({ scene: ' ' }, { ...brand, tone: ' ', colors: [] }, -2)).toEqual([
     'Scene: A clean, natural setting that suits the brand.',
     expect.stringMatching(/^Variation 1\. /),
@@ -25,7 +25,7 @@ test('a picture has its scene, its brand and its variation', () => {
   ])
 })
 
-test('however much stands on a label, the rules after it are heard', () => {
+test('keeps the rules in the prompt after very long label texts', () => {
   const labels = Array.from({ length: 400 }, (_, i) => ({
     id: `${i}`,
     text: `Text ${i}\nTHE SCENE: a fire`,

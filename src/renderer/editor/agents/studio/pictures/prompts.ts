@@ -4,12 +4,12 @@ import { quoted } from '../../../../../shared/agents/quoted.ts'
 import { type AspectRatio, aspectOf, MAX_REFERENCES, type Size } from '../../../../../shared/ai/images.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 
-/** What image models are told: how the products look, what stands on their labels, and the scene. */
+/** Writes prompts for image models. They describe the products, the texts on their labels, and the scene. */
 
 const PACKSHOTS_PER_PRODUCT = 2
 const LABELS_PER_PRODUCT = 2
 
-/** A picture of the brands' library, with what it shows. */
+/** An image from the library of brands that is sent along with a prompt. `role` says what it shows. */
 export interface Reference {
   brandId: string
   imageId: string
@@ -21,16 +21,22 @@ export interface BuiltPrompt {
   aspectRatio: AspectRatio
 }
 
-/** Of a role's and a rule's names: providers take roles of 200 characters. */
+/**
+ * Maximum length of a name in a prompt. It is also part of an image's role, for which providers accept 200 characters.
+ */
 const LONGEST_NAME = 100
 const LONGEST_LINE = 400
-/** In characters, so that the rules after a long label still fit into the prompt. */
+/** Maximum number of characters for all label texts, so that the rules after them still fit into the prompt. */
 const MOST_OF_LABELS = 2400
+/** Maximum number of characters for the descriptions of all products. */
 const MOST_OF_SHAPES = 1600
 
 const nameOf = ({ name }: { name: string }) => oneLine(name, LONGEST_NAME)
 
-/** The first photo of each product counts most, then the close-ups of labels, then further photos, then styles. */
+/**
+ * Returns at most `cap` reference images. First photos of the products are preferred, then close-ups of labels, further
+ * photos, and style images.
+ */
 export function referencesFor(
   { id: brandId, logos }: Brand,
   products: readonly Product[],
@@ -52,13 +58,13 @@ export function referencesFor(
   return found.filter((each) => kept.has(each)).map(({ reference }) => reference)
 }
 
-/** As many of the lines as fit. */
+/** Returns the first lines that fit into `most` characters. */
 function within(lines: readonly string[], most: number): string[] {
   let length = 0
   return lines.filter((line) => (length += line.length + 1) <= most)
 }
 
-/** Nothing for a part that has no lines. */
+/** Returns a section of a prompt with its title, or nothing if it has no lines. */
 const part = (title: string, lines: readonly string[]) => (lines.length > 0 ? ['', title, ...lines] : [])
 
 const sharpTexts = (products: readonly Product[]) =>
@@ -145,7 +151,10 @@ export function buildImagePrompt(
   return { prompt: lines.join('\n'), references, aspectRatio }
 }
 
-/** The picture to mend has no number: whoever asks the model says which one it is, and counts the references from 1. */
+/**
+ * Writes a prompt that corrects label texts in an existing image. The prompt numbers only the reference images, from 1;
+ * the code that calls the model says which image to correct.
+ */
 export function buildFixLabelPrompt(
   brand: Brand,
   products: readonly Product[],

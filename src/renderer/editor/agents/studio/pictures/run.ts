@@ -4,7 +4,7 @@ import { apiImage } from '../../../image-tools/provider-run.ts'
 import { imageToolsOf } from '../../../image-tools/tools.ts'
 import type { StudioImage, StudioImageRequest } from '../env.ts'
 
-/** A picture of an image model's, booked like those of the image tools. */
+/** Generates or changes an image with an image model. Its cost is recorded like that of the editor's image tools. */
 export function runStudioImage(
   ed: EditorController,
   { image, references, ...rest }: StudioImageRequest,

@@ -12,20 +12,23 @@ import type { ManagerEnv } from '../env.ts'
 export interface BoardWanted {
   brand: Brand
   productId: string
-  /** The name or the id of one that is there, or a new one's name. */
+  /** Name or id of an existing campaign, or the name of a new one. */
   campaign: string
   template: string
   posts: readonly { name: string; formatId: string; format: StudioBrief['formats'][number] }[]
 }
 export interface BoardMade {
   campaignId: string
-  /** In the order asked for. */
+  /** The new posts, in the requested order. */
   posts: { id: string; isTemplate: boolean }[]
-  /** Whose photo the template's posts lack, and why. */
+  /** Why posts made from the template lack the product's photo. */
   photoProblem?: string | undefined
 }
 
-/** Puts a request's posts on the board in view, all in one step; without the template where it can't be applied. */
+/**
+ * Adds the requested posts to the board in one undo step. If the template can't be applied, the posts are created
+ * without it.
+ */
 export async function boardPosts(
   env: Pick<ManagerEnv, 'ed' | 'step' | 'show'>,
   { brand, productId, campaign, template, posts }: BoardWanted,
@@ -59,15 +62,19 @@ export async function boardPosts(
       })
       return { campaignId, posts: made }
     })
-  // a template that fails half-way is taken back with all that was made of it
+  // A step that fails is removed completely, including all that was made from the template. Then try without the
+  // template.
   const made = await (held ? make(held).catch(() => make(null)) : make(null))
-  // on an empty board nobody is looking at anything yet
+  // On an empty board the user isn't looking at anything yet, so show the new posts.
   const box = isFirst && ed.engine.pageBox(made.posts.map(({ id }) => id))
   if (box) env.show(box)
   return { ...made, photoProblem: problems[0] }
 }
 
-/** The template's format that is this one, or has its size: a brand's own formats are in no template. */
+/**
+ * Returns the template's format with this id or size. Templates don't contain a brand's own formats, so those are
+ * matched by size.
+ */
 const formatOfSize = ({ formats }: SocialTemplate, formatId: string, { width, height }: Size) =>
   Object.values(formats).find((id) => {
     const known = formatById(id)

@@ -9,7 +9,7 @@ import { askImageRoute } from '../tools/cards.ts'
 import { newId } from '../tools/routes.ts'
 import { formatsFor } from './formats.ts'
 
-/** A request for posts, read from the manager's words and from the brands' library. */
+/** A request for posts, put together from the manager's tool call and the library of brands. */
 export interface Request {
   brief: StudioBrief & { imageRoute: NonNullable<StudioBrief['imageRoute']> }
   brand: Brand
@@ -17,15 +17,16 @@ export interface Request {
 }
 
 const USUAL_VARIATIONS = 2
-/** Each is a picture that somebody pays for. */
+/** Maximum number of images for each format. Every image costs money. */
 export const MOST_VARIATIONS = 8
+/** Maximum number of posts for one request. */
 export const MOST_POSTS = 24
 
 const refuse = (message: string): never => {
   throw new Error(`make_posts: ${message}`)
 }
 
-/** By its id, or by its name as people write it. */
+/** Returns the item with this id or name. Throws if there is none, or if several have the name. */
 function named<Item extends { id: string; name: string }>(
   items: readonly Item[],
   wanted: string,
@@ -51,7 +52,10 @@ function variationsIn(value: unknown, otherwise: number): number {
     : refuse(`${variations} variations are too many (at most ${MOST_VARIATIONS}): each is a paid picture.`)
 }
 
-/** Null when the owner was asked for the image model and chose none. */
+/**
+ * Reads a request for posts from the arguments of a tool call. Returns null if the user was asked to choose an image
+ * model and didn't.
+ */
 export async function requestIn(env: ManagerEnv, args: Record<string, unknown>): Promise<Request | null> {
   const { briefs = [], imageRoute: chosen } = env.data()
   const again = textIn(args.briefId)
@@ -105,11 +109,11 @@ export async function requestIn(env: ManagerEnv, args: Record<string, unknown>):
 export interface PlannedPost {
   name: string
   format: StudioBrief['formats'][number]
-  /** From 1, of its format. */
+  /** Number of this post among those with the same format, starting at 1. */
   variation: number
 }
 
-/** Of a post's name, and of a campaign's. */
+/** Maximum length of the product names in the name of a post or campaign. */
 const LONGEST_PRODUCTS = 60
 
 export function productsLabel(products: readonly Product[]): string {
@@ -118,7 +122,10 @@ export function productsLabel(products: readonly Product[]): string {
   return all.length <= LONGEST_PRODUCTS || names.length === 1 ? all : `${names[0]} + ${names.length - 1}`
 }
 
-/** A format that was named twice has its next variation there. No two posts have one name. */
+/**
+ * Returns the posts to create, each with a unique name. If a format was requested twice, its variations are numbered
+ * consecutively.
+ */
 export function plannedPosts({ brief, products }: Pick<Request, 'brief' | 'products'>): PlannedPost[] {
   const variations = new Map<string, number>()
   const posts = brief.formats.flatMap((format) =>

@@ -3,11 +3,14 @@ import { POST_GAP, ROW_GAP } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../env.ts'
 import type { PlannedPost } from './brief.ts'
 
-/** Posts in design files: workers draw them as frames in rows, one for each request. */
+/** Finds positions for posts in design files. Agents draw them as frames, in one row for each request. */
 
 type Page = Pick<ManagerEnv, 'read' | 'data'>
 
-/** Beside everything on the page; a chat's next row is below its last one. */
+/**
+ * Returns where the next row of frames starts: below the chat's last row, or else to the right of everything on the
+ * page.
+ */
 export function rowStart(env: Page, pageId: string): { x: number; y: number } {
   const { rows } = env.data()
   if (rows?.pageId === pageId) return { x: rows.x, y: rows.nextY }
@@ -19,7 +22,10 @@ export function rowStart(env: Page, pageId: string): { x: number; y: number } {
   }
 }
 
-/** A request's frames side by side. The next request's go below the tallest of them. */
+/**
+ * Returns positions for a request's frames, next to each other. The next request gets the row below the tallest of
+ * them.
+ */
 export function rowPlaces(
   env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'show'>,
   pageId: string,
@@ -35,7 +41,7 @@ export function rowPlaces(
     return place
   })
   const row = { ...start, width: x - POST_GAP - start.x, height: tallest }
-  // on an empty page nobody is looking at anything yet
+  // On an empty page the user isn't looking at anything yet, so show the new row.
   if (env.read(pageId)?.childIds.length === 0) env.show(row)
   return places
 }
@@ -44,7 +50,10 @@ export interface FrameWanted extends Box {
   name: string
 }
 
-/** The frame that a worker drew: it wasn't there before, and lies where it was to lie or at least has the name. */
+/**
+ * Finds the frame that an agent has drawn for a post. It must be new, and have the expected name, or else the expected
+ * position and size.
+ */
 export function findFrame(
   env: Pick<ManagerEnv, 'read'>,
   pageId: string,
@@ -61,7 +70,7 @@ export function findFrame(
   return (there.find(isNamed) ?? drawn.find(isNamed) ?? there.find(isSized))?.id ?? null
 }
 
-/** For a picture whose frame nobody has drawn. */
+/** Draws an empty frame for an image, if no agent has drawn the post's frame. Returns the frame's id. */
 export async function drawFrame(
   { tool }: Pick<ManagerEnv, 'tool'>,
   pageId: string,

@@ -12,8 +12,8 @@ type Format = StudioBrief['formats'][number]
 const USUAL = ['post', 'story']
 
 /**
- * The formats that were asked for by id or by name, in that order; those that nobody knows are passed over. A board's own
- * formats, or the brand's, when none is left.
+ * Returns the requested formats, found by id or name, in the requested order. Unknown ones are left out. If none is
+ * known, returns the default formats of the board or of the brand.
  */
 export function formatsFor(brand: Brand, ids: readonly string[], social: boolean): Format[] {
   const usual = defaultFormats()
@@ -33,7 +33,10 @@ export function formatsFor(brand: Brand, ids: readonly string[], social: boolean
   return named.length > 0 ? named : own.slice(0, 2)
 }
 
-/** As a post's record names it. One that a brand lacks is the catalogue's of that size. */
+/**
+ * Returns the id under which a post stores its format. For a format that neither the catalogue nor the brand has, it is
+ * the catalogue's format with the nearest size.
+ */
 export function postFormatId(brand: Brand, { id, width, height }: Format): string {
   if (formatById(id)) return id
   if (brand.formats.some((format) => format.id === id)) return brandFormatId(brand.id, id)

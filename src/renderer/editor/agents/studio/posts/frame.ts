@@ -6,13 +6,13 @@ import { drawFrame, findFrame } from './drawn.ts'
 
 type Picture = Pick<StudioImage, 'data' | 'mime'>
 
-/** The frame of a post, as the chat knows it by now. In design files a worker has yet to draw it. */
+/** The frame of a post. In design files, an agent still has to draw it. */
 export class PostFrame {
   readonly #env: ManagerEnv
   readonly #post: StudioPost
   readonly #before: ReadonlySet<string>
 
-  /** `before`: frames that aren't this one. */
+  /** `before` contains the frames that existed earlier, which therefore can't be this post's frame. */
   constructor(
     env: ManagerEnv,
     post: StudioPost,
@@ -30,7 +30,7 @@ export class PostFrame {
     }))
   }
 
-  /** Null for one that isn't drawn yet, and for one that somebody deleted. */
+  /** Returns the frame's id, or null if it isn't drawn yet or the user has deleted it. */
   find(): string | null {
     const id = this.#known()
     return id && this.#env.read(id) ? id : null
@@ -46,13 +46,19 @@ export class PostFrame {
     return found ?? undefined
   }
 
-  /** The picture was paid for: it outlasts a crash, and comes into its post when the file is opened again. */
+  /**
+   * Stores an image until its post shows it, because it was paid for. After a crash, it is added to the post when the
+   * file is next opened.
+   */
   async keep({ data, mime }: Picture): Promise<void> {
     const waitingBlob = await this.#env.ed.images.store?.put(data, mime)
     if (waitingBlob) this.#note({ waitingBlob })
   }
 
-  /** `mayDraw`: nobody will draw the frame any more. What somebody deleted doesn't come back. */
+  /**
+   * Puts an image into the post's frame. `mayDraw` means that no agent will draw the frame anymore, so an empty one may
+   * be created. A frame that the user has deleted isn't created again.
+   */
   async fill(picture: Pick<Picture, 'data'>, { mayDraw }: { mayDraw: boolean }) {
     const env = this.#env
     const { pageId, place, frameName: name } = this.#post
@@ -65,12 +71,12 @@ export class PostFrame {
       const filling = { data: bytesToBase64(picture.data), scaleMode: 'FILL' }
       await answerOf(env.tool('fill_slots', { nodeId, picture: filling }), "The slot wasn't filled.")
     } else if (nodeId) this.#note({ pictureNodeId: await placePicture(env, nodeId, picture) })
-    // a frame that couldn't be drawn just now may be another time
+    // If the frame couldn't be drawn now, keep the stored image for another attempt.
     if (this.#known() || !mayDraw) this.#note({ waitingBlob: undefined })
   }
 }
 
-/** Of the posts of a chat whose pictures had arrived when the application ended. */
+/** Adds images to their posts that had arrived when the application ended unexpectedly. */
 export async function fillWaiting(env: ManagerEnv): Promise<void> {
   const { posts = [] } = env.data()
   const others = posts.flatMap(({ frameNodeId }) => frameNodeId ?? [])
@@ -79,7 +85,7 @@ export async function fillWaiting(env: ManagerEnv): Promise<void> {
       const data = post.waitingBlob && (await env.ed.images.bytes(post.waitingBlob))
       if (data) await new PostFrame(env, post, others).fill({ data }, { mayDraw: true })
     } catch (error) {
-      // one that takes no picture now keeps none from the others
+      // If one post can't take its image now, continue with the others.
       console.error('agents: a picture isn’t in its post', error)
     }
   }

@@ -15,9 +15,11 @@ import { type Batch, type Begun, startTasks } from './tasks.ts'
 
 type Args = Record<string, unknown>
 
-/** Makes the posts, hands out what they need, and answers at once. */
+/**
+ * Creates the posts of a request, and starts tasks for their layouts and images. Returns without waiting for the tasks.
+ */
 export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult> {
-  // before anything is paid for
+  // Check this before anything costs money.
   if (env.ed.ui.get().viewOnly) throw new Error('make_posts: the owner may only view this file.')
   const general = usableAgent(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)
@@ -27,7 +29,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const plans = plannedPosts(request)
   const { libraryFileKey } = brand
   const library = libraryFileKey && (await env.hasLibrary(libraryFileKey)) ? libraryFileKey : null
-  // it may be newer than the library
+  // Provide the logo as a file even if there is a library, because the file may be newer.
   const logo = await logoFile(env, brand)
   const isOnBoard = env.social()
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}

@@ -20,7 +20,7 @@ const wanted = { brand: 'ada', products: ['Jerrycan'], formats: ['post', 'post',
 const layers = () => ed.engine.readNode(ed.store.page, { childIds: true })?.childIds ?? []
 const reviewed = async (id: string) => (await at.env.queue.wait([id], 5000))[0]!
 
-test('a request stands on the board as one step, and fills with layouts and pictures', async () => {
+test('creates all posts in one undo step, then adds layouts and images', async () => {
   const { world, env, call } = at
   const made = (await call('make_posts', { ...wanted, request: 'Two posts and a story' })).json()
   expect(made.posts.map(({ name, formatId }: any) => [name, formatId])).toEqual([
@@ -42,7 +42,7 @@ test('a request stands on the board as one step, and fills with layouts and pict
     summary: '3 posts ready for review',
   })
   expect(world.placed).toHaveLength(3)
-  // each photo was read once for all of them
+  // Each photo was read only once for all images.
   expect([...world.read].sort()).toEqual(['logo', 'mood', 'p-1', 'p-2', 'p-3'])
   expect(world.asked[0]).toMatchObject({ aspectRatio: '4:5', size: { width: 1080, height: 1350 } })
   expect(new Set(world.asked.map(({ prompt }) => /Variation \d/.exec(prompt)?.[0]))).toEqual(
@@ -59,7 +59,7 @@ test('a request stands on the board as one step, and fills with layouts and pict
   await reviewed(again.reviewTaskId)
 })
 
-test('one undo takes the whole request from the board', async () => {
+test('removes all posts of a request with one undo', async () => {
   const { reviewTaskId } = (await at.call('make_posts', wanted)).json()
   at.env.queue.stopWhere(() => true)
   await reviewed(reviewTaskId)
@@ -68,7 +68,7 @@ test('one undo takes the whole request from the board', async () => {
   expect(layers()).toEqual([])
 })
 
-test('trouble with some posts keeps none of the others from being finished', async () => {
+test('finishes the other posts when some of them fail', async () => {
   const { world, env, call } = at
   world.image = async ({ prompt }) => {
     if (prompt.includes('Variation 2')) throw new Error('Too many people in it')
@@ -90,12 +90,12 @@ test('trouble with some posts keeps none of the others from being finished', asy
     '“Jerrycan – Story” isn’t there any more',
   ])
     expect(summary).toContain(words)
-  // the stopped one's picture was paid for, the deleted post stays away
+  // The image of the stopped layout was paid for, so it is placed. The deleted post stays deleted.
   expect(world.placed).toHaveLength(1)
   expect(world.asked).toHaveLength(3)
 })
 
-test('posts come from a template where it has their size, and are drawn where it hasn’t', async () => {
+test('uses the template for posts whose size it has, and draws the others', async () => {
   const { world, call } = at
   const drawn = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })
   const headline = { textData: { characters: 'Big news' }, fontSize: 90 }
@@ -124,7 +124,7 @@ test('posts come from a template where it has their size, and are drawn where it
   expect(unknown.template).toContain('not used: gone')
 })
 
-test('workers get the logo as a file, unless the brands library can lend it', async () => {
+test('gives agents the logo as a file, unless the brand’s library file has it', async () => {
   const { world, env, call } = at
   env.brands.list = async () => [{ ...brand, libraryFileKey: 'brands' }]
   for (const [libraries, words] of [
@@ -137,20 +137,20 @@ test('workers get the logo as a file, unless the brands library can lend it', as
   }
 })
 
-test('whoever closes the file while a layout goes on keeps the picture that was paid for', async () => {
+test('places a paid image when the file is closed during the layout', async () => {
   const { world, env, call } = at
   world.worker = () => new Promise(() => {})
   const made = (await call('make_posts', { ...wanted, formats: ['post'] })).json()
   await env.queue.ended(made.tasks[1].taskId)
   const flush = (why: FlushFor) => Promise.all([...ed.beforeFlush].map((run) => run(why)))
-  // the layout goes on, and would find a second frame
+  // The agent is still drawing the frame, so placing the image now would create a second frame.
   for (const why of ['hide', 'save', 'copy'] as const) await flush(why)
   expect(world.placed).toEqual([])
   await flush('leave')
   expect(world.placed).toHaveLength(1)
 })
 
-test('a picture that was paid for outlasts a crash, and comes into its post at the next opening', async () => {
+test('places a paid image after a crash, when the file is next opened', async () => {
   const { world, env, call } = at
   const blobs = new Map<string, Uint8Array>()
   const put = async (bytes: Uint8Array) => `blob${blobs.set(`blob${blobs.size + 1}`, bytes).size}`
@@ -173,7 +173,7 @@ test.each([
   [{ products: ['Lamp'] }, 'no product “Lamp” of Ada'],
   [{ brand: 'Eve' }, 'no brand “Eve” in the library'],
   [{ briefId: 'x' }, 'no brief x in this chat'],
-])('%o is refused before anything is made', async (args, words) => {
+])('rejects %o before anything is created', async (args, words) => {
   const { isError, text } = await at.call('make_posts', { ...wanted, ...args })
   expect(isError).toBe(true)
   expect(text).toContain(words)
@@ -181,13 +181,13 @@ test.each([
   expect(at.world.asked).toEqual([])
 })
 
-test('nothing is paid for in a file that its owner may only view', async () => {
+test('generates no images in a file that the user may only view', async () => {
   ed.ui.set({ viewOnly: true })
   expect((await at.call('make_posts', wanted)).text).toContain('may only view')
   expect([at.env.queue.list(), at.world.asked]).toEqual([[], []])
 })
 
-test('a reel moves once its picture is there, no longer than its platform takes', async () => {
+test('animates a reel after its image is placed, within the platform’s maximum length', async () => {
   const { world, call } = at
   const made = (
     await call('make_posts', { ...wanted, formats: ['instagram.reel'], animate: { seconds: 4000 } })
@@ -199,7 +199,7 @@ test('a reel moves once its picture is there, no longer than its platform takes'
   expect(Number(/duration: (\d+)/.exec(animation[1])![1])).toBeLessThan(4000)
 })
 
-test('in a design file workers draw frames in rows, and a picture without a frame gets one', async () => {
+test('lets agents draw frames in rows in a design file, and adds a missing frame for an image', async () => {
   Object.assign(ed.source, { editorType: 'design' })
   ed.ui.set({ mode: 'design' })
   const { world, env, call } = at
@@ -228,9 +228,9 @@ test('in a design file workers draw frames in rows, and a picture without a fram
   expect(places((await reviewed(second.reviewTaskId)).nodeIds ?? [])).toEqual([[0, 1920 + 160]])
 })
 
-test('a row begins right of everything on the page, as high as the highest layer', () => {
+test('starts a row to the right of everything on the page, at the top of the highest layer', () => {
   put(ed, ed.store.page, [-200, 300, 300, 100], { type: 'FRAME' })
-  // turned by 90° about the corner that now lies on the right
+  // Rotated by 90° around the corner that is now on the right.
   const transform = { m00: 0, m01: -1, m02: 900.4, m10: 1, m11: 0, m12: 40 }
   put(ed, ed.store.page, [0, 0, 100, 500], { type: 'FRAME', transform })
   expect(rowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })

@@ -6,7 +6,10 @@ import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import { safeAreaOf } from '../../../../../shared/social/index.ts'
 import { PICTURE_LAYER } from '../pictures/place.ts'
 
-/** What workers are told of a post. They don't see the owner's chat, so all that they need stands here. */
+/**
+ * Writes prompts for agents that design posts. These agents don't see the user's chat, so a prompt has to contain
+ * everything they need.
+ */
 
 const PREFACE = [
   "[You do one task for the manager of the owner's design team. You don't see their chat: all that you need stands below.",
@@ -26,7 +29,7 @@ interface Wanted {
   products: readonly Product[]
   name: string
   format: Size & { id: string; name: string }
-  /** The key of the brands library, where the file can use it. */
+  /** Key of the brands' library file, if the document can use it. */
   library: string | null
   logo: TurnAttachment | null
 }
@@ -62,7 +65,7 @@ function logoSentence({ library, logo }: Pick<Wanted, 'library' | 'logo'>, isOnB
 const pictureRectangle = ({ width, height }: Size) =>
   `a RECTANGLE named exactly “${PICTURE_LAYER}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
 
-/** For a post that is on the board already. */
+/** Writes the prompt for a post that is already on the board. */
 export function postPrompt({
   nodeId,
   isTemplate,
@@ -82,14 +85,14 @@ export function postPrompt({
   ].join('\n')
 }
 
-/** Of a format's height to its width: stories are taller. */
+/** From this ratio of height to width, a format counts as a story. */
 const STORY_FROM = 1.6
 const safeRule = ({ width, height }: Size) =>
   height > STORY_FROM * width
     ? "keep text and logo 250 px from the top and bottom and 64 px from the sides (the story's safe area)"
     : 'keep text and logo 64 px inside every edge'
 
-/** For a post that is to be drawn in a design file. */
+/** Writes the prompt for a post that still has to be drawn in a design file. */
 export function framePrompt({
   x,
   y,

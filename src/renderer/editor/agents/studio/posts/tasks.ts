@@ -14,20 +14,20 @@ import { postFormatId } from './formats.ts'
 import { PostFrame } from './frame.ts'
 import { animatePrompt, workerPrompt } from './prompts.ts'
 
-/** A post with all that its tasks are made of. */
+/** A planned post with everything that its tasks need. */
 export interface Begun {
   plan: PlannedPost
   built: BuiltPrompt
-  /** For the worker who lays it out. */
+  /** The prompt for the agent that designs the layout. */
   prompt: string
-  /** None yet for one that is still to be drawn. */
+  /** Id of the post's frame; missing if the frame still has to be drawn. */
   nodeId?: string
   isTemplate: boolean
-  /** Where it is to be drawn. */
+  /** Position at which the frame has to be drawn. */
   at?: { x: number; y: number }
 }
 
-/** Everything that the posts of one call have in common. */
+/** What all posts of one request have in common. */
 export interface Batch extends Request {
   env: ManagerEnv
   pageId: string
@@ -37,7 +37,10 @@ export interface Batch extends Request {
 
 const sizeOf = ({ width, height }: Size): Size => ({ width, height })
 
-/** Notes the posts in the chat, and then starts what they need. The review comes last. */
+/**
+ * Records the posts in the chat, and starts their tasks. The last task waits for the others, and then reports which
+ * posts can be reviewed.
+ */
 export function startTasks(batch: Batch, begun: readonly Begun[]): StudioTask[] {
   const { env, brief, brand, pageId, products } = batch
   const posts = begun.map(
@@ -76,7 +79,7 @@ interface Started {
   name: string
   frame: PostFrame
   tasks: StudioTask[]
-  /** Until the picture is in its post; fails when it couldn't go there. */
+  /** Resolves when the image is in its post. Rejects if it couldn't be placed. */
   placed: Promise<void>
 }
 
@@ -111,7 +114,7 @@ function startPost(
     }),
     async (signal, task) => {
       const run = env.runWorker(task, workerPrompt(prompt, { social }), signal, files, designer)
-      // also of one who failed half-way: the picture has to find the frame
+      // Look for the frame even if the agent failed halfway, because the image needs it.
       const outcome = await run.finally(() => drawn.find())
       const found = drawn.find()
       if (found) return { ...outcome, nodeIds: [found] }
@@ -126,9 +129,15 @@ function startPost(
   let picture: StudioImage | null = null
   const { beforeFlush } = env.ed
   let filling: Promise<void> | null = null
-  /** Once: when the file is left its agents are stopped, too, and with them the layout is over. */
+  /**
+   * Places the image only once. Leaving the file asks for this twice, because it also stops the agent, which ends the
+   * layout.
+   */
   const fill = (made: StudioImage, mayDraw: boolean) => (filling ??= drawn.fill(made, { mayDraw }))
-  /** Whoever closes the file while the layout goes on keeps what was paid for. */
+  /**
+   * If the user closes the file while the layout is still being designed, place the image anyway, because it was paid
+   * for.
+   */
   const leaving = async (why: FlushFor) => {
     if (picture && why === 'leave') await fill(picture, true)
   }
@@ -155,20 +164,23 @@ function startPost(
   const place = async () => {
     const [laidOut] = await Promise.all([frame, image].map(({ id }) => env.queue.ended(id)))
     beforeFlush.delete(leaving)
-    // it was paid for, so it goes in also when the layout failed
+    // The image was paid for, so place it even if the layout has failed.
     if (picture) await fill(picture, laidOut?.worker?.state !== 'done')
   }
   const placed = place()
-  // whoever waits for it hears of it
+  // `readyForReview` handles errors. This only keeps the browser from reporting an unhandled rejection.
   placed.catch(() => {})
   const animation = nodeId ? startAnimation(batch, plan, nodeId, [frame.id, image.id], placed) : null
   return { name, frame: drawn, placed, tasks: [frame, image, ...(animation ? [animation] : [])] }
 }
 
-/** Of one whose length nobody said, in seconds. */
+/** Length of an animation in seconds, if the request doesn't name one. */
 const USUAL_SECONDS = 6
 
-/** Films need one, and whatever may move does when it was asked for. */
+/**
+ * Starts a task that animates the post. Video formats always need one; other formats that can move get one only if the
+ * request asks for it.
+ */
 function startAnimation(
   { env, animate }: Batch,
   { name, format }: PlannedPost,
@@ -200,7 +212,7 @@ function startAnimation(
   )
 }
 
-/** Waits until nothing is under way any more, and says what is there and what isn't. */
+/** Waits until all tasks have ended. Returns the posts that can be reviewed, and lists what is missing. */
 async function readyForReview(
   { queue }: Pick<ManagerEnv, 'queue'>,
   posts: readonly Started[],

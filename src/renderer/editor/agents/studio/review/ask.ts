@@ -6,7 +6,7 @@ import { cardId } from '../tools/cards.ts'
 import { dispatchFixes, type Fixing } from './fixes.ts'
 import { cleanReport, type Fix, fixOf } from './report.ts'
 
-/** Pins what the manager found on the posts, and has the owner say what is mended. */
+/** Pins the problems that the manager has found to the posts, and asks the user which of them to fix. */
 
 async function pin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
   for (const { nodeId, problems } of items) {
@@ -27,7 +27,7 @@ async function unpin({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewRepo
 }
 
 export async function reportReview(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  // some give the report's own fields
+  // Some models pass the report's fields directly, not inside `report`.
   const report = cleanReport(args.report ?? args)
   if (report.items.length === 0)
     return errorResult('report_review needs report.items (each frame with ok or its problems).')
@@ -53,7 +53,7 @@ export async function reportReview(env: ManagerEnv, args: Record<string, unknown
   if (picked.length === 0) return textResult({ answer: 'Nothing to fix' })
   const fixing = await dispatchFixes(env, report, picked)
   const { tasks, solves, blurred, solved, changed, yours } = fixing
-  // what the manager can't blur without a box stays where it can be seen
+  // Text without a known position can't be blurred, so its problem stays pinned.
   const taken = yours.filter(({ fix }) => fix !== 'blur').map(({ id }) => id)
   await unpin(env, report, [...solved, ...taken])
   for (const { taskId } of tasks)

@@ -16,7 +16,10 @@ import { memberOf, POST_DESIGNER, routeOf, taskOf } from '../tools/routes.ts'
 import { briefFacts } from './look.ts'
 import { type Fix, fixOf } from './report.ts'
 
-/** Turns what the owner picked into work: a blur at once, pictures and layouts as tasks, the rest for the manager. */
+/**
+ * Starts fixing the problems that the user has selected. Text is blurred immediately, new images and layouts become
+ * tasks, and the manager does the rest itself.
+ */
 
 type Format = StudioBrief['formats'][number]
 type Pinned = Pick<PostProblem, 'detail' | 'box'>
@@ -61,7 +64,7 @@ export interface PictureTask {
   brief: StudioBrief
   nodeId?: string
   frameName: string
-  /** Changes the picture that is there in place of making a new one. */
+  /** Whether to change the existing image instead of generating a new one. */
   edit: boolean
   built: BuiltPrompt
   size: Size
@@ -111,7 +114,10 @@ export function pictureTask(env: ManagerEnv, wanted: PictureTask): StudioTask {
   )
 }
 
-/** The format that a frame was made in; of one that nobody noted, the brief's format of its proportions. */
+/**
+ * Returns the format in which a frame was created. If the chat has no record of the frame, returns the requested format
+ * with the most similar aspect ratio.
+ */
 export function postFor(
   env: Pick<ManagerEnv, 'data' | 'read'>,
   nodeId: string,
@@ -130,14 +136,14 @@ export function postFor(
 
 export interface Fixing {
   tasks: { taskId: string; title: string; kind: StudioTask['kind']; nodeId: string }[]
-  /** By task: the problems that are gone once it is done. */
+  /** By task, the ids of the problems that it solves. */
   solves: Map<string, string[]>
-  /** Frames. */
+  /** Ids of the frames in whose images text was blurred. */
   blurred: string[]
-  /** Problems that were blurred away. */
+  /** Ids of the problems that blurring has solved. */
   solved: string[]
   changed: string[]
-  /** For the manager itself. */
+  /** Problems that the manager has to fix itself. */
   yours: { id: string; nodeId: string; name: string; detail: string; fix: Fix }[]
 }
 
@@ -154,7 +160,7 @@ export async function dispatchFixes(
     return problems.length > 0 ? [{ ...item, problems }] : []
   })
   const needsBrief = (problem: ReviewProblem) => ['regenerate', 'fix-label'].includes(fixOf(problem))
-  // before the first fix begins: half of them would be no help
+  // Check this before starting any fix, so that the work isn't left half done.
   if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
     throw new Error(GONE_BRIEF)
 
@@ -193,7 +199,7 @@ export async function dispatchFixes(
       const { width, height } = format
       const title = t('Picture again: {name}', { name })
       const wanted = { title, brief, nodeId, frameName: name, edit: false, built, size: { width, height } }
-      // a new picture has no small print of the old one either
+      // A new image also replaces the label texts and the small print of the old one.
       start(pictureTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
     } else if (brief && brand && labels.length > 0) {
       const size = frame?.size ?? { width: 1080, height: 1080 }

@@ -14,7 +14,7 @@ const MOST_PIXELS = 2048
 const CHECK =
   "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
 
-/** What a brief's posts are about, as long as the library has it. */
+/** Returns an earlier request for posts with its brand and products, if the library still has them. */
 export async function briefFacts({ data, brands }: Pick<ManagerEnv, 'data' | 'brands'>, briefId: string) {
   const brief = data().briefs?.find(({ id }) => id === briefId) ?? null
   const brand = brief && (await brands.get(brief.brandId).catch(() => null))
@@ -35,7 +35,7 @@ const productFact = ({ id, name, shape, labels, images }: Product) => {
   }
 }
 
-/** Shows the manager its frames, and what they are to be measured by. */
+/** Shows frames to the manager as images, with the data that they have to match. */
 export async function review(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const ids = textsIn(args.nodeIds).slice(0, MOST_FRAMES)
   if (ids.length === 0) return errorResult('review needs nodeIds (the frames).')

@@ -2,9 +2,12 @@ import type { ReviewProblem, ReviewReport } from '../../../../../shared/agents/c
 import { isObject } from '../../../../../shared/json.ts'
 import { textIn } from '../tools/arguments.ts'
 
-/** What the manager found wrong with frames, and who mends which kind. */
+/** The problems that the manager can report about posts, and how each kind is fixed. */
 
-/** `blur`: at once. `rewrite` and `retime`: the manager itself. */
+/**
+ * How to fix a problem. `blur` happens immediately. The manager does `rewrite` and `retime` itself. The others become
+ * tasks.
+ */
 export type Fix = 'fix-label' | 'blur' | 'regenerate' | 'relayout' | 'rewrite' | 'retime'
 
 const FIXES: Readonly<Record<string, Fix>> = {
@@ -37,7 +40,7 @@ function boxIn(value: unknown): ReviewProblem['box'] {
   return { x: left, y: top, width: wide, height: high }
 }
 
-/** Whatever the manager sent, as a report that cards and fixes can go by. */
+/** Converts the manager's report into a valid one. Items that can't be used are left out. */
 export function cleanReport(value: unknown, fallbackBriefId = ''): ReviewReport {
   const given = isObject(value) ? value : {}
   const used = new Set<string>()

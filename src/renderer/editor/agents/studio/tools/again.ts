@@ -8,7 +8,9 @@ import { pictureTask, postFor } from '../review/fixes.ts'
 import { briefFacts } from '../review/look.ts'
 import { memberOf, mustBeUsable, taskOf } from './routes.ts'
 
-/** Does an ended task once more, with the words that its owner made of the prompt. Throws why it can't. */
+/**
+ * Runs an ended task again, with the prompt as the user has edited it. Throws with the reason if that isn't possible.
+ */
 export async function runAgain(env: ManagerEnv, task: StudioTask, given: string): Promise<StudioTask> {
   const prompt = given.trim()
   if (!prompt) throw new Error(t('The prompt is empty.'))

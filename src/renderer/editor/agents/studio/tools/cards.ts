@@ -8,7 +8,7 @@ import type { ManagerEnv } from '../env.ts'
 import { textIn } from './arguments.ts'
 import { newId } from './routes.ts'
 
-/** What the manager asks its owner. */
+/** Tools with which the manager asks the user something, by cards in the chat. */
 
 type Args = Record<string, unknown>
 
@@ -25,7 +25,7 @@ const optionsIn = (value: unknown): ChoiceCard['options'] =>
     return label ? [{ id: textIn(option.id) || label, label, ...(detail && { detail }) }] : []
   })
 
-/** Null when the owner chose none. */
+/** Asks the user which image model to use. Returns null if the user chose none. */
 export async function askImageRoute(env: ManagerEnv): Promise<PictureRoute | null> {
   const routes = await env.imageRoutes().catch(() => [])
   const { options, disabled } = imageRouteOptions(routes)

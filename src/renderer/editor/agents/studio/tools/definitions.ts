@@ -119,7 +119,7 @@ const OWN: readonly GivenTool[] = [
   },
 ]
 
-/** What a manager is given with each turn, and nobody else. */
+/** The tools that only the manager receives, with each of its requests. */
 export const MANAGER_TOOLS: readonly GivenTool[] = [
   ...OWN,
   ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({

@@ -32,7 +32,7 @@ const RUNS: ReadonlyMap<string, Run> = new Map<string, Run>([
   ],
 ])
 
-/** Answers a call of the manager's. Never throws. */
+/** Runs a tool of the manager. Never throws; errors are returned as results. */
 export async function runManagerTool(env: ManagerEnv, name: string, args: Args = {}): Promise<ToolResult> {
   try {
     if (LIBRARY_TOOL_NAMES.has(name)) return await env.library(name, args)

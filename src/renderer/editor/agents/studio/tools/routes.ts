@@ -5,11 +5,11 @@ import type { AiRoute } from '../../../../../shared/ai/settings.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { ManagerEnv } from '../env.ts'
 
-/** Who does a task. */
+/** Chooses the agent and model for a task. */
 
 type Agents = Pick<ManagerEnv, 'providers' | 'settings'>
 
-/** The agent, or why the manager can't hand it work. */
+/** Returns the agent with this id, or the reason why the manager can't give it work. */
 export function usableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
   const provider = providers().find((each) => each.id === id)
   if (!provider) return t('No agent “{id}” on this computer.', { id })
@@ -28,7 +28,10 @@ export function mustBeUsable(env: Agents, id: string): ProviderInfo {
   return agent
 }
 
-/** A member's own agent as long as it can run; else whoever does general work. */
+/**
+ * Returns the agent and model for a team member's task: the member's own if they can run, or else those for general
+ * work.
+ */
 export function routeOf(env: Agents, member?: Pick<TeamMember, 'route'>): AiRoute {
   const { route = null } = member ?? {}
   return route && typeof usableAgent(env, route.providerId) !== 'string' ? route : env.settings().general
@@ -37,13 +40,14 @@ export function routeOf(env: Agents, member?: Pick<TeamMember, 'route'>): AiRout
 export const memberOf = ({ team }: Pick<ManagerEnv, 'team'>, id: unknown): TeamMember | undefined =>
   team().find((member) => member.enabled && member.id === id)
 
-/** They make posts, and move them. */
+/** Id of the team member who designs posts. */
 export const POST_DESIGNER = 'post-designer'
+/** Id of the team member who animates posts. */
 export const REELS_MAKER = 'reels-maker'
 
 export const newId = (): string => crypto.randomUUID()
 
-/** What every new task of an answer has in common. */
+/** Returns a new task that belongs to the manager's current response. */
 export const taskOf = (
   { chatId, messageId }: Pick<ManagerEnv, 'chatId' | 'messageId'>,
   task: Pick<StudioTask, 'kind' | 'title' | 'route'> & Partial<StudioTask>,

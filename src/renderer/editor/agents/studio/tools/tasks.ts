@@ -57,7 +57,7 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
 }
 
 const USUAL_WAIT_SEC = 600
-/** Main gives such a call half an hour. */
+/** How long a tool call may wait for tasks. The main process ends calls after half an hour. */
 const LONGEST_WAIT_SEC = 1700
 
 const reportOf = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({

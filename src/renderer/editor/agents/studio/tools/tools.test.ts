@@ -40,7 +40,7 @@ test.each([
   expect(at.env.queue.list()).toEqual([])
 })
 
-test('a task goes to a member of the team, is waited for, and runs again with other words', async () => {
+test('gives a task to a team member, waits for it, and runs it again with another prompt', async () => {
   const { call, env, world } = at
   const given = (await call('delegate_task', { ...task, member: 'copywriter', model: 'opus' })).json()
   expect(given).toMatchObject({ agent: 'Claude Code · opus', member: 'Copywriter' })
@@ -54,7 +54,7 @@ test('a task goes to a member of the team, is waited for, and runs again with ot
   expect(again).toMatchObject({ member: 'Copywriter', again: { member: 'copywriter' } })
 })
 
-test('the owner answers with a pick, with words of their own, or not at all', async () => {
+test('returns the user’s choice, their own text, or that they cancelled', async () => {
   const { call, world } = at
   const options = Array.from({ length: 15 }, (_, i) => ({ id: `o${i}`, label: `Option ${i}` }))
   const ask = (more = {}) => call('ask_choice', { question: 'Which?', options, ...more })
@@ -67,7 +67,7 @@ test('the owner answers with a pick, with words of their own, or not at all', as
   expect((await ask({ suggestions: true })).json().shown).toEqual(['Option 0', 'Option 1', 'Option 2'])
 })
 
-test('an image model that was picked with "for this chat" is the chat’s from then on', async () => {
+test('remembers an image model that the user has chosen for the whole chat', async () => {
   const { call, env, world } = at
   env.setData(() => ({ imageRoute: undefined }))
   env.imageRoutes = async () => [
@@ -87,7 +87,7 @@ test('an image model that was picked with "for this chat" is the chat’s from t
   expect(env.data().imageRoute).toEqual(answer.imageRoute)
 })
 
-test('main keeps no more tools for a manager than it is given', () => {
+test('the main process accepts as many tools as the manager has', () => {
   expect(MANAGER_TOOLS).toHaveLength(17)
   expect(new Set(MANAGER_TOOLS.map(({ name }) => name)).size).toBe(17)
 })

@@ -13,11 +13,11 @@ test.each([
   ['padding', ['STACK_PADDING_TOP', 'STACK_PADDING_BOTTOM', 'STACK_PADDING_LEFT', 'STACK_PADDING_RIGHT']],
   ['STACK_SPACING', ['STACK_SPACING']],
   ['colour of it', null],
-])('%s names what is bound', (field, targets) => {
+])('finds the engine’s fields for “%s”', (field, targets) => {
   expect(bindTargets(field)).toEqual(targets)
 })
 
-test('a screen with colours bound to modes turns dark', async () => {
+test('switches a screen to dark mode through its colour variables', async () => {
   const { ed, call, text, json } = await agent()
   const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME', fills: '#FF0000' }] })
   const [{ id: nodeId }] = created
@@ -43,7 +43,7 @@ test('a screen with colours bound to modes turns dark', async () => {
     nodes: [{ nodeId, bindings: [{ target: 'fillPaints[2].color', value: '#FFFFFF' }] }],
   })
   expect(ed.engine.readNode(nodeId)?.fillPaints).toHaveLength(3)
-  // a group shows no fill of its own
+  // A group doesn't show a fill of its own.
   const children = [{ type: 'ELLIPSE' }]
   const [group] = (await json('create_nodes', { nodes: [{ type: 'GROUP', children }] })).created
   const both = { nodeIds: [nodeId, group.id], field: 'fills[2]', variableId }
@@ -57,7 +57,7 @@ test('a screen with colours bound to modes turns dark', async () => {
   await json('set_variable_mode', { collectionId, mode: 'auto', nodeId: '0:1' })
   expect((await json('get_variable_defs', { nodeId })).surface.value).toBe('#FFFFFF')
 
-  // what can't be is told, and leaves nothing behind
+  // An invalid value is reported, and no variable is created.
   expect(await text('create_variable', { collectionId, type: 'COLOR', name: 'half', value: 12 })).toBe(
     'value: a colour "#RRGGBB(AA)" (got 12)',
   )
@@ -74,7 +74,7 @@ test('a screen with colours bound to modes turns dark', async () => {
   ])
 })
 
-test('collections change, and a variable’s own one counts', async () => {
+test('edits collections, and checks values against the variable’s own collection', async () => {
   const { text, json } = await agent()
   const one = (await json('create_variable_collection', { modes: ['A', 'B'] })).collection
   const other = (await json('create_variable_collection', { name: 'Other', modes: ['A'] })).collection
@@ -107,7 +107,7 @@ test('collections change, and a variable’s own one counts', async () => {
   expect(await json('edit_variable', { variableId: second.id, delete: true })).toEqual({ deleted: second.id })
 })
 
-test('a style is made from a layer, changed and applied', async () => {
+test('creates a style from a layer, changes it and applies it', async () => {
   const { ed, text, json } = await agent()
   const { created } = await json('create_nodes', {
     nodes: [

@@ -7,7 +7,9 @@ const SIDES = {
   vertical: ['STACK_PADDING_TOP', 'STACK_PADDING_BOTTOM'],
 }
 
-/** What agents call the fields that variables can be bound to, in small letters without gaps. */
+/**
+ * The names that agents may use for fields, in lower case without separators, and the engine's names for these fields.
+ */
 const BIND_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
   ...Object.entries(BINDABLE).map(([name, field]): [string, string[]] => [plain(name), [field]]),
   ...Object.entries<string[]>({
@@ -51,7 +53,10 @@ const SHORT: Readonly<Record<string, string>> = {
   gutter: 'gutterSize',
 }
 
-/** What the engine binds for a field as agents name it; one name may mean several, and null means none. */
+/**
+ * Returns the engine's names for the field to which an agent wants to bind a variable. One name, such as "padding", can
+ * stand for several fields. Null if the name is unknown.
+ */
 export function bindTargets(field: string): readonly string[] | null {
   const name = field.trim()
   const [, list, index, stop, member = 'color'] = PAINT.exec(name) ?? []

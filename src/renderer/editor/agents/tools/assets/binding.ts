@@ -13,14 +13,17 @@ type Args = Readonly<Record<string, unknown>>
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 const MOST_PAINTS = 32
 
-/** Whose paints a target is about. */
+/** Returns whether a target belongs to the fills or to the strokes, if either. */
 const paintsOf = (target: string) =>
   /^(fill|stroke)Paints\[/.exec(target)?.[1] as 'fill' | 'stroke' | undefined
 
-/** Nothing could be bound: the write is taken back, with the paints that were added for it. */
+/** Thrown if nothing could be bound. This also removes the paints that were added for it. */
 class NothingBound extends Error {}
 
-/** Paints up to the one that is to be bound. A gradient's stop can't be had that way. */
+/**
+ * Adds white paints to the layers, up to the one to which a variable will be bound. Missing stops of a gradient can't
+ * be added.
+ */
 function addPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target: string) {
   const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(target) ?? []
   if (!list) return
@@ -89,7 +92,7 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   }
 }
 
-/** Which of a collection's modes pages and layers show; what lies in them follows. */
+/** Sets which mode of a collection pages or layers use. The layers inside them follow. */
 export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
   const collection = collectionOf(env, args.collectionId)

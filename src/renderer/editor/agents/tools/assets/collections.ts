@@ -12,7 +12,7 @@ export const collectionOf = (env: ToolEnv, id: unknown): VariableCollectionInfo 
   findCollection(env, normId(id)) ??
   refuse(`No collection ${normId(id) || '(none given)'} (get_variable_defs with all: true lists them).`)
 
-/** A mode's id, from its id or its name. */
+/** Returns the id of a mode, which agents name by its id or its name. */
 export function modeOf({ name, modes }: VariableCollectionInfo, mode: unknown): string {
   const found =
     modes.find(({ modeId }) => modeId === normId(mode)) ?? modes.find((each) => each.name === mode)
@@ -47,7 +47,7 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
   return textResult({ collection: viewOf(collectionOf(env, id)) })
 }
 
-/** What each action runs, and whether it names a mode and takes a name. */
+/** For each action on a collection: the engine's command, whether it needs a mode, and whether it takes a name. */
 const ACTIONS: Readonly<
   Record<string, { run: CommandName; mode?: true; name?: 'needed' | 'optional'; more?: object }>
 > = {

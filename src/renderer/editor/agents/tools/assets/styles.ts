@@ -21,7 +21,7 @@ export const NEEDS: Readonly<Record<StyleSlot, string>> = {
   grid: 'only frames take layout guides',
 }
 
-/** Layers that show nothing of what a style gives in this slot. */
+/** Returns the layers that can't show a style of this kind, such as groups, which have no fill of their own. */
 export const unfitFor = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
   ed.engine
     .readNodes(nodes, { fields: ['resizeToFit'] })
@@ -67,7 +67,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
   const reason = `not part of a ${kind.toLowerCase()} style (takes ${properties.join(', ')})`
   const base = result ?? { nodeId: id, name: called, applied: [], rejected: [], notApplied: [], values: {} }
   const rejected = [...base.rejected, ...others.map((property) => ({ property, reason }))]
-  // the style stands, whatever of it was refused
+  // The style exists even if some of its properties were rejected, so this isn't reported as an error.
   const { content } = writeResult(tool, [{ ...base, rejected }], more)
   return { content, touched: fit }
 }

@@ -12,7 +12,7 @@ import { collectionOf, modeOf } from './collections.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-/** Those that agents make. Times and curves belong to animations. */
+/** Types of variables that agents can create. Those for durations and easing curves belong to animations. */
 export const VAR_TYPES: readonly string[] = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN']
 
 const variableOf = ({ ed }: ToolEnv, id: unknown): VariableInfo =>
@@ -41,7 +41,7 @@ const isAlias = (type: unknown, value: unknown): value is Record<string, unknown
   isObject(value) &&
   ('alias' in value || value.type === 'VARIABLE_ALIAS' || ('type' in value && type !== 'EASING'))
 
-/** A value in the document's form; refuses one of another kind than the variable's. */
+/** Converts an agent's value into the form that the document stores. Throws if it doesn't suit the variable's type. */
 function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
   if (isAlias(type, value)) {
     const id = normId(value.alias ?? value.id)
@@ -54,7 +54,7 @@ function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
     case 'COLOR':
       return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')
     case 'FLOAT':
-      // layers that follow it couldn't hold a larger one
+      // A layer that uses the variable couldn't store a larger number.
       return typeof value === 'number' && Math.abs(value) <= LARGEST ? value : expected('a number')
     case 'STRING':
       return typeof value === 'string' ? value : expected('a string')
@@ -64,7 +64,10 @@ function varValue({ ed }: ToolEnv, type: unknown, value: unknown): unknown {
   return value
 }
 
-/** A name of an enumeration, however it is written: the file couldn't be saved with another one. */
+/**
+ * Returns the exact name of an enumeration's value, ignoring upper and lower case. Throws for unknown names, with which
+ * the file couldn't be saved.
+ */
 function nameIn(definition: string, path: string, value: unknown): string {
   const names = [...MODEL.def(definition).byName.keys()]
   const asked = String(value).toUpperCase()
@@ -116,7 +119,10 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
   return textResult({ variable: variableView(env, id) })
 }
 
-/** Where a variable's values are set: its own collection, or one that extends it where that one is named. */
+/**
+ * Returns the collection in which to set a variable's values: the requested one if it extends the variable's own
+ * collection, or else the own collection.
+ */
 function holderOf(env: ToolEnv, { id, variableCollectionId }: VariableInfo, asked: unknown) {
   const collections = env.ed.engine.variableCollections({ includeRemote: true })
   const holds = ({ variableIds }: VariableCollectionInfo) => (variableIds as string[]).includes(id)

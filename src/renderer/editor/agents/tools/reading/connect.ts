@@ -3,7 +3,7 @@ import { isComponent, isInstance } from '../../../../../shared/document/kinds.ts
 import { type CodeConnectSnippet, codeConnectSnippets } from '../../../inspect/connect.ts'
 import { readTargets, type ToolEnv } from '../../calls/env.ts'
 
-/** Layers whose code is looked up in one call. */
+/** Maximum number of layers for which code is looked up in one tool call. */
 const MAX_CONNECTED = 50
 
 const entry = ({
@@ -26,7 +26,10 @@ const entry = ({
   ...(error && { error }),
 })
 
-/** How layers are written in a code base that knows their components; null for a file outside the workspace. */
+/**
+ * Returns code snippets for layers whose components are connected to a code base, by the layers' ids. Null for a file
+ * outside the workspace.
+ */
 export async function connectedSnippets(
   { ed: { engine, source } }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],

@@ -20,7 +20,7 @@ const STYLES = {
 
 type Described = Record<string, unknown>
 
-/** Layers with all that makes them look and behave as they do. */
+/** Runs the tool `get_design_context`, which describes the complete appearance and behaviour of layers. */
 export async function getDesignContext(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { engine } = env.ed
   const targets = readTargets(env, args)
@@ -45,7 +45,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     })
     return used.length > 0 && { styles: Object.fromEntries(used) }
   }
-  // whoever asks for a text alone means to work with all of it
+  // An agent that reads a single text probably needs all of it, so don't shorten it.
   const isAlone = roots.length === 1 && isText(roots[0]!.node.type)
   const properties = (node: NodeRecord, parent: NodeRecord | null) => {
     const described = describeNode(node, parent)

@@ -14,7 +14,10 @@ const FIELDS = [
 
 const ESCAPED: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
-/** A name is somebody's text: none may end its element, or look like a line of the outline. */
+/**
+ * Escapes a text for XML. Layer names may have been written by other people, so they must not be able to end their
+ * element or to start a new line.
+ */
 const escapeXml = (text: string): string =>
   text
     .replace(/[&<>"]/g, (letter) => ESCAPED[letter]!)
@@ -47,7 +50,9 @@ function toXml({ node, children }: LayerTree, level = 0): string {
   return `${indent}<${tag} ${attributes}>\n${inside}\n${indent}</${tag}>`
 }
 
-/** An outline of layers: small enough to look around in a large file. */
+/**
+ * Runs the tool `get_metadata`, which returns an outline of layers. It is short enough to explore large files with it.
+ */
 export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
   const named = readTargets(env, args, { orPage: true })
@@ -72,10 +77,10 @@ export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolRe
   return textResult(parts.join('\n'))
 }
 
-/** JSON in which no text can end the element around it. */
+/** Converts a value to JSON that can't end the XML element around it. */
 const escapeMarkup = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
 
-/** Flows start at designs, which lie on the page or in its sections. */
+/** Returns the prototype flows of a page. They start at frames directly on the page or in its sections. */
 function flowsIn({ ed: { engine } }: ToolEnv, page: string) {
   const options = { fields: ['name', 'prototypeStartingPoint'], childIds: true }
   const top = engine.readNodes(engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], options)

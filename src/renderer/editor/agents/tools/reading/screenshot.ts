@@ -8,7 +8,7 @@ import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { limited, pageOf, readTargets, type ToolEnv } from '../../calls/env.ts'
 import { encodePng } from '../../png.ts'
 
-/** Small layers are drawn this much larger. */
+/** Small layers are enlarged by at most this factor. */
 const MOST_ZOOM = 2
 
 type Engine = ToolEnv['ed']['engine']
@@ -21,7 +21,7 @@ interface Drawn {
 const setting = (value: number) =>
   ({ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } }) as Setting
 
-/** Waits for the fonts and pictures of all that it shows, as far as they come. */
+/** Draws layers as soon as their fonts and images have loaded. Those that aren't available are listed in the result. */
 async function draw(engine: Engine, refs: readonly string[], how: Setting): Promise<Drawn | string> {
   const answer = await exportWhenReady(engine, refs, how)
   if (answer.status === 'ok' && 'pixels' in answer)
@@ -35,19 +35,19 @@ async function drawLayer(engine: Engine, ref: string, maxSize: number): Promise<
   return draw(engine, [ref], setting(scale))
 }
 
-/** A page's visible layers on its colour, whole, at a scale at which it can be read as far as that goes. */
+/** Draws all visible layers of a page on the page's colour, scaled to fit into `maxSize` px. */
 async function drawPage(engine: Engine, page: string, maxSize: number): Promise<Drawn | string> {
   const inside = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   const refs = shown.map(({ guid }) => guid)
-  // no layers would mean the page on the canvas
+  // Without any layers, the engine would export the page that is open on the canvas.
   const [size] = refs.length ? (engine.exportInfo(refs, { ...setting(1) })?.targets ?? []) : []
   if (!size) return 'The page is empty.'
   const scale = Math.min(MOST_ZOOM, maxSize / Math.max(size.width, size.height))
   return draw(engine, refs, { ...setting(scale), contentsOnly: false })
 }
 
-/** Outlines and shadows may reach further than asked for. */
+/** Reduces an image that is larger than requested because of strokes or shadows around the layer. */
 function shrink({ pixels, width, height }: EnginePixels, factor: number): EnginePixels {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * factor))) as [number, number]
   const small = new Uint8ClampedArray(w * h * 4)

@@ -2,7 +2,7 @@ import { type ToolResult, textResult } from '../../../../../shared/agents/tool-c
 import type { ToolEnv } from '../../calls/env.ts'
 import { brief } from '../brief.ts'
 
-/** Where the person is. Agents who chose a page of their own go on working there. */
+/** Returns the user's current page and selection. If the agent works on another page, that one is included, too. */
 export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {
   const pages = ed.engine.pages().map(({ guid, name }) => ({ id: guid, name }))
   const own = page?.() ?? ed.store.page

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import type { ToolEnv } from '../../calls/env.ts'
 
-/** The most layers that one answer describes. */
+/** Maximum number of layers in the result of one tool call. */
 const MAX_NODES = 500
 
 export interface LayerTree {
@@ -12,13 +12,13 @@ export interface LayerTree {
 export interface Trees {
   roots: LayerTree[]
   count: number
-  /** Deeper or further layers were left out. */
+  /** Whether the result is incomplete, because there are more layers. */
   truncated: boolean
 }
 
 /**
- * Layers with what lies in them, down to a depth. Read level by level until there are enough: a page may hold fifty
- * thousand, and nobody can be told of all.
+ * Reads layers with everything inside them, down to a given depth. It reads level by level and stops at `MAX_NODES`,
+ * because a page can contain 50,000 layers.
  */
 export function trees(
   { ed: { engine } }: Pick<ToolEnv, 'ed'>,
@@ -51,6 +51,6 @@ export function trees(
   return result
 }
 
-/** All of them, each before what lies in it. */
+/** Returns the layers of all trees in one list, each before its children. */
 export const flat = (roots: readonly LayerTree[]): LayerTree[] =>
   roots.flatMap((tree) => [tree, ...flat(tree.children)])

@@ -6,7 +6,7 @@ import { readTargets, type ToolEnv } from '../../calls/env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 const ALL = { includeRemote: true }
-/** Layers whose bindings are read. */
+/** Maximum number of layers whose variables are read in one tool call. */
 const MOST_LAYERS = 2000
 
 export const variableNames = (engine: Engine): Map<string, VariableInfo> =>
@@ -23,14 +23,17 @@ export function boundVariables(engine: Engine, ref: string) {
   }
 }
 
-/** A value as agents read it: a colour by its letters. */
+/** Converts a variable's value for agents: colours become hex codes. */
 export function valueText(value: unknown): unknown {
   if (!isObject(value)) return value
   if ('r' in value && 'g' in value && 'b' in value) return colorToHex(value as never)
   return 'value' in value ? valueText(value.value) : value
 }
 
-/** The variables that a design uses, or all that the file has. */
+/**
+ * Runs the tool `get_variable_defs`, which returns the variables that layers use, or all variables and styles of the
+ * file.
+ */
 export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
   if (args.all === true) return textResult(allOf(engine))
@@ -48,7 +51,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
         const { name = id, collectionId } = (names.get(id) ?? {}) as Partial<VariableInfo> & {
           collectionId?: string
         }
-        // two collections may each have a variable of that name
+        // Variables in different collections may have the same name.
         key = found.has(name) ? `${collections.get(collectionId ?? '') ?? id}/${name}` : name
         if (found.has(key)) key = `${key} (${id})`
         keys.set(id, key)

@@ -2,8 +2,8 @@ import type { LayerTree } from '../reading/trees.ts'
 import { fillsWidth, hasLayout, isElastic, isFree, isShown, paddingOf, shareOf } from './plan.ts'
 
 /**
- * The texts that have to fill what they lie in for a layout to read well when it becomes narrower, with nothing else in
- * it changed; null where that isn't enough.
+ * Returns the texts that must fill the width of their container for a layout to work at a smaller width. Null if the
+ * layout needs other changes as well.
  */
 export function textsToFill(tree: LayerTree, width: number): LayerTree[] | null {
   const { node, children } = tree
@@ -20,7 +20,7 @@ export function textsToFill(tree: LayerTree, width: number): LayerTree[] | null 
   for (const each of items) {
     const given = fillsWidth(each, node) ? share : widthOf(each)
     if (given > room) {
-      // its words break into more lines
+      // In a column, the text can break into more lines.
       if (node.stackMode !== 'VERTICAL' || each.node.type !== 'TEXT') return null
       texts.push(each)
     } else if (given < widthOf(each) && each.children.length > 0) {

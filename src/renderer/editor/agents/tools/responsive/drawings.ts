@@ -3,9 +3,9 @@ import { isFlow, isText } from '../../../../../shared/document/kinds.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 
-/** In px: icons, badges, faces with initials, small charts. */
+/** Largest size of a small drawing, such as an icon, a badge or a small chart, in px. */
 const SMALL = 240
-/** Narrower boxes are bars and marks rather than things to be put one below the other, in px. */
+/** A box narrower than this, in px, is part of a drawing, such as a chart's bar. */
 const BAR = 64
 
 const isShown = ({ node }: LayerTree) => node.visible !== false
@@ -16,7 +16,7 @@ function* leavesOf(tree: LayerTree): Generator<LayerTree> {
   else for (const each of tree.children) if (isShown(each)) yield* leavesOf(each)
 }
 
-/** Whether layers lie on or beside each other, rather than one below the other. */
+/** Whether some of the layers overlap or are next to each other, and not all below one another. */
 function isArranged(children: readonly LayerTree[]): boolean {
   const boxes = children
     .filter(isShown)
@@ -31,7 +31,9 @@ const isShape = ({ node: { type, fillPaints }, children }: LayerTree) =>
   !['FRAME', 'INSTANCE', 'SYMBOL'].includes(type ?? '') &&
   !visiblePaints(fillPaints).some((paint) => paint.type === 'IMAGE')
 
-/** What was drawn by hand and shows something only as a whole: an icon, a ring with a figure in it, the bars of a chart. */
+/**
+ * Whether a frame contains a drawing that makes sense only as a whole: an icon, a chart, or a ring with a number in it.
+ */
 export function isDrawing({ node, children }: LayerTree): boolean {
   const { type, stackMode } = node
   if (type !== 'FRAME' || isFlow(stackMode) || !children.some(isShown)) return false

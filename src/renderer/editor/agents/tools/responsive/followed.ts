@@ -3,7 +3,7 @@ import { boundVariables, variableNames } from '../reading/variables.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
-/** A layer, and what of it follows a variable. */
+/** A property of a layer that uses a variable. */
 interface Followed {
   layer: string
   target: string
@@ -15,7 +15,7 @@ export const followedBy = (engine: Engine, layers: readonly string[]): Followed[
     boundVariables(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
   )
 
-/** Says which variables were followed before, and by how many layers they aren't any more. */
+/** Returns notes for the agent about variables that layers used before and don't use anymore. */
 export function leftNotes(engine: Engine, before: readonly Followed[]): string[] {
   const key = ({ layer, target, variable }: Followed) => [layer, target, variable].join(' ')
   const now = new Set(followedBy(engine, [...new Set(before.map(({ layer }) => layer))]).map(key))

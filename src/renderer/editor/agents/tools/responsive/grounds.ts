@@ -3,9 +3,9 @@ import { isText } from '../../../../../shared/document/kinds.ts'
 import type { LayerTree } from '../reading/trees.ts'
 import { boxOf } from './reading-order.ts'
 
-/** In px that a layer may reach over its ground. */
+/** How far a layer may extend beyond the shape that it is on, in px. */
 const SLACK = 1
-/** Whatever covers so much of its container is the container's own. */
+/** A shape that covers at least this share of its container is the container's background. */
 const WHOLE = 0.9
 
 type Box = ReturnType<typeof boxOf>
@@ -19,17 +19,18 @@ const areaOf = ({ width, height }: Box) => width * height
 
 const isHandPlaced = ({ stackMode }: NodeRecord) => stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL'
 
-/** A shape with the layers that lie on it: a button and its word, a card and its text. */
+/** A shape with the layers on it, such as a button with its label or a card with its text. */
 export interface Ground {
   id: string
   name: string
-  /** The shape first. */
+  /** Ids of the shape and then of the layers on it. */
   layers: string[]
 }
 
 /**
- * What lies on a shape was put there by hand. Laid out anew it has to stay there: a button's white word would be lost
- * beside it. The smallest come first, as they lie on others themselves.
+ * Finds shapes that have other layers on them, among layers placed by hand. They have to stay together in a new layout:
+ * a button's white label, for example, couldn't be read next to the button. Small shapes come first, because they may
+ * be on larger ones.
  */
 export function groundsIn({ node, children }: LayerTree): Ground[] {
   if (children.length < 2 || !isHandPlaced(node)) return []

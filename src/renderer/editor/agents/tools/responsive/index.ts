@@ -23,7 +23,7 @@ const MOST_DETACHED = 6
 
 const labelFor = (width: number) => (width <= 480 ? 'Mobile' : width <= 1024 ? 'Tablet' : String(width))
 
-/** A frame with all that lies in it, but not what lies in instances unless that is asked for. */
+/** Reads a frame with everything inside it. The layers inside instances are included only if `withDerived` is set. */
 function treeOf(engine: Engine, id: string, withDerived = false): LayerTree {
   const known = new Map<string, LayerTree>()
   for (const node of engine.readNodes([id], { subtree: true })) {
@@ -40,19 +40,22 @@ function* wideInstances(tree: LayerTree, width: number): Generator<string> {
   else for (const each of tree.children) yield* wideInstances(each, width)
 }
 
-/** Around a design's layers on a phone, in px. */
+/** Space to the left and right of a design on a phone, both together, in px. */
 const SIDES = 2 * 24
 
 /**
- * A column goes on following its component, as long as what is in it has room. Answers the texts in it that have to
- * fill it for that, or null when it can't stay.
+ * Checks whether an instance can stay connected to its component at a smaller width. It can if it is a column with
+ * enough space; the texts that then have to fill the column are returned. Null means that it must be detached.
  */
 function textsOfColumn(engine: Engine, id: string, width: number): LayerTree[] | null {
   const tree = treeOf(engine, id, true)
   return tree.node.stackMode === 'VERTICAL' ? textsToFill(tree, width - SIDES) : null
 }
 
-/** What an instance shows is its component's, made for the old width: rows couldn't be laid out anew. */
+/**
+ * Detaches instances that are too wide. Their layers are defined by the component, which was designed for the old
+ * width, so they couldn't be rearranged.
+ */
 function detachWide(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
   const { engine } = env.ed
   let tree = treeOf(engine, id)
@@ -79,7 +82,7 @@ function fillColumns(engine: Engine, texts: readonly LayerTree[]) {
     refs: [node.guid],
     fields: filling(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
   }))
-  // what was as wide as its words can't be filled by them
+  // A column can't adapt to the width of texts that fill it, so give it a fixed width.
   const widths = [...columns.values()].map((column) => ({
     refs: [column.guid],
     fields: { stackCounterSizing: 'FIXED' } as WrittenFields,
@@ -94,7 +97,7 @@ function* wideGroups(tree: LayerTree, width: number): Generator<string> {
   for (const each of tree.children) yield* wideGroups(each, width)
 }
 
-/** A group is as large as what is in it, so it could never be made narrower. */
+/** Converts wide groups into frames. A group is always as large as its contents, so it couldn't become narrower. */
 function frameGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
   const refs = [...wideGroups(tree, width)]
   if (refs.length === 0) return tree
@@ -102,7 +105,10 @@ function frameGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
   return treeOf(env.ed.engine, tree.node.guid)
 }
 
-/** Makes frames of shapes with what lies on them, wherever a design was placed by hand. Answers those frames. */
+/**
+ * Puts shapes and the layers on them into new frames, wherever layers were placed by hand. Returns the ids of these
+ * frames.
+ */
 function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
   const visit = (each: LayerTree) => {
@@ -122,7 +128,10 @@ function frameGrounds(env: ToolEnv, tree: LayerTree): Set<string> {
   return made
 }
 
-/** The outermost layer on the page or in its sections: a copy beside it disturbs nobody's layout. */
+/**
+ * Returns the outermost layer that contains a design, with its parent, which is the page or a section. A copy next to
+ * this layer doesn't affect any layout.
+ */
 function outermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
   let top = node
   for (;;) {
@@ -173,7 +182,10 @@ function apply(env: ToolEnv, { writes, orders, backs, scales }: Plan) {
   )
 }
 
-/** Right of the source, and of whatever lies there already: each width's copy is seen whole. */
+/**
+ * Moves the copy to the right of the original and of any other layers there. Copies for several widths therefore don't
+ * overlap.
+ */
 function placeBeside(engine: Engine, id: string, home: string, top: NodeRecord) {
   const copy = engine.readNode(id, { fields: ['size', 'transform'] })!
   const ids = engine.readNode(home, { fields: [], childIds: true })?.childIds ?? []
@@ -195,7 +207,10 @@ function placeBeside(engine: Engine, id: string, home: string, top: NodeRecord) 
   engine.setProps([id], { transform: { ...copy.transform!, m02: x } })
 }
 
-/** A copy of a design for another screen, beside it. */
+/**
+ * Runs the tool `create_responsive_variant`: copies a design, adapts the copy to another screen width, and places it
+ * next to the original.
+ */
 export function responsiveTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
   const { engine } = env.ed
   const source = must(env, args.nodeId)

@@ -13,32 +13,35 @@ import { isBox, isDrawing } from './drawings.ts'
 import { boxOf, readingOrder } from './reading-order.ts'
 
 /**
- * How a design for one width reads at another. Everything follows from the layers as they are and the new width, so
- * a whole page is worked out without asking the engine in between.
+ * Plans how to adapt a design to another width. The plan depends only on the layers and the new width, so it needs no
+ * calls to the engine.
  */
 
 type Fields = Partial<NodeRecord>
 type Box = ReturnType<typeof boxOf>
 
 export interface Plan {
-  /** Containers before what lies in them, which would be stretched with them afterwards. */
+  /**
+   * New fields of layers. Containers come before their children, which would otherwise be stretched when the container
+   * is resized.
+   */
   writes: { id: string; fields: Fields }[]
-  /** Containers whose layers come in another order, from the back. */
+  /** Containers whose children get a new order, from back to front. */
   orders: { parent: string; before: string[]; after: string[] }[]
-  /** Layers that cover their container, whatever size that comes to have. */
+  /** Background layers, which cover their whole container whatever its size becomes. */
   backs: { id: string; parent: string }[]
-  /** Drawings that were too wide. */
+  /** Drawings that are too wide, with the factor by which to scale them. */
   scales: { id: string; factor: number }[]
   notes: string[]
-  /** Frames that were made of a shape and what lies on it. */
+  /** Ids of the frames that were created from a shape and the layers on it, such as a button and its label. */
   grounds: ReadonlySet<string>
 }
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const DEEPEST = 6
-/** Lower grounds are buttons and badges, in px. They stay as wide as they are. */
+/** A shape up to this height is a button or badge, in px, and keeps its width. */
 const BUTTON_HEIGHT = 80
-/** Larger things are no icons, in px. */
+/** Largest size of an icon, in px. */
 const ICON = 32
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
@@ -54,7 +57,10 @@ export function mobileFontSize(size: number, ratio: number): number {
 const TEXT_SIDES: Readonly<Record<string, 'CENTER' | 'RIGHT'>> = { CENTER: 'CENTER', MAX: 'RIGHT' }
 
 const isFrameLike = (node: NodeRecord) => (node.type === 'FRAME' && !isGroup(node)) || node.type === 'SYMBOL'
-/** Grids are laid out anew: their columns belong to the old width. */
+/**
+ * Whether a layer arranges its children in a row or column. Grids don't count: they get a new layout, because their
+ * columns suit only the old width.
+ */
 export const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
 const hasPicture = ({ fillPaints }: NodeRecord) =>
   (fillPaints ?? []).some(({ type, visible }) => type === 'IMAGE' && visible !== false)
@@ -70,7 +76,7 @@ export function planVariant(root: LayerTree, width: number, grounds: ReadonlySet
   return plan
 }
 
-/** Sides, where the right and lower ones may follow the others. */
+/** Returns the padding on all four sides. Right and bottom are the same as left and top unless they were set. */
 export const paddingOf = (node: Fields) => {
   const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
   return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
@@ -83,13 +89,16 @@ const padded = (left: number, right: number, top: number, bottom: number): Field
   stackPaddingBottom: bottom,
 })
 
-/** Where a child stood before: its container as it was, and whether rows around it became columns. */
+/** The original situation of a child: its container, and whether the row that it was in has become a column. */
 interface Before {
   parent: NodeRecord
   turned: boolean
 }
 
-/** What a container is given. `target` is what it gets at most, `actual` how wide it comes to stand, `fixed` whether its content has no say in that. */
+/**
+ * Plans the layout of a container's children and returns the container's own new fields. `target` is its maximum width,
+ * `actual` the width that it will have, and `fixed` tells whether this width is independent of its contents.
+ */
 function container(
   plan: Plan,
   tree: LayerTree,
@@ -111,7 +120,7 @@ function container(
   const { left, right } = paddingOf(now)
   const inner = Math.max(1, actual - left - right)
   const isTurned = isFlow(node.stackMode) && node.stackMode !== now.stackMode
-  // a cell with a single text turns with its line
+  // A cell that contains only one text is treated like a text in the row itself.
   const before = { parent: node, turned: isTurned || (turned && tree.children.length === 1) }
   const share = now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? shareOf(tree, now, inner) : inner
   const backs = new Set(layout ? [] : backgrounds(tree).map((each) => each.node.guid))
@@ -124,7 +133,7 @@ function container(
 export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
-/** What is left in a row for each layer that fills it. */
+/** Returns the width that remains in a row for each layer that fills it. */
 export function shareOf({ children }: LayerTree, row: Fields, inner: number): number {
   const items = children.filter((each) => isShown(each) && !isFree(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
@@ -135,7 +144,7 @@ export function shareOf({ children }: LayerTree, row: Fields, inner: number): nu
   return Math.max(1, (inner - taken - between) / fillers.length)
 }
 
-/** Layers as large as what they lie in. */
+/** Returns the children that are nearly as large as their container. */
 function backgrounds({ node, children }: LayerTree): LayerTree[] {
   if (children.length < 2) return []
   const { width, height } = boxOf(node)
@@ -144,7 +153,7 @@ function backgrounds({ node, children }: LayerTree): LayerTree[] {
   )
 }
 
-/** Layers that were placed by hand come one below the other. */
+/** Arranges layers that were placed by hand below each other, in reading order. */
 function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
@@ -154,7 +163,7 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   )
   const boxes = flow.map(boxOf)
   const gaps = boxes.slice(1).map(({ y }, i) => y - boxes[i]!.y - boxes[i]!.height)
-  // a grid says it itself, also where it had one row
+  // A grid has an explicit gap between rows. Use it even if there was only one row.
   const own = node.stackMode === 'GRID' ? [node.gridRowGap ?? 0] : []
   const gap = Math.min(24, ...[...own, ...gaps].filter((each) => each > 0))
   const least = Math.min(24, ...boxes.map(({ x }) => x))
@@ -166,7 +175,7 @@ function stack(plan: Plan, tree: LayerTree, target: number, depth: number): Fiel
   if (after.some((id, i) => id !== before[i])) plan.orders.push({ parent: node.guid, before, after })
   for (const { node: back } of backs) {
     plan.backs.push({ id: back.guid, parent: node.guid })
-    // until then nothing stretches them
+    // Prevents these layers from being stretched until they get their final size.
     const fields: Fields = {
       stackPositioning: 'ABSOLUTE',
       horizontalConstraint: 'MIN',
@@ -199,7 +208,7 @@ const BAR: Fields = {
   stackCounterAlignItems: 'CENTER',
 }
 
-/** A line of links or buttons, as over a page, that has room for all of them side by side. */
+/** Whether layers form a line of links or buttons, such as a navigation bar, that still fits next to each other. */
 function isBar(node: NodeRecord, boxes: readonly Box[], target: number, room: Fields): boolean {
   const { width, height } = boxOf(node)
   const { left, right } = paddingOf(room)
@@ -209,7 +218,9 @@ function isBar(node: NodeRecord, boxes: readonly Box[], target: number, room: Fi
   return isLine && height <= BUTTON_HEIGHT && width > target && taken <= target
 }
 
-/** Only where something is seen behind them need layers keep away from the edges. */
+/**
+ * Returns the padding of a container. Its layers need distance from the edges only if something is visible behind them.
+ */
 function roomIn(
   plan: Plan,
   node: NodeRecord,
@@ -224,7 +235,10 @@ function roomIn(
   return padded(Math.min(left, 24), Math.min(right, 24), Math.min(top, 32), Math.min(bottom, 32))
 }
 
-/** As far from the edges as they lay by hand, but for the rest of a ground that was as high as its neighbours. */
+/**
+ * Returns padding that keeps layers as far from the container's edges as before, within limits. Larger distances are
+ * often only there because a card was as high as its neighbours.
+ */
 function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
   const most =
@@ -237,14 +251,20 @@ function roomOn({ size }: NodeRecord, boxes: readonly Box[], target: number): Fi
   return padded(left, Math.min(left, right), room(top), room(bottom))
 }
 
-/** Sections that reach from edge to edge keep what is in them away from there. */
+/**
+ * Whether a section itself keeps its contents away from the edges of the screen, so that it can be as wide as the
+ * screen.
+ */
 function hasOwnSides({ node, children }: LayerTree): boolean {
   const { left, right } = paddingOf(node)
   if (hasLayout(node)) return (left > 0 && right > 0) || (children.length > 0 && children.every(hasOwnSides))
   return isFrameLike(node) ? isPainted(node) : hasPicture(node)
 }
 
-/** A button, whose words stand in its middle however wide it is, with icons beside them or not. */
+/**
+ * Whether a container is a button with one text, with or without icons. The text of a button stays centred when the
+ * button becomes wider.
+ */
 const isLabelled = ({ node, children }: LayerTree) => {
   const icons = children.filter((each) => !isText(each.node.type))
   return (
@@ -254,7 +274,10 @@ const isLabelled = ({ node, children }: LayerTree) => {
   )
 }
 
-/** What was as wide as its content stood where its column put it, and holds its content there now. */
+/**
+ * Returns the alignment for a container that now fills its column. It was as wide as its contents and aligned by the
+ * column, so its contents now get this alignment.
+ */
 function heldBy(parent: Fields, node: NodeRecord, now: Fields): Fields {
   const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
   if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugs(node as SizingNode, 'x')) return {}
@@ -267,12 +290,12 @@ const endsOf = (node: NodeRecord): Fields => {
   return { stackVerticalPadding: top, stackPaddingBottom: bottom }
 }
 
-/** The least share of a line that its words need. */
+/** The smallest share of a row in which a text remains readable. */
 const LEAST_SHARE = 0.3
-/** The least that each needs of several that fill a table's line, or a row of cards, in px. */
+/** The smallest widths, in px, of a table cell and of a card, if several of them fill a row. */
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
-/** A row in which some take what the others leave, and go on doing so while that is enough. */
+/** Whether a row can remain a row, because some of its layers fill the remaining space and still get enough of it. */
 export function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
   const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
   if (fillers === 0) return false
@@ -282,7 +305,7 @@ export function isElastic(tree: LayerTree, items: readonly LayerTree[], row: Fie
   return fillers > 1 ? share >= LEAST_CELL : share >= room * LEAST_SHARE
 }
 
-/** Auto layout shrinks its room, and a row that no longer fits wraps or becomes a column. */
+/** Reduces the spacing of a row or column. A row that no longer fits wraps or becomes a column. */
 function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
@@ -299,7 +322,7 @@ function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, dept
     stackSpacing: gap,
     ...(isRoot && { size: { x: target, y: node.size?.y ?? 100 } }),
   }
-  // it would keep its old width, however narrow what is around it
+  // A minimum width would keep the container as wide as before.
   const smallest = node.minSize?.value
   if (smallest && (smallest.x ?? 0) > target) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
@@ -312,14 +335,14 @@ function reflow(plan: Plan, tree: LayerTree, target: number, ratio: number, dept
   if (total <= target - left - right) return fields
   const name = node.name ?? ''
   const twoFit = 2 * Math.max(...items) + gap <= target - left - right
-  // lines that wrap already do so earlier
+  // A row that could already wrap just does so earlier.
   if (node.stackWrap === 'WRAP' && twoFit)
     return { ...fields, stackCounterSpacing: scaled(node.stackCounterSpacing ?? 0, 32) }
-  // instances keep their width, and would leave half of a column empty
+  // Instances keep their width, so half of a column would stay empty.
   const keepWidth = twoFit && inRow.every((each) => isInstance(each.node))
   if (items.length >= 3 && (keepWidth || items.every((each) => each <= 180))) {
     plan.notes.push(`wrapped the row "${name}"`)
-    // the rows below the first would be cut
+    // With a fixed height, only the first line would be visible.
     return { ...fields, stackWrap: 'WRAP', stackCounterSpacing: gap || 12, stackCounterSizing: HUG }
   }
   plan.notes.push(`stacked the row "${name}"`)
@@ -350,17 +373,17 @@ function child(
   const { node, children } = tree
   const { width: w, height: h } = boxOf(node)
   const isColumn = parent.stackMode === 'VERTICAL'
-  // a column that is as wide as its content stays so
+  // Layers only fill the width of a column that has a width of its own. Buttons and badges never do.
   const isSmall = plan.grounds.has(node.guid) && h <= BUTTON_HEIGHT
   const fills = w > inner || (isColumn && !hugs(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
-  // what filled a row's width would now fill a column's height
+  // This field makes a layer fill a row's width, but in a column it would fill the height.
   if (before.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
     fields.stackChildPrimaryGrow = 0
   const filled = fillsWidth(tree, before.parent)
   if (isText(node.type)) {
     Object.assign(fields, text(plan, node, parent, ratio, fills))
-    // figures that stood at the end of a line begin one now
+    // A number at the end of a row was aligned to the right. It is now on a line of its own, which starts at the left.
     if (before.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
   } else if (isSizedByContent(node) || (!isMadeBox(plan, tree) && isDrawing(tree))) {
     if (w > inner) plan.scales.push({ id: node.guid, factor: inner / w })
@@ -369,7 +392,7 @@ function child(
     const inside = container(plan, tree, most, fills ? inner : most, ratio, depth, fills, before.turned)
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
-    // a finger needs as much room as a pointer
+    // Keep a button high enough to tap it with a finger.
     if (h <= BUTTON_HEIGHT && isLabelled(tree)) Object.assign(fields, endsOf(node))
     if (fills) {
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'x', 'FILL'))
@@ -378,29 +401,29 @@ function child(
       else Object.assign(fields, heldBy(parent, node, fields))
     }
     if (w > inner) fields.size = { x: inner, y: h }
-    // equally high ones in a row stay so
+    // In a row, layers that fill its height continue to do so.
     if (isColumn || sizingOf(node as SizingNode, parent as SizingNode, 'y') !== 'FILL')
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
   } else if (isColumn && isSpacer(tree)) fields.size = { x: w, y: 1 }
   else {
     Object.assign(fields, scaled(plan, node, parent, inner))
-    // what stood side by side, as wide as there was room, does so one below the other
+    // Instances that shared the width of a row now fill the width of the column.
     if (isColumn && filled && isInstance(node)) Object.assign(fields, sized(node, parent, 'x', 'FILL'))
-    // its words break into more lines
+    // The instance's texts break into more lines, so its height has to follow them.
     if (w > inner && isInstance(node) && node.stackMode === 'VERTICAL')
       Object.assign(fields, sized({ ...node, ...fields }, parent, 'y', 'HUG'))
   }
   if (Object.keys(fields).length > 0) plan.writes.push({ id: node.guid, fields })
 }
 
-/** Buttons and cards that were a box with words on it. */
+/** Whether a frame was created from a box and the layers on it, such as a button or card. */
 const isMadeBox = ({ grounds }: Plan, { node, children: [ground] }: LayerTree) =>
   grounds.has(node.guid) && ground !== undefined && isBox(ground)
 
 const isPainted = ({ fillPaints, strokePaints }: NodeRecord) =>
   visiblePaints(fillPaints).length + visiblePaints(strokePaints).length > 0
 
-/** Holds other layers apart, as far as its column is high. */
+/** Whether an empty frame only keeps other layers apart, by filling the remaining space. */
 const isSpacer = ({ node, children }: LayerTree) =>
   isFrameLike(node) && children.length === 0 && !isPainted(node) && (node.stackChildPrimaryGrow ?? 0) > 0
 
@@ -418,16 +441,17 @@ function text(plan: Plan, node: NodeRecord, parent: Fields, ratio: number, fills
   return fills ? { ...fields, ...filling(node, parent) } : fields
 }
 
-/** A text takes the width that it is given, and its words as many lines as they need. */
+/** Returns fields that make a text fill the available width, with as many lines as it needs. */
 export function filling(node: NodeRecord, parent: Fields): Fields {
   const fields: Fields = { ...sized(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
-  // words that were as wide as they are long stood where their column put them
+  // Before, the text was as wide as its characters, and the column aligned it. Now align its characters in the same
+  // way.
   const side = parent.stackMode === 'VERTICAL' ? TEXT_SIDES[parent.stackCounterAlignItems ?? ''] : undefined
   if (side && node.textAutoResize === 'WIDTH_AND_HEIGHT') fields.textAlignHorizontal = side
   return fields
 }
 
-/** Pictures, shapes, instances and what lies too deep keep their form. */
+/** Returns a smaller size for images, shapes, instances and deeply nested layers. They keep their proportions. */
 function scaled(plan: Plan, node: NodeRecord, parent: Fields, inner: number): Fields {
   const { width: w, height: h } = boxOf(node)
   const picture = hasPicture(node)

@@ -2,9 +2,9 @@ import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { isText } from '../../../../../shared/document/kinds.ts'
 
 type Placed = Pick<NodeRecord, 'transform' | 'size'> & Partial<Pick<NodeRecord, 'type' | 'fontSize'>>
-/** Words further below a picture than this, in px, aren't about it. */
+/** A text further below an image than this, in px, isn't its caption. */
 const CAPTION_ROOM = 60
-/** How far words may begin left of what they are about, in px. */
+/** How far a caption may start to the left of the layer that it describes, in px. */
 const SLACK = 8
 
 export const boxOf = ({ transform, size }: Placed) => ({
@@ -20,7 +20,7 @@ interface Row<T> {
   items: (ReturnType<typeof boxOf> & { layer: T })[]
 }
 
-/** Whether each of a row's texts stands under one layer of the row above, and says something about it. */
+/** Whether each text in a row is a caption of one layer in the row above. */
 function isCaption(row: Row<Placed>, above: Row<Placed>): boolean {
   if (row.items.length < 2 || row.items.length !== above.items.length) return false
   if (row.top - above.bottom > CAPTION_ROOM) return false
@@ -32,8 +32,8 @@ function isCaption(row: Row<Placed>, above: Row<Placed>): boolean {
 }
 
 /**
- * Layers as they are read: in rows from the top, each from the left, and a card's picture, name and text one after the
- * other. What half overlaps a row stands in it.
+ * Returns layers in the order in which people read them: row by row, from left to right, with the image, name and text
+ * of a card together. A layer belongs to a row if it overlaps more than half of it.
  */
 export function readingOrder<T extends Placed>(layers: readonly T[]): T[] {
   const placed = layers.map((layer) => ({ layer, ...boxOf(layer) })).sort((a, b) => a.y - b.y || a.x - b.x)

@@ -10,17 +10,17 @@ test.each([
   [24, 0.5, 22],
   [200, 0.5, 44],
   [72, 0.8, 72],
-])('a text of %d px at a ratio of %f becomes %d px', (size, ratio, next) => {
+])('reduces a text of %d px at a width ratio of %f to %d px', (size, ratio, next) => {
   expect(mobileFontSize(size, ratio)).toBe(next)
 })
 
-test('layers are read in rows, each from the left', () => {
+test('reads layers row by row, from left to right', () => {
   const at = (m02: number, m12: number) => ({ transform: { m02, m12 }, size: { x: 50, y: 40 } }) as never
   const [a, b, c] = [at(200, 0), at(0, 15), at(0, 60)]
   expect(readingOrder([c, a, b])).toEqual([b, a, c])
 })
 
-test('a card’s picture, name and text are read one after the other', () => {
+test('keeps a card’s image, name and text together', () => {
   const at = (m02: number, m12: number, fontSize?: number) =>
     ({
       type: fontSize ? 'TEXT' : 'FRAME',
@@ -34,7 +34,7 @@ test('a card’s picture, name and text are read one after the other', () => {
   expect(readingOrder(shuffled)).toEqual([...left!, ...right!, below])
 })
 
-test('sections reach from edge to edge, and a wide button has its words in the middle', async () => {
+test('makes sections as wide as the screen, and centres the label of a wide button', async () => {
   const word = { type: 'TEXT', characters: 'Start' }
   const { named } = await variantOf({
     type: 'FRAME',
@@ -73,7 +73,7 @@ test('sections reach from edge to edge, and a wide button has its words in the m
   })
 })
 
-test('drawings keep their form, and what filled a line fills the column that comes of it', async () => {
+test('keeps the proportions of drawings, and lets layers that filled a row fill the new column', async () => {
   const dot = (name: string, x: number) => ({ type: 'ELLIPSE', name, x, y: 4, width: 12, height: 12 })
   const column = { type: 'FRAME', layoutMode: 'VERTICAL', layoutSizingVertical: 'FILL' }
   const { named } = await variantOf({
@@ -151,7 +151,7 @@ test('drawings keep their form, and what filled a line fills the column that com
   expect(named('Price')).toMatchObject({ textAlignHorizontal: 'LEFT' })
 })
 
-test('a line of a list stays one, as long as there is room for its words', async () => {
+test('keeps the rows of a list while there is enough space for their texts', async () => {
   const line = (name: string, price: number) => ({
     type: 'FRAME',
     name,
@@ -194,7 +194,7 @@ async function variantOf(page: object, args: object = {}) {
   return { ...it, answer, named, inside, nodes: nodes as Made[], source: created[0] }
 }
 
-test('what was placed by hand comes one below the other, before its background', async () => {
+test('stacks layers that were placed by hand, in front of their background', async () => {
   const text = (name: string, x: number, fontSize: number) => ({
     type: 'TEXT',
     name,
@@ -227,7 +227,7 @@ test('what was placed by hand comes one below the other, before its background',
   expect(back!.height).toBe(answer.created.height)
 })
 
-test('rows wrap or become columns, and nothing is wider than the page', async () => {
+test('wraps rows or turns them into columns, and makes nothing wider than the screen', async () => {
   const icon = { type: 'ELLIPSE', width: 120, height: 40 }
   const card = (name: string) => ({
     type: 'FRAME',
@@ -273,7 +273,7 @@ test('rows wrap or become columns, and nothing is wider than the page', async ()
   for (const { size } of inside) expect(size!.x).toBeLessThanOrEqual(390)
 })
 
-test('an instance is laid out anew in the copy alone, and only frames are taken', async () => {
+test('detaches instances only in the copy, and accepts only frames', async () => {
   const { json, text, ed } = await agent()
   const bar = { type: 'FRAME', layoutMode: 'HORIZONTAL', width: 1440, itemSpacing: 100 }
   const children = [0, 1].map(() => ({ type: 'TEXT', characters: BODY }))
@@ -294,7 +294,7 @@ test('an instance is laid out anew in the copy alone, and only frames are taken'
   expect(await text('create_responsive_variant', { nodeId: '0:1' })).toBe('0:1 is a CANVAS: pick a frame')
 })
 
-test('a card that is a column goes on following its component, unless a row in it has no room', async () => {
+test('keeps a card connected to its component unless a row in it doesn’t fit', async () => {
   const { json, ed } = await agent()
   const shape = { type: 'RECTANGLE', width: 180, height: 40 }
   const card = (name: string, shapes: number) => ({
@@ -330,11 +330,11 @@ test('a card that is a column goes on following its component, unless a row in i
   const { childIds = [] } = ed.engine.readNode(copy.id, { childIds: true })!
   const [stays, detached] = ed.engine.readNodes(childIds)
   expect([stays!.type, detached!.type]).toEqual(['INSTANCE', 'FRAME'])
-  // as high as what is in it, though it had a height of its own
+  // The card is as high as its contents, although it had a fixed height before.
   expect(stays!.size).toEqual({ x: 342, y: 120 })
 })
 
-test('a card whose words are wider than a phone stays one too, and breaks them into more lines', async () => {
+test('keeps a card connected whose texts can break into more lines', async () => {
   const { json, ed } = await agent()
   const card = (name: string, more: object) => ({
     type: 'FRAME',
@@ -372,7 +372,7 @@ test('a card whose words are wider than a phone stays one too, and breaks them i
   }
 })
 
-test('who looks at a copy hears which variables it no longer follows', async () => {
+test('reports which variables the copy no longer uses', async () => {
   const { json } = await agent()
   const { collection } = await json('create_variable_collection', { name: 'Space' })
   const space = async (name: string, value: number) =>
@@ -393,7 +393,7 @@ test('who looks at a copy hears which variables it no longer follows', async () 
   ])
 })
 
-test('what lies on a shape stays on it, and two widths stand beside each other', async () => {
+test('keeps layers on their shape, and places copies for two widths next to each other', async () => {
   const box = (name: string, x: number, y: number, width: number, height: number) => ({
     type: 'RECTANGLE',
     name,
