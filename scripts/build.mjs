@@ -1,4 +1,4 @@
-// Builds what changed since the last build: the programs for Node.js, then the pages.
+// Builds the parts of the application whose sources have changed: first the programs for Node.js, then the pages.
 import {
   copyFileSync,
   existsSync,
@@ -15,19 +15,22 @@ import { sortedDictionary } from './dictionaries.mjs'
 import { inPage } from './in-page.mjs'
 import { root } from './setup.mjs'
 
-/** Where builds go; a second place lets several builds of one tree run side by side. */
+/** The folder for finished builds. Set `MIRELO_DIST` to build one source tree several times side by side. */
 export const out = process.env.MIRELO_DIST || join(root, 'dist')
 
 const PROGRAMS = {
   main: 'src/main/main.ts',
   store: 'src/store/main.ts',
-  // loaded where there is a proxy
+  // loaded only if a proxy server is configured
   proxy: 'src/store/proxy.ts',
   artwork: 'src/main/clipboard/thread.ts',
   pictures: 'src/main/pictures/thread.ts',
 }
 
-/** Names, sizes and change times of what lies in a folder; several builds ask for the same ones. */
+/**
+ * The names, sizes and modification times of the files in each folder. Kept, because several builds need the same
+ * folders.
+ */
 const listed = new Map()
 function listing(path) {
   let list = listed.get(path)
@@ -51,7 +54,10 @@ function listing(path) {
   return list
 }
 
-/** Quick, and enough to tell whether anything changed. */
+/**
+ * Summarises the files that a build depends on. It compares sizes and times instead of contents, which is fast and
+ * shows every change.
+ */
 const fingerprint = (inputs) =>
   [
     ...inputs,
@@ -69,7 +75,10 @@ function isFresh({ name, inputs }) {
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint(inputs)
 }
 
-/** What has run before the main program is loaded must not run again as a part of it. */
+/**
+ * Keeps `launch.ts` out of the main program's bundle. It has already run when the main program loads, and must not run
+ * twice.
+ */
 const launchedApart = {
   name: 'launched-apart',
   setup: (build) =>
@@ -88,19 +97,23 @@ async function buildPrograms(entryPoints) {
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    // packages are bundled too, since one file loads quicker than their many; the older ones need this
+    // packages are bundled too, because one file loads faster than many. Older packages need `require`, which ES
+    // modules don't have
     banner: {
       js: `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`,
     },
     plugins: [launchedApart, inPage],
-    // its other form asks for its parts by names that nobody could follow into one file
+    // the package's default version loads its parts by computed names, which can't be bundled
     alias: { 'jsonc-parser': 'jsonc-parser/lib/esm/main.js' },
     sourcemap: 'linked',
     logLevel: 'warning',
   })
 }
 
-/** The first script of each view, with its workers, and the window's own page: small, and put into the documents whole. */
+/**
+ * Builds the scripts that a page needs before its own code: the first script of each page, the workers that it starts,
+ * and the script of the window. They are small, so that they run immediately.
+ */
 async function buildShell() {
   const { build } = await import('esbuild')
   await build({
@@ -134,10 +147,10 @@ async function buildShell() {
     writeFileSync(sorted, sortedDictionary(readFileSync(turkish, 'utf8')))
 }
 
-/** Names a build's own parts: what it kept of the one before isn't kept again. */
+/** A file that lists the scripts of a build, without those that were kept from an earlier one. */
 const OWN_PARTS = '.parts'
 
-/** An application that runs goes on asking for parts of the pages that it was started with. */
+/** Copies the previous build's scripts to the new one. An application that is still running continues to load them. */
 function keepParts(pages, fresh) {
   const part = (folder, name) => join(folder, 'assets', name)
   const own = readdirSync(join(fresh, 'assets'))
@@ -150,7 +163,7 @@ function keepParts(pages, fresh) {
 
 async function buildPages() {
   const { build } = await import('vite')
-  // built beside the old pages and swapped in whole, so that a running application never sees half a build
+  // build into a new folder and then replace the old one, so that a running application never sees an incomplete build
   const fresh = join(out, `pages.${process.pid}`)
   await build({
     configFile: join(root, 'vite.config.ts'),
@@ -166,7 +179,10 @@ async function buildPages() {
   rmSync(old, { recursive: true, force: true })
 }
 
-/** The viewer of previews in one file, which opens from a disk: its libraries, faces and styles lie in it. */
+/**
+ * Builds the viewer for previews as a single HTML file that can be opened from a disk. Its code, fonts and styles are
+ * embedded.
+ */
 async function buildPreview() {
   const { build, loadConfigFromFile } = await import('vite')
   const config = join(root, 'vite.config.ts')
@@ -204,12 +220,12 @@ async function buildPreview() {
     .replace(/<link rel="stylesheet"[^>]*href="([^"]+)"[^>]*>/, (_, name) => `<style>${textOf(name)}</style>`)
   const script = written.output.find(({ isEntry }) => isEntry).code.replaceAll('</script', '<\\/script')
   mkdirSync(join(out, 'preview'), { recursive: true })
-  // behind the data that it reads
+  // the script comes last, because it reads data that is inserted before it
   const page = html.replace('</body>', () => `<script type="module">${script}</script></body>`)
   writeFileSync(join(out, 'preview/index.html'), page)
 }
 
-/** In the order in which they are built. */
+/** All builds, in the order in which they run. A build runs again when one of its `inputs` has changed. */
 const BUILDS = [
   {
     name: 'launch',
@@ -236,16 +252,18 @@ const BUILDS = [
 
 const changed = () => BUILDS.filter((each) => !isFresh(each))
 
-/** Whether nothing changed since the last build. */
+/** Whether all builds are up to date. */
 export const isBuilt = () => changed().length === 0
 
-/** Whether the program that starts the browser is built: the first of all, and quickly looked up. */
+/**
+ * Whether the program that starts the browser is up to date. This is quick to check, because the program has few files.
+ */
 export const canLaunch = () => isFresh(BUILDS[0])
 
 export async function buildAll() {
   const due = changed()
   if (due.length === 0) return
-  // the first build takes minutes on a slow computer
+  // tell the user, because the first build takes minutes on a slow computer
   console.error('Building ...')
   mkdirSync(out, { recursive: true })
   for (const { name, inputs, build } of due) {

@@ -1,10 +1,14 @@
-// Who may import whom. Arrows point one way; this says so when one turns round, and when they close a circle.
+// Checks which folders import each other. Imports must follow `MAY_IMPORT`, and files in different folders must not
+// import each other in a circle.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, posix } from 'node:path'
 import { circlesIn } from './circles.mjs'
 import { root } from './setup.mjs'
 
-/** Longest matching folder wins. An entry may import itself and what it lists. */
+/**
+ * The folders and files that the files of each folder may import, besides those of the folder itself. The longest
+ * matching folder applies.
+ */
 const MAY_IMPORT = {
   schema: [],
   'src/shared': [],
@@ -18,12 +22,12 @@ const MAY_IMPORT = {
     'src/main/platform/memory.ts',
   ],
   'src/store': ['src/shared'],
-  // pages and their workers reach the engine through its doors only; the in-page store is the store's own code
+  // of the engine, pages may only import these files. `src/store/page` is the store that runs inside a page
   'src/renderer': [
     'src/shared',
     'engine/index.ts',
     'engine/ahead.ts',
-    // for workers, which have no engine
+    // for workers that only need this part of the engine
     'engine/vector/trace.ts',
     'engine/out/painter.ts',
     'src/store/page',
@@ -32,17 +36,23 @@ const MAY_IMPORT = {
   'cloud/testing': ['cloud', 'src/shared', 'scripts/setup.mjs'],
 }
 
-/** A feature can be deleted: what lies below it in the editor asks for none, and its frame only for all of them. */
+/**
+ * The editor and its features. Other parts of the editor may not import features, except for `all.ts`, which loads all
+ * of them. A feature can therefore be deleted without changing anything else.
+ */
 const EDITOR = 'src/renderer/editor'
 const FEATURES = `${EDITOR}/features`
 const ALL_FEATURES = `${FEATURES}/all.ts`
 
-/** They load a whole package that only the service needs: everybody else takes their types. */
+/**
+ * Files that load a large package for checking data, which only the cloud service needs. All others may import only
+ * their types.
+ */
 const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
 
 /**
- * The engine's core from the ground up; the other parts of the engine stand on it. The ground says what all of them ask
- * of each other, so it may name types of the whole core.
+ * The levels of the engine's core, lowest first. Each file may import only from its own level and lower ones. The
+ * lowest level defines how the parts of the engine call each other, so it may import types from the whole core.
  */
 const ENGINE_CORE = [
   ['hooks.ts', 'kernel.ts', 'layer.ts', 'engine.ts', 'counts.ts', 'commands/names.ts', 'player/types.ts'],
@@ -51,7 +61,7 @@ const ENGINE_CORE = [
   ['instance.ts'],
 ].map((floor) => floor.map((path) => `engine/${path}`))
 
-/** Files may import each other across folders only within these. */
+/** Only files in these folders may import each other in a circle across folders. */
 const CIRCLE = ENGINE_CORE.flat()
 
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
@@ -65,18 +75,21 @@ function floorOf(path) {
   return floor < 0 ? ENGINE_CORE.length : floor
 }
 
-/** A whole statement where it begins a line; else an import as an expression, or an export. */
+/**
+ * Matches an import or export with a relative path. An import statement is matched from the start of its line, to tell
+ * whether it imports only types.
+ */
 const IMPORT = /(?:^import\s[^'"]*?from|\bfrom|\bimport)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/gm
 
 const wrong = []
-/** Each source file with those it imports, types included. */
+/** The files that each source file imports, including imports of types. */
 const imports = new Map()
 function visit(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`
     if (entry.name === 'node_modules') continue
     if (entry.isDirectory()) visit(path)
-    // tests and their fixtures may reach across the house to set a scene
+    // tests and their fixtures may import from anywhere
     else if (/\.tsx?$/.test(entry.name) && !/(\.test|^fixture)\.tsx?$/.test(entry.name))
       imports.set(path, importsOf(path))
   }

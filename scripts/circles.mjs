@@ -1,12 +1,15 @@
 /**
- * Groups of nodes that all lead to each other, from each node's list of those it leads to; a node that leads only to
- * others and never back stands in none.
+ * Returns groups of nodes in which every node can be reached from every other (strongly connected components). Groups
+ * of a single node are left out. `graph` maps each node to the nodes that it leads to.
  */
 export function circlesIn(graph) {
   const circles = []
   const order = new Map()
   const open = []
-  /** Answers the earliest open node that this one leads back to. */
+  /**
+   * Visits a node and all nodes that it leads to. Returns the number of the earliest unfinished node that can be
+   * reached.
+   */
   const follow = (node) => {
     const own = order.size
     order.set(node, own)

@@ -1,4 +1,5 @@
-// `npm run cloud`: sets up and starts the cloud service; `npm run cloud move` brings its folder to servers. Settings: cloud/README.md.
+// `npm run cloud` installs and starts the cloud service. `npm run cloud move` copies its data to a database and an
+// object store. Settings: cloud/README.md.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { checkNode, installPackages, root } from './setup.mjs'
@@ -16,10 +17,10 @@ const service = spawn(
     stdio: 'inherit',
   },
 )
-// the terminal interrupts both; other signals reach only this one
+// Ctrl+C in a terminal reaches both processes, so the service ends by itself. Other signals have to be passed on
 process.on('SIGINT', () => {})
 process.on('SIGTERM', () => service.kill('SIGTERM'))
-// npm's shell passes no signal on: it ends, and leaves this behind
+// npm's shell doesn't pass signals on. When it ends, this process gets another parent and stops the service
 const watch = setInterval(() => {
   if (!process.env.npm_lifecycle_event || process.ppid === parent) return
   clearInterval(watch)

@@ -1,14 +1,15 @@
 /**
- * Cuts the letters of the interface's own languages out of its face. Every new view unpacks the face before
- * it shows a word, and the whole one takes five times as long; that one is loaded for other letters only.
- * Run it again after raising the version of `inter-ui` or changing the face's `unicode-range`.
+ * Creates a smaller version of the interface's font, which only has the characters of the interface's own languages.
+ * Each new page has to unpack the font before it can show text, and the complete font takes five times as long. It is
+ * loaded only for other characters. Run this script again after updating `inter-ui` or changing the font's
+ * `unicode-range`.
  */
 import { readFile, writeFile } from 'node:fs/promises'
 import woff2 from 'wawoff2'
 
 const design = new URL('../src/renderer/design/', import.meta.url)
 const CUT = 'fonts/InterVariable-Latin.woff2'
-/** Beside those that every text gets: what the style sheets switch on. */
+/** The font features that style sheets turn on, besides those that apply to every text. */
 const FEATURES = ['tnum', 'ss03']
 const LAYOUT_FEATURE_TAGS = 6
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { wordList } from '../src/renderer/workers/word-list.ts'
 import { sortedDictionary } from './dictionaries.mjs'
 
-test('Turkish words are found with their endings, at the beginning of a sentence and in headlines', () => {
+test('finds Turkish words with endings, with a capital first letter and in capitals', () => {
   const file = (part: string) => readFileSync(`node_modules/dictionary-tr/index.${part}`, 'utf8')
   const bytes = (text: string) => new TextEncoder().encode(text)
   const { knows } = wordList(bytes(file('aff')), bytes(sortedDictionary(file('dic'))), ['eposta'])

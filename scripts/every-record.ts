@@ -1,4 +1,5 @@
-// A message that holds every record kind of a schema, each with all its fields, and awkward values.
+// Generates a message for tests. It contains every type of record in the schema with all fields, and unusual values
+// such as the largest numbers.
 import { type Message, MODEL, type SchemaModel } from '../src/shared/schema/index.ts'
 
 const VALUES: Record<string, unknown[]> = {
@@ -29,7 +30,7 @@ export function everyRecord(model: SchemaModel = MODEL): Message {
     const { kind, fields } = model.def(type)
     if (kind === 'ENUM') return pick(fields).name
     const record: Record<string, unknown> = {}
-    // a message is filled where it is met first, and empty further on: definitions hold one another in cycles
+    // fill only the first message of each type, because types contain each other in circles
     if (kind === 'MESSAGE' && met.has(type)) return record
     met.add(type)
     for (const field of fields) {

@@ -1,4 +1,4 @@
-// In unit tests whoever changes a value that other nodes share fails at once.
+// Makes unit tests fail when code changes an object that several nodes share.
 import { shared } from '../src/shared/schema/repeated.ts'
 
 shared.frozen = true

@@ -1,5 +1,5 @@
-// The document that every bench and stress run uses: screens of a made-up application, as designers draw them.
-// Pure code, so that pages can build it too.
+// Generates the document for benchmarks and stress tests: screens of an invented application, as designers draw them.
+// Doesn't need Node.js, so that pages can use it too.
 import { encodeNetwork } from '../src/shared/look/network.ts'
 import {
   type Color,
@@ -16,9 +16,9 @@ import {
 } from '../src/shared/schema/index.ts'
 
 export interface DocumentOptions {
-  /** how many layers lie on the pages, pages themselves not counted */
+  /** Number of layers, not counting pages. */
   layers?: number
-  /** equal seeds give equal documents */
+  /** The same seed always gives the same document. */
   seed?: number
   pages?: number
 }
@@ -42,7 +42,7 @@ const COLORS = [
   '#6B7280',
 ].map(parseColor)
 
-/** A document of mixed layers in the schema's form: frames, texts, vectors, components and their instances. */
+/** Generates a document with many kinds of layers: frames, texts, vectors, components and instances. */
 export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: DocumentOptions = {}): Message {
   const drawing = new Drawing(seed)
   drawing.root()
@@ -61,7 +61,7 @@ export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: Docum
   }
 }
 
-/** A parent that remembers its last child's key. */
+/** A parent for new layers. `last` is the position key of its last child. */
 interface Place {
   guid: GUID
   last: string
@@ -114,7 +114,7 @@ class Drawing {
     return { guid: id, last: '' }
   }
 
-  /** Main components in a column left of the screens. */
+  /** Adds main components in a column to the left of the screens. */
   components(page: Place, end: number) {
     for (let i = 0; i < 12 && this.layers + 4 <= end; i++) {
       const size = { x: 96 + i * 16, y: i % 3 === 0 ? 32 : 44 }
@@ -155,7 +155,7 @@ class Drawing {
     const steps = [() => this.header(frame), () => this.picture(frame)]
     for (let row = 0; row < 4; row++) steps.push(() => this.card(frame, 300 + row * 116))
     steps.push(() => this.toolbar(frame))
-    // a step adds up to 12 layers: the last ones come singly, so that the count is exact
+    // a step adds up to 12 layers, so the last ones are added one by one to get the exact number
     for (const step of steps) if (this.layers + 12 <= end) step()
     while (this.layers < end && end - this.layers <= 12) this.dot(frame)
   }
@@ -337,7 +337,7 @@ class Drawing {
   }
 
   private icon(parent: Place, place: Matrix, size: number) {
-    // most icons come from one set, some are drawn on the spot
+    // most icons use one of 60 shapes, others get a new shape
     const fresh = this.blobs.length < 60 || this.random() < 0.2
     if (fresh) this.blobs.push(this.network(size))
     const vectorNetworkBlob = fresh ? this.blobs.length - 1 : Math.floor(this.random() * 60)
@@ -358,7 +358,7 @@ class Drawing {
     )
   }
 
-  /** A closed shape of curves and straight lines around the middle. */
+  /** Returns a closed vector shape of curves and straight lines around the centre. */
   private network(size: number): Uint8Array {
     const corners = 4 + Math.floor(this.random() * 9)
     const vertices = Array.from({ length: corners }, (_, i) => {
@@ -486,7 +486,9 @@ function parseColor(hex: string): Color {
   return { r: channel(1), g: channel(3), b: channel(5), a: 1 }
 }
 
-/** A small generator of pseudo-random numbers from 0 to 1, equal everywhere. */
+/**
+ * Returns a generator of pseudo-random numbers between 0 and 1. The same seed gives the same numbers on every device.
+ */
 function mulberry(seed: number): () => number {
   let state = seed >>> 0
   return () => {

@@ -1,4 +1,5 @@
-// Writes the codec, the types and the schema's tables under src/shared/schema from schema/document.
+// Generates the code for reading and writing documents, their types and tables of their fields from `schema/document`.
+// The files are in `src/shared/schema`.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { codecModule } from './schema/codec.ts'
 import { parseSchema } from './schema/parse.ts'

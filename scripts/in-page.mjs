@@ -1,7 +1,7 @@
-// What reads a web page runs in it, where it gets as the text of a function. Here all files of such a function become a
-// part of it: each that is called in-page.ts, and what that imports.
+// Some functions read web pages for agents. They are sent to the page as text, so they can't import anything there.
+// This script bundles each file called in-page.ts with its imports, so that its functions contain all code they need.
 
-/** A module with the same functions, which need nothing from outside. */
+/** Returns the source of a module with the same functions, each of which contains all code that it needs. */
 export async function functionsOf(path) {
   const { build } = await import('esbuild')
   const { outputFiles, metafile } = await build({
@@ -20,7 +20,7 @@ export async function functionsOf(path) {
     .join('\n')
 }
 
-/** For esbuild. */
+/** An esbuild plugin that converts all files called in-page.ts with `functionsOf`. */
 export const inPage = {
   name: 'in-page',
   setup: (build) =>

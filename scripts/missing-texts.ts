@@ -1,7 +1,7 @@
 /**
- * Lists the texts of the code that have no Turkish yet, by folder: `npx tsx scripts/missing-texts.ts [path ...]`.
- * It reads what stands inside `t(…)`, `tp(…)`, `tx(…)` and refusals, and the names of the editor's commands, which it registers as
- * a page does. Texts that reach `t` from other tables it can't see.
+ * Lists texts of the interface that have no Turkish translation yet, by folder. It finds texts in calls of `t`, `tp` and
+ * `tx`, in error messages of the cloud service, and the names of the editor's commands. It doesn't find texts that are
+ * stored in tables and translated later. Usage: `npx tsx scripts/missing-texts.ts [path ...]`.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -9,17 +9,20 @@ import { createServer } from 'vite'
 import { TR } from '../src/shared/i18n/tr/index.ts'
 
 const root = join(import.meta.dirname, '..')
-/** Which arguments of a call are texts. */
+/** For each function, the indexes of the arguments that are texts. */
 const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
   t: [0],
   tp: [1, 2],
   tx: [1],
-  // what the service and the rules of organisations refuse with
+  // error messages of the cloud service and of organisations' rules
   refuse: [1],
   Refusal: [1],
 }
 
-/** The string literals of a call's arguments, from the opening parenthesis on. */
+/**
+ * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and `wanted`
+ * has the indexes of the arguments to read.
+ */
 function literals(source: string, from: number, wanted: readonly number[]): string[] {
   const found: string[] = []
   let depth = 0
@@ -64,7 +67,9 @@ function visit(path: string): void {
       look(text, path.split('/').slice(0, 4).join('/'))
 }
 
-/** The features find each other by the bundler, so it has to load them. */
+/**
+ * Checks the names of the editor's commands. Only the bundler can find the editor's features, so it has to load them.
+ */
 async function visitCommands(): Promise<void> {
   const bundler = await createServer({
     root,

@@ -1,4 +1,4 @@
-// The scripts that run before any install are plain JavaScript; these are their types for the rest.
+// Types for scripts that are plain JavaScript, because they run before any package is installed.
 declare module '*/build.mjs' {
   export const out: string
   export function buildAll(): Promise<void>

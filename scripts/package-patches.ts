@@ -6,15 +6,19 @@ interface Patch {
   to: string
 }
 
-/** What a page's start can't afford of packages that have no option for it. */
+/**
+ * Changes to the code of packages that would otherwise slow down the start of pages. The packages have no options for
+ * this.
+ */
 const PATCHES: Patch[] = [
-  // the drawing library takes its module compiled, where it would fetch and compile it on the page's thread
+  // the drawing library receives its WebAssembly module compiled, instead of fetching and compiling it on the page's
+  // thread
   {
     file: /canvaskit-wasm.bin.full.canvaskit\.js$/,
     from: /var (\w+)=fetch\(\w+,\{credentials:"same-origin"\}\);return await WebAssembly\.instantiateStreaming\(\1,(\w+)\)/,
     to: 'return{instance:await WebAssembly.instantiate(moduleArg.compiled,$2)}',
   },
-  // the table of line breaks is unpacked for the first text that needs it; most don't
+  // the table of line breaks is unpacked when a text first needs it, which is rare
   {
     file: /linebreak.src.linebreaker\.js$/,
     from: /const classTrie = new UnicodeTrie\(data\);/,
@@ -22,7 +26,10 @@ const PATCHES: Patch[] = [
   },
 ]
 
-/** A package that no longer has the patched text fails the build. */
+/**
+ * Vite plugins that apply the patches. If a package was updated and no longer contains the text to replace, the build
+ * fails.
+ */
 export const packagePatches: Plugin[] = PATCHES.map(({ file, from, to }) => ({
   name: 'package-patch',
   enforce: 'pre',

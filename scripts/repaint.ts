@@ -1,7 +1,9 @@
-// Looks for things that the canvas shows and the document doesn't say.
-//   npx tsx scripts/repaint.ts [first seed] [seeds] [steps]     plays by chance, and cuts down what goes wrong
-//   npx tsx scripts/repaint.ts file.json                        plays it again
-// What is left lies in REPAINT_OUT, with a picture of both and where they differ; REPAINT_SHRINK: seconds for cutting down.
+// Searches for cases in which the canvas shows something else than the document says. It edits random documents and
+// compares the canvas with that of a new engine.
+//   npx tsx scripts/repaint.ts [first seed] [seeds] [steps]     edits random documents, and simplifies the failures
+//   npx tsx scripts/repaint.ts file.json                        repeats a failure
+// Failures are written to the folder REPAINT_OUT, with an image of both canvases and their difference. REPAINT_SHRINK
+// is the time for simplifying one, in seconds.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,10 +24,10 @@ if (process.argv[2]?.endsWith('.json')) {
   const [first = 1, count = 20, steps = 60] = process.argv.slice(2).map(Number)
   let played = 0
   for (let seed = first; seed < first + count; seed++) {
-    // a few documents take minutes: blurs in patterns in repeats
+    // stop after 8 s, because a few documents would take minutes, such as those with blurs inside patterns
     const found = hunt(seed, steps, Date.now() + 8000)
     played += found ? found.fault.step + 1 : steps
-    // engines that ended are let go between tasks
+    // let the event loop run, so that the memory of finished engines is freed
     await new Promise(setImmediate)
     process.stdout.write(found ? '\n' : '.')
     if (!found) continue
@@ -44,7 +46,7 @@ function report(file: string, found: Found) {
   if (fault.pictures) writeFileSync(`${file}.png`, sideBySide(fault))
 }
 
-/** The engine's picture, the one it should be, and where they differ. */
+/** Returns an image with the engine's canvas, the expected one and their difference next to each other. */
 function sideBySide({ pictures }: Fault): Uint8Array {
   const [own, fresh] = pictures!
   const difference = own!.map((value, i) => (i % 4 === 3 ? 255 : 255 - Math.abs(value - fresh![i]!)))

@@ -1,11 +1,11 @@
-// Serves the built pages on loopback: the web build, which keeps its files in the page's own store.
+// Serves the web build on this device. It runs without the desktop application, and stores files in the browser.
 import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 
 const TYPES = JSON.parse(readFileSync(new URL('../src/shared/media-types.json', import.meta.url), 'utf8'))
 
-/** Starts the server; `port` 0 takes a free one. Answers the address and a way to stop. */
+/** Starts the server. Returns its URL and a function that stops it. With `port` 0, the system chooses a free port. */
 export async function serve(folder, port = 0) {
   const server = createServer((request, response) => {
     const path = normalize(decodeURIComponent(new URL(request.url, 'http://localhost').pathname))
@@ -17,7 +17,7 @@ export async function serve(folder, port = 0) {
       'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
       'X-Content-Type-Options': 'nosniff',
       'Cache-Control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-      // shared memory and precise clocks need an isolated page
+      // browsers only give isolated pages access to shared memory and precise clocks
       'Cross-Origin-Opener-Policy': 'same-origin',
       'Cross-Origin-Embedder-Policy': 'require-corp',
     })

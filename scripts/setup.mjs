@@ -1,4 +1,5 @@
-// What has to be there before anything else runs. Plain Node.js: it works before any install.
+// Checks and installs what the other scripts need. It uses nothing but Node.js, because it runs before any package is
+// installed.
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -6,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** Ends the program with a sentence for the person who typed the command. */
+/** Shows an error message and ends the program. */
 function fail(sentence) {
   console.error(sentence)
   process.exit(1)
@@ -19,7 +20,7 @@ export function checkNode() {
   }
 }
 
-/** Installs the packages when they are missing or differ from the lock file. */
+/** Installs a folder's packages if some are missing or have another version than in the lock file. */
 export function installPackages(folder = root) {
   const wanted = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8')).packages
   if (isInstalled(folder, wanted)) return
@@ -34,7 +35,7 @@ export function installPackages(folder = root) {
 }
 
 function isInstalled(folder, wanted) {
-  // npm writes what it installed into this file, packages of other platforms left out
+  // in this file, npm lists the packages that it has installed
   const list = join(folder, 'node_modules/.package-lock.json')
   if (!existsSync(list)) return false
   const have = JSON.parse(readFileSync(list, 'utf8')).packages
@@ -77,7 +78,7 @@ function runnable(path) {
   }
 }
 
-/** The path of an installed Chromium-family browser, or null. `MIRELO_BROWSER` wins. */
+/** Returns the path of an installed Chromium-family browser, or null. `MIRELO_BROWSER` takes precedence. */
 export function findBrowser() {
   const set = process.env.MIRELO_BROWSER
   if (set) return runnable(set) ? set : fail(`MIRELO_BROWSER names ${set}, which can't be run.`)
@@ -100,31 +101,32 @@ export function findPostgres() {
 }
 
 const FONTS = '/usr/share/fonts'
-/** The font families with Hebrew that the engine looks for on Linux, by their file names. */
+/** Matches the font files with Hebrew characters that the engine looks for on Linux. */
 const HEBREW = /(NotoSansHebrew|DejaVuSans)[^/]*$/
 const hasHebrewFont = () =>
   existsSync(FONTS) && readdirSync(FONTS, { recursive: true }).some((path) => HEBREW.test(path))
 
 /**
- * What the application and its tests start or use, each with its Debian packages. `isHere` finds programs that
- * aren't on the path. Debian runs servers in the background once they are installed, so only CI installs them.
+ * Programs that the application or its tests need, with their Debian packages. `isHere` checks whether a program is
+ * installed if it isn't on the PATH. `isServer` marks servers, which are only installed in CI, because Debian starts
+ * them in the background.
  */
 export const TOOLS = {
-  // shows the application; it has no fonts and no fast graphics of its own
+  // the browser that shows the application. Its package comes without fonts and fast graphics
   Chromium: {
     packages: ['chromium', 'chromium-sandbox', 'fonts-liberation', 'libgl1-mesa-dri'],
     isHere: () => findBrowser() !== null,
   },
-  // the layout of texts is compared with browsers'
+  // tests compare the layout of Hebrew texts with the browser's
   'a Hebrew font': { packages: ['fonts-noto-core'], isHere: hasHebrewFont },
-  // a display without a screen, with a window manager, mouse, keys, clipboard and other programs' windows
+  // a virtual screen with a window manager, and programs that control the mouse, keys, clipboard and windows
   Xvfb: { packages: ['xvfb'] },
   openbox: { packages: ['openbox'] },
   xdotool: { packages: ['xdotool'] },
   xclip: { packages: ['xclip'] },
   xmessage: { packages: ['x11-utils'] },
   xprop: { packages: ['x11-utils'] },
-  // read exported PDF files, videos and archives
+  // programs with which tests check exported PDF files, videos and archives
   pdfinfo: { packages: ['poppler-utils'] },
   pdftocairo: { packages: ['poppler-utils'] },
   pdftoppm: { packages: ['poppler-utils'] },
@@ -133,12 +135,12 @@ export const TOOLS = {
   ffprobe: { packages: ['ffmpeg'] },
   unzip: { packages: ['unzip'] },
   python3: { packages: ['python3'] },
-  // lists the processes that agents started
+  // lists running processes, so that tests can check those of agents
   ps: { packages: ['procps'] },
-  // open links and files with the application
+  // programs that open links and files with the application
   'xdg-mime': { packages: ['xdg-utils'] },
   gio: { packages: ['libglib2.0-bin'] },
-  // the service on several machines, and its single sign-on
+  // servers for testing the cloud service: a database, an object store with its cache, and single sign-on
   PostgreSQL: { packages: ['postgresql'], isServer: true, isHere: () => findPostgres() !== null },
   Swift: {
     packages: ['swift-account', 'swift-container', 'swift-object', 'swift-proxy'],
@@ -153,14 +155,14 @@ export const TOOLS = {
   },
 }
 
-/** Returns those of the tools that aren't installed. */
+/** Returns the tools that aren't installed. */
 export const missingTools = (...names) => names.filter((name) => !(TOOLS[name].isHere?.() ?? isOnPath(name)))
 
 const isDebian = existsSync('/etc/debian_version')
 
 /**
- * Returns the packages of the tools that this release has: one unknown package would keep apt from installing any.
- * Without package lists it returns all.
+ * Returns the Debian packages of the tools. Packages that this version of Debian doesn't have are left out, because apt
+ * would otherwise install none of them. If apt knows no packages at all, all are returned.
  */
 function packagesOf(names) {
   const packages = [...new Set(names.flatMap((name) => TOOLS[name].packages))]
@@ -170,7 +172,7 @@ function packagesOf(names) {
   return known.length > 0 ? known : packages
 }
 
-/** Installs tools as root on Debian; elsewhere it does nothing. */
+/** Installs tools. This only works for root on Debian, and does nothing otherwise. */
 function installTools(names) {
   if (names.length === 0 || !isDebian || process.getuid() !== 0 || !isOnPath('apt-get')) return
   console.error(`Installing ${names.join(', ')} ...`)
@@ -186,7 +188,7 @@ function installTools(names) {
   apt('install', '-y', '--no-install-recommends', ...packagesOf(names))
 }
 
-/** Returns what the user can type to install the tools. */
+/** Returns the command with which the user can install the tools. */
 export function installCommand(names) {
   if (isDebian) return `sudo apt-get update && sudo apt-get install ${packagesOf(names).join(' ')}`
   const browser = { darwin: 'brew install --cask chromium', win32: 'winget install Google.Chrome' }
@@ -196,7 +198,10 @@ export function installCommand(names) {
   )
 }
 
-/** Finds the browser, installs it where that needs no question, else says the one command that does. */
+/**
+ * Returns the path of the browser, and installs it first if that is possible without a password. Otherwise, ends the
+ * program and shows the command that installs it.
+ */
 export function needBrowser() {
   installTools(missingTools('Chromium'))
   return (
@@ -207,7 +212,7 @@ export function needBrowser() {
   )
 }
 
-/** Installs the tools of the tests where that needs no question; returns those that are still missing. */
+/** Installs the tools that tests need, if that is possible without a password. Returns those that are still missing. */
 export function provideTools({ withServers }) {
   const wanted = Object.keys(TOOLS).filter((name) => withServers || !TOOLS[name].isServer)
   installTools(missingTools(...wanted))

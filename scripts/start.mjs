@@ -1,5 +1,5 @@
-// `npm start`: sets up, builds what changed and opens the application.
-// With the name of a developer page (`playground`, `gallery`, `admin`) it serves that page instead.
+// `npm start`: installs packages, builds what has changed and opens the application.
+// With the name of a page for developers (`playground`, `gallery`, `admin`), it opens that page instead.
 import { spawn, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -12,17 +12,17 @@ const isPage = isDeveloperPage || page === 'web'
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 const opensWindow = !isPage && hasDisplay
 
-/** In this very process: another one would cost a tenth of a second. */
+/** Runs a built program in this process, because starting another one takes a tenth of a second. */
 const run = (program) => import(pathToFileURL(join(out, program)).href)
 
 checkNode()
 if (opensWindow) {
   process.env.MIRELO_BROWSER = needBrowser()
-  // the browser starts while it is looked up whether a build is due
+  // start the browser first, and check in the meantime whether a build is needed
   if (canLaunch()) {
     const { launch } = await run('launch.js')
     if (!isBuilt()) {
-      // its window would stand empty until the end of the build: another one starts then
+      // the window would stay empty during the build: close it, and open another one afterwards
       launch.firstBrowser.kill()
       launch.firstBrowser = null
     }
@@ -30,7 +30,7 @@ if (opensWindow) {
 }
 installPackages()
 if (!isBuilt()) {
-  // in a process of its own: what builds would keep half a gigabyte until the application ends
+  // build in a separate process, which frees its half a gigabyte of memory when it ends
   const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.mjs')], { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }

@@ -1,5 +1,5 @@
-// `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path
-// holds one, and a failing one isn't tried again.
+// `npm test` installs what is needed, and runs all checks and tests. `npm test WORD ...` only runs the tests whose path
+// contains one of the words, and doesn't repeat failed ones.
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -15,7 +15,7 @@ import {
   root,
 } from './setup.mjs'
 
-/** In CI, servers are installed too, and a test that is left out fails the run. */
+/** Whether this is a CI run. If so, servers are installed too, and the run fails if tests had to be skipped. */
 const isCI = !['', '0', 'false'].includes(process.env.CI ?? '')
 
 checkNode()
@@ -28,7 +28,7 @@ if (browser) process.env.MIRELO_BROWSER = browser
 const only = process.argv.slice(2)
 const isAll = only.length === 0
 const failed = []
-/** What each test lacks that didn't run. */
+/** The skipped tests, with the tools that each of them lacks. */
 const leftOut = new Map()
 
 if (isAll && missing.length > 0)
@@ -52,7 +52,7 @@ async function step(name, file, args) {
   return conclude(name, status === 0, Date.now() - started)
 }
 
-/** Runs a check in the background; the returned function prints its output once it has ended. */
+/** Starts a check in the background. Returns a function that waits for its end and prints its output. */
 function startCheck(name, file, ...args) {
   const started = Date.now()
   const run = spawn(process.execPath, [file, ...args], { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -67,7 +67,7 @@ function startCheck(name, file, ...args) {
   }
 }
 
-/** Checks types; what didn't change since the last run isn't checked again. */
+/** Checks the types of a folder. Files that haven't changed since the last run aren't checked again. */
 const startTypes = (name, folder, cache) =>
   startCheck(
     name,
@@ -76,7 +76,7 @@ const startTypes = (name, folder, cache) =>
     ...(process.stdout.isTTY ? ['--pretty'] : []),
   )
 
-/** Runs a project's tests; returns whether all is fine, and the paths of the failed files. */
+/** Runs the tests of a project. Returns whether all succeeded, and the paths of the files with failures. */
 async function vitest(project, words = only, more = [], name = `${project} tests`) {
   const report = join(tmpdir(), `mirelo-tests-${process.pid}.json`)
   const isFine = await step(name, tool('vitest/vitest.mjs'), [
@@ -97,13 +97,13 @@ async function vitest(project, words = only, more = [], name = `${project} tests
 }
 
 /**
- * A test that fails is tried again where it stands. Where it began with what the ones before it left, that is gone by
- * then, and a file whose application didn't start is left out whole. So up to three red files run once more from their
- * beginning, with nothing else beside them; what the first run said stays in the output.
+ * Runs the tests in a real browser. A failed test is repeated immediately, but that can't help if it needs the state
+ * that earlier tests in its file have left, or if the application didn't start. Up to three failed files are therefore
+ * repeated from the beginning, one after another.
  */
 async function realRuns() {
   const { isFine, red } = await vitest('e2e')
-  // without a failed file, something else went wrong, and no names would mean all files
+  // if no file has failed, the problem is another one, and an empty list of files would run all tests
   if (!isAll || isFine || red.length === 0 || red.length > 3) return
   const title = `${red.map((name) => basename(name)).join(', ')} once more`
   const again = await vitest('e2e', red, ['--no-file-parallelism'], title)
@@ -130,7 +130,7 @@ const checks = [
 const endChecks = async () => {
   for (const end of checks.splice(0)) await end()
 }
-// a long run begins with what the checks found, a short one isn't kept waiting
+// if all tests run, show the results of the checks first; otherwise start with the tests
 if (isAll) await endChecks()
 const projects = isAll ? new Set(['unit', 'cloud', 'cloud-servers', 'e2e']) : matchingProjects()
 if (projects.size === 0) {
@@ -138,7 +138,10 @@ if (projects.size === 0) {
   failed.push('tests')
 }
 
-/** Whether the tools for all tests of a project are there; otherwise the project is left out. */
+/**
+ * Whether a project can run, because all tools that it needs are installed. Otherwise, it is added to the skipped
+ * tests.
+ */
 function canRun(project, ...tools) {
   if (!projects.has(project)) return false
   const lacking = missingTools(...tools)
@@ -148,7 +151,7 @@ function canRun(project, ...tools) {
 
 if (projects.has('unit')) await vitest('unit')
 if (projects.has('cloud')) await vitest('cloud')
-// the same on a database server and an object store
+// the tests of the cloud service again, this time with a database server and an object store
 if (canRun('cloud-servers', 'PostgreSQL', 'Swift', 'memcached')) await vitest('cloud-servers')
 if (projects.has('e2e')) await step('build', join(root, 'scripts/build.mjs'), [])
 if (canRun('e2e', 'Chromium')) await realRuns()

@@ -1,6 +1,6 @@
 /**
- * Unpacks the faces that ship with the application into plain TrueType, the form that shaping,
- * drawing and PDF embedding all read. Run it again after raising the version of `inter-ui`.
+ * Unpacks the application's fonts to TrueType files, which text layout, drawing and PDF export can read. Run this
+ * script again after updating `inter-ui`.
  */
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'

@@ -1,6 +1,6 @@
 /**
- * Reads how the pages' sources use the design system, and which controls they make by hand. The developer
- * gallery carries the answer, made afresh with every build.
+ * Finds out how the source code of the pages uses the design system, and where it has custom controls instead. Every
+ * build updates the result, which the developer gallery shows.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -13,26 +13,26 @@ import type {
 } from '../src/renderer/gallery/usages/types.ts'
 
 const PAGES = 'src/renderer'
-/** The design system itself and the developer pages are no users of it. */
+/** Folders to skip: the design system itself, and pages for developers. */
 const SKIPPED = /^src\/renderer\/(design|gallery|playground|boot\/dev)\//
-/** The inputs that make a look; all others are content or behaviour. */
+/** Properties that change how a component looks. All others are content or behaviour. */
 const LOOK_INPUTS =
   /^(variant|tone|size|icon|prefix|suffix|unit|fullWidth|width|disabled|shape|hideLabel|showLabel|prefixTone|floating|secondary|compact|chevron|collapsible|header|pad|axis|side)$/
 const CONTROL_TAGS = /^(button|a|input|select|textarea)$/
-/** Roles that make a control of any other element. */
+/** Values of `role` that turn an element of any kind into a control. */
 const CONTROL_ROLES = /^(button|option|tab|slider|switch|checkbox|radio|menuitem)$/
 const MOST_PLACES = 10
 
 interface Element {
   name: string
   line: number
-  /** Input to its value: a literal as it is, anything else as `{…}`. */
+  /** The element's properties. Values that aren't literals are replaced by "{…}". */
   inputs: Map<string, string | number | true>
-  /** What stands between the tags, up to the next closing one. */
+  /** The source code between the element's tags, up to the first closing tag. */
   inside: string
 }
 
-/** The end of a braced expression or a quoted text that starts at `at`. */
+/** Returns the end of the braced expression or quoted string that begins at `at`. */
 function endOf(source: string, at: number): number {
   const open = source[at]
   if (open !== '{') return source.indexOf(open as string, at + 1) + 1
@@ -59,7 +59,7 @@ function literal(text: string): string | number | true {
 
 function* elementsOf(source: string): Generator<Element> {
   for (const { 1: name = '', index } of source.matchAll(/<([A-Za-z][\w.]*)(?=[\s/>])/g)) {
-    // a type argument stands directly behind a name
+    // skip type arguments, such as `<Phase>` in `useState<Phase>`
     if (/\w/.test(source[index - 1] ?? '')) continue
     const inputs: Element['inputs'] = new Map()
     let at = index + 1 + name.length
@@ -87,7 +87,7 @@ function* elementsOf(source: string): Generator<Element> {
 const isControl = ({ name, inputs }: Element) =>
   /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
 
-/** The text a reader sees between the tags, when it is written there and not computed. */
+/** Returns the text that a reader sees between the tags, or undefined if it is computed. */
 function textIn(inside: string): string | undefined {
   const [, translated] = /\bt\(\s*'([^']+)'/.exec(inside) ?? []
   const plain = inside.replace(/<[^>]*>/g, '').trim()
@@ -99,7 +99,7 @@ const place = (where: { locs: SourcePlace[]; count: number }, at: SourcePlace) =
   if (where.locs.length < MOST_PLACES) where.locs.push(at)
 }
 
-/** The design-system control that a hand-made one resembles, and the inputs that would replace it. */
+/** Returns the component of the design system that could replace a custom control, and the properties to use. */
 function resembled(
   element: Element,
   text: string | undefined,
@@ -121,13 +121,16 @@ function resembled(
   }
 }
 
-/** What a style sheet says of a class by itself, and what a control in it would miss where it stands alone. */
+/**
+ * Returns the styles that a style sheet gives to a class. `needsContext` says why a control with this class wouldn't
+ * look right on its own.
+ */
 function styleOf(css: string, className: string): Pick<CustomControl, 'box' | 'needsContext'> {
   const plain = css.replace(/\/\*[^]*?\*\//g, '')
   const found = new RegExp(`([^{};]*\\.${className})(?![\\w-])[^{};]*\\{`).exec(plain)
   if (!found) return { needsContext: 'no rule for this class' }
   const start = found.index + found[0].length
-  // declarations come before the rules inside
+  // the class's own declarations come before its nested rules
   const [declarations = ''] = /^[^{}]*/.exec(plain.slice(start)) ?? []
   const box = Object.fromEntries(
     [...declarations.matchAll(/([\w-]+):\s*([^;]+);/g)].map(([, name = '', value = '']) => [

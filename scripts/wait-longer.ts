@@ -1,4 +1,4 @@
-// What `vi.waitFor` waits for comes later on a busy machine than within its one second.
+// Increases the time limit of `vi.waitFor` from 1 s to 20 s, because a busy machine needs longer.
 import { vi } from 'vitest'
 
 const { waitFor } = vi

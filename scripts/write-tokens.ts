@@ -1,4 +1,6 @@
-/** Writes the files that come from the design tokens. Run it after changing them: `npx tsx scripts/write-tokens.ts`. */
+/**
+ * Generates the files that contain design tokens. Run it after changing the tokens: `npx tsx scripts/write-tokens.ts`.
+ */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { renderSurfaceTable, renderTokensCss } from '../src/shared/design/writers.ts'

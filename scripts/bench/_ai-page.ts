@@ -1,4 +1,4 @@
-// Runs in the browser: what AI does in a file, with a model that answers at once.
+// Runs in the browser. Measures the editor's part of AI features, with a simulated model that responds immediately.
 import { createEngine, type Engine } from '../../engine/index.ts'
 import { createNodes } from '../../src/renderer/editor/agents/tools/create.ts'
 import { EditorController } from '../../src/renderer/editor/controller/controller.ts'

@@ -1,4 +1,4 @@
-// The application with a service beside it, and people who have a shared file open and say where their pointers are.
+// Starts the application with a cloud service, and simulates people who open a shared file and move their pointers.
 import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'ws'
@@ -7,12 +7,12 @@ import type { EditorHands } from '../../e2e/editor.ts'
 import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
 import { PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 
-/** Works on the application with this folder of data, which goes at the end. */
+/** Runs `work` with an application that uses this data folder, and deletes the folder afterwards. */
 export async function withColleagues(
   userData: string,
   work: (
     app: Awaited<ReturnType<typeof startApplication>>,
-    /** Shares a file and lets so many people in. */
+    /** Shares a file and lets this many simulated people open it. */
     invite: (editor: EditorHands, count: number) => Promise<WebSocket[]>,
   ) => Promise<void>,
 ): Promise<void> {
@@ -36,7 +36,7 @@ export async function withColleagues(
   }
 }
 
-/** Lets so many people in by the file's link. */
+/** Lets simulated people open a shared file by its link. */
 async function joinRoom(origin: string, link: string, count: number): Promise<WebSocket[]> {
   const key = new URL(link).pathname.split('/').at(-1)!
   const sockets: WebSocket[] = []
@@ -59,7 +59,7 @@ async function joinRoom(origin: string, link: string, count: number): Promise<We
         copy: `copy-${i}`.padEnd(24, 'x'),
       }),
     )
-    // until the room has answered, nobody would see them
+    // others see a person only after the service has responded
     await new Promise((done) => socket.once('message', done))
   }
   return sockets

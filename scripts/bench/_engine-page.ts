@@ -1,4 +1,4 @@
-// Runs in the browser: one mixed page on the engine's canvas, or on a library's.
+// Runs in the browser. Draws one page with the engine or with another canvas library, to compare their speed.
 import { playLargePage, playTenPages } from '../../e2e/large-page.ts'
 import { createEngine, PointerType } from '../../engine/index.ts'
 import { type Bench, fit, HEIGHT, measure, type Times, WIDTH } from './_engine-steps.ts'

@@ -1,5 +1,5 @@
-// Two libraries that people use to put many objects on a canvas, used as their guides advise: groups are kept as
-// pictures, those out of view hidden, and what is dragged lies on a canvas or in a container of its own.
+// Draws the same page with two other canvas libraries, in the way that their guides recommend: groups are cached as
+// images, groups outside the view are hidden, and a dragged shape is drawn separately.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
 import { type Bench, fit, HEIGHT, WIDTH } from './_engine-steps.ts'
@@ -7,7 +7,7 @@ import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, WORD } fro
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
 
-/** Where a group lies on screen; whoever is out of view needs no drawing. */
+/** Whether a group is inside the view. All others can be hidden. */
 const shows = ({ x, y }: { x: number; y: number }, view: { x: number; y: number; zoom: number }) => {
   const [left, top] = [x * view.zoom + view.x, y * view.zoom + view.y]
   return left < WIDTH && top < HEIGHT && left + GROUP.w * view.zoom > 0 && top + GROUP.h * view.zoom > 0

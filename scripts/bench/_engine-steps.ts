@@ -1,5 +1,5 @@
-// What is done on each canvas, and how long it takes until a person sees it. Nothing reads pixels back: of a canvas that
-// is read often, the browser keeps a copy in plain memory, which is another canvas than people have.
+// Measures the same actions on each canvas, until the user would see the result. Pixels are never read back, because
+// the browser would then keep the canvas in ordinary memory, unlike for users.
 import { GROUP, groups, MIDDLE } from './_mixed-page.ts'
 
 export const WIDTH = 1280
@@ -12,38 +12,46 @@ interface View {
 }
 
 export interface Bench {
-  /** From the stored form in memory to the first whole picture. */
+  /** Loads the document from memory and draws the first complete image. */
   open(): Promise<void>
-  /** One frame of another part of the page. */
+  /** Draws one frame with another part of the page. */
   look(view: View): void
-  /** Until that picture is as sharp as it gets. */
+  /** Resolves when the image has its full quality. */
   sharp(): Promise<void>
-  /** One frame of a dragged shape, from inside its group or from its edge; the first step takes it up. */
+  /**
+   * Draws one frame while a shape is dragged. `edge` chooses a shape whose movement changes the size of its group. Step
+   * 0 starts the drag.
+   */
   drag(edge: boolean, step: number): void
   drop(): void
   close(): void
 }
 
-/** Code is compiled for speed only after some hundred frames, which a first gesture brings within seconds. */
+/**
+ * How often to repeat each action. Browsers optimise code only after some hundred frames, which a user reaches within
+ * seconds.
+ */
 const ROUNDS = 12
 
 const last = groups.at(-1)!
 const zoom = Math.min((WIDTH - 96) / (last.x + GROUP.w), (HEIGHT - 96) / (last.y + GROUP.h))
-/** The whole page. */
+/** Position and zoom that show the whole page. */
 export const fit: View = {
   x: (WIDTH - (last.x + GROUP.w) * zoom) / 2,
   y: (HEIGHT - (last.y + GROUP.h) * zoom) / 2,
   zoom,
 }
 const middle = groups[MIDDLE]!
-/** One group and those around it, at 100 %. */
+/** Position and zoom that show one group and its neighbours at 100 %. */
 const near: View = {
   x: Math.round(WIDTH / 2 - middle.x - GROUP.w / 2),
   y: Math.round(HEIGHT / 2 - middle.y - GROUP.h / 2),
   zoom: 1,
 }
 
-/** The browser runs without a limit for its frames, so the next one begins as soon as this one is on its way. */
+/**
+ * Resolves with the next frame. The frame rate is unlimited here, so the next frame begins as soon as one is finished.
+ */
 const nextFrame = () => new Promise<number>((done) => requestAnimationFrame(() => done(performance.now())))
 
 export const STEPS = ['open', 'pan', 'zoom', 'drag', 'stretch'] as const
@@ -55,12 +63,15 @@ const rest = () => new Promise((done) => setTimeout(done, 300))
 async function timed(run: () => unknown): Promise<number> {
   const start = performance.now()
   await run()
-  // the frame that takes it up, and the one after that
+  // wait for the frame that draws the change, and for the one after it, which begins when the change is visible
   await nextFrame()
   return (await nextFrame()) - start
 }
 
-/** Opens the page; the rest is measured once somebody has weighed it. */
+/**
+ * Opens the page and measures how long that takes. The returned function `use` measures all other actions, so that the
+ * caller can measure the memory first.
+ */
 export async function measure(bench: Bench): Promise<{ open: number; use(): Promise<Times> }> {
   const open = await timed(() => bench.open())
   const use = async () => {
@@ -73,13 +84,14 @@ export async function measure(bench: Bench): Promise<{ open: number; use(): Prom
         times.push(now - last)
         last = now
       }
-      // the first one takes things up
+      // leave out the first frame, which also prepares the movement
       return median(times.slice(1))
     }
     let pan = 0
     for (let round = 0; round < ROUNDS; round++)
       pan = await frames((i) => bench.look({ ...fit, x: fit.x + (i % 2 ? 7 : -6) }))
-    // close behind the zoom that opening ended with, this one would be a step of the same gesture, sharp only at its end
+    // pause first: a zoom right after the last movement would belong to the same gesture, and only become sharp when
+    // that ends
     await rest()
     const [x, y] = [2 * fit.x - WIDTH / 2, 2 * fit.y - HEIGHT / 2]
     const zoom = await timed(async () => {

@@ -1,33 +1,36 @@
-// The script time of single frames, from the browser's own trace. The page's metrics leave out what runs after an
-// `await`, such as the whole of a paste.
+// Measures the script time of single frames with the browser's trace. The page's own metrics don't include code that
+// runs after an `await`, such as most of a paste.
 import type { Browser, CDPSession, Frame } from 'playwright-core'
 
 interface TraceEvent {
   name: string
   pid: number
   tid: number
-  /** In µs, on the clock of the page's metrics. */
+  /** Start time in µs, on the same clock as the page's metrics. */
   ts: number
   dur?: number
-  /** The part of `dur` in which the thread had a core. */
+  /** CPU time in µs: the part of `dur` in which the thread wasn't waiting for a core. */
   tdur?: number
 }
 
 const SCRIPT = new Set(['FunctionCall', 'RunMicrotasks', 'EvaluateScript'])
-/** A script may wait for these; the page's metrics don't count them as script either. */
+/**
+ * Layout that runs while a script waits for it. It is subtracted, because the page's metrics don't count it as script
+ * time either.
+ */
 const LAYOUT = new Set(['Layout', 'UpdateLayoutTree'])
 const MARK = 'traced page'
 
-/** For a stretch of time in µs: the script in ms of each of its frames, with what ran since the frame before. */
+/** Returns the script time of each frame between two times, in ms. `from` and `to` are in µs. */
 export type FrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
 
-/** In µs, on the clock of the trace; the session has `Performance` enabled. */
+/** Returns the current time in µs, on the clock of the trace. The session must have `Performance` enabled. */
 export async function clockOf(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'Timestamp')?.value ?? 0) * 1e6
 }
 
-/** Traces what the page does during `work`. */
+/** Records a trace of the page while `work` runs. Returns a function that reads the times of its frames. */
 export async function traceFrames(
   browser: Browser,
   page: Frame,

@@ -1,4 +1,4 @@
-// The editor of the real application with a large document, and the script time that each input costs.
+// Opens a large document in the real application, and measures the script time that each user input costs.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,35 +10,38 @@ import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
 import { clockOf, traceFrames } from './_frames.ts'
 
-/** The script that ran from an input until canvas, panels and lists all showed what it did. */
+/** The script time from an input until the canvas, the panels and the lists all show its result. */
 export interface Measured {
   name: string
   ms: number
-  /** Without the time that the page waited for a core, which a busy machine adds. */
+  /** CPU time in ms. In contrast to `ms`, it doesn't include waiting for a core on a busy machine. */
   cpuMs: number
-  /** Of the longest of those frames. */
+  /** Script time of the longest of these frames, in ms. */
   frameMs: number
   frameCpuMs: number
 }
 
 export interface Bench {
-  /** Its folder of data. */
+  /** The application's data folder. */
   userData: string
   app: Awaited<ReturnType<typeof startApplication>>
   editor: EditorHands
-  /** An empty file in a tab behind. */
+  /** The editor of an empty file, in a background tab. */
   other: EditorHands
-  /** One input of the work that is measured. */
+  /** Performs one input and measures it. Must be called during `measure`. */
   step(name: string, input: () => Promise<unknown>): Promise<void>
-  /** What every step of some work cost. */
+  /** Runs some work, and returns the cost of each step in it. */
   measure(work: () => Promise<unknown>): Promise<Measured[]>
   stop(): Promise<void>
 }
 
-/** At least; panels and the layers list may follow the canvas later, and all of that counts. */
+/**
+ * Minimum number of frames to wait after an input. Panels and the layers list may change later than the canvas, and are
+ * measured too.
+ */
 const FRAMES = 3
 
-/** Resolves when all of them show the last input. */
+/** Resolves when the canvas, the panels and the lists show the result of the last input. */
 export const shown = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
@@ -57,7 +60,7 @@ export async function openLarge(layers: number): Promise<Bench> {
   const editor = await openEditor(app, 'Large', fileKey)
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
-  // the first pictures, thumbnails and snapshots are another bench's
+  // wait until the page has created its first images, thumbnails and snapshots, which other benchmarks measure
   await new Promise((done) => setTimeout(done, 12_000))
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
@@ -89,7 +92,7 @@ export async function openLarge(layers: number): Promise<Bench> {
     },
     async stop() {
       await app.end()
-      // the browser's last processes may still write
+      // wait, because the browser's last processes may still be writing to the folder
       await new Promise((done) => setTimeout(done, 500))
       rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
     },

@@ -1,20 +1,20 @@
-// The layers panel over a page of 10,000 layers, all open, in the real application.
+// Measures the layers panel in the real application, with a page of 10,000 layers that are all expanded.
 import { until } from '../../e2e/application.ts'
 import { type Bench, openLarge } from './_hands.ts'
 
 const ROW = 32
 
-/** Script in ms for one input. */
+/** Script time for one input, in ms. */
 export interface Cost {
-  /** Of all frames that show what it did. */
+  /** Time of all frames until the result is visible. */
   whole: number
-  /** Of the longest of them. */
+  /** Time of the longest frame. */
   frame: number
-  /** The same without the time that the page waited for a core. */
+  /** CPU time of the longest frame, which doesn't include waiting for a core. */
   cpu: number
 }
 
-/** What every input costs, by the kind of work on the list. */
+/** Returns the costs of all inputs by their kind, such as "scroll" or "rename". */
 export async function layersPanel(): Promise<Map<string, Cost[]>> {
   const bench = await openLarge(10_000)
   try {
@@ -42,7 +42,10 @@ async function workOnLayers({ app, editor, step }: Bench) {
     for (let i = 0; i < times; i++) await run(i)
   }
   const shown = () => page.locator('.layers').innerHTML()
-  /** An input that must change something of the list: one that misses would cost nothing. */
+  /**
+   * Measures an input, and checks that it has changed the list. An input that misses its target would otherwise look
+   * fast.
+   */
   const work = async (name: string, input: () => Promise<unknown>) => {
     const before = await shown()
     await step(name, input)
@@ -84,7 +87,7 @@ async function workOnLayers({ app, editor, step }: Bench) {
     await keyboard.type('Name')
     await work('rename', () => keyboard.press('Enter'))
   })
-  // designs all over the page: the list jumps far each time
+  // click designs all over the page, so that the list has to scroll far each time
   const places = await page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const { x, y, zoom } = store.camera

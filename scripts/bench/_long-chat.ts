@@ -1,4 +1,5 @@
-// A chat of 300 messages and 3,000 steps: the script that opening it takes, and that of a word that streams into it.
+// Measures a chat with 300 messages and 3,000 tool calls: the script time for opening it, and for each word that
+// arrives in it.
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -61,7 +62,7 @@ export async function benchLongChat(): Promise<void> {
     }
     const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
     const rest = () => wait(1500)
-    /** Pages go on with work of their own for a while, such as making their panels ready. */
+    /** Waits until the page runs almost no more code. After loading, it still prepares its panels, for example. */
     const settled = async () => {
       for (let quiet = 0, last = await script(); quiet < 3; ) {
         await rest()
@@ -71,7 +72,7 @@ export async function benchLongChat(): Promise<void> {
       }
     }
     await page.locator('.agent-chat-row').waitFor()
-    // the file's own opening is another bench's
+    // wait until the file is open, which another benchmark measures
     await settled()
     const before = await script()
     await page.locator('.agent-chat-row').dispatchEvent('click')
@@ -91,7 +92,7 @@ export async function benchLongChat(): Promise<void> {
     await ask('Speak')
     await page.getByText('word0').waitFor()
     const start = await script()
-    // looking for the word would run in the page too
+    // check rarely, because the search for the word also runs in the page
     for (let count = 0; !count; count = await page.getByText(`word${WORDS - 1}`).count()) await wait(6000)
     console.log(`agents.word ${(((await script()) - start) / WORDS).toFixed(1)} ms`)
   } finally {

@@ -1,4 +1,4 @@
-// A page as designers fill it: 50,000 layers, of which each hundredth is a group around the others.
+// A page like designers create: 50,000 layers, of which 500 are groups with 99 shapes each.
 import { keysBetween, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 
 export interface Shape {
@@ -17,14 +17,14 @@ const GROUPS = 500
 const COLUMNS = 25
 const SHAPES = 99
 const KINDS = ['box', 'card', 'ellipse', 'text'] as const
-/** Of every shape. */
+/** Size of every shape, in page units. */
 export const SIZE = { w: 36, h: 26 }
 export const GROUP = { w: 10 * 44 - 8, h: 10 * 34 - 8 }
 export const FONT = 11
 export const WORD = 'Label'
-/** One in the middle of its group, and the one at its end. */
+/** Indexes of two shapes in a group: one in the middle, and one that alone reaches the right edge. */
 export const [INNER, OUTER] = [44, SHAPES - 1]
-/** A group in the middle of the page. */
+/** Index of a group in the middle of the page. */
 export const MIDDLE = 262
 
 export const groups: ShapeGroup[] = Array.from({ length: GROUPS }, (_, g) => ({
@@ -32,7 +32,7 @@ export const groups: ShapeGroup[] = Array.from({ length: GROUPS }, (_, g) => ({
   y: Math.floor(g / COLUMNS) * 380,
   shapes: Array.from({ length: SHAPES }, (_, i) => ({
     kind: KINDS[i % 4]!,
-    // the last one alone reaches to the right end
+    // only the last shape reaches the right edge, so that moving it changes the size of the group
     x: (i === OUTER ? 9 : i % 9) * 44,
     y: Math.floor(i / 10) * 34,
     color: (((g * SHAPES + i) * 2654435761) >>> 8) & 0xffffff,
@@ -44,7 +44,7 @@ export const refOf = (group: number, shape: number) => `${SESSION}:${group * (SH
 
 const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
 
-/** The same page as a stored document. */
+/** Returns the page as a document that can be stored. */
 export function documentOf(): Message {
   const page = { sessionID: 0, localID: 1 }
   const root = { sessionID: 0, localID: 0 }

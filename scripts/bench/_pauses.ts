@@ -1,7 +1,10 @@
-// How long a page stands still.
+// Measures how long a page is blocked.
 import type { Frame } from 'playwright-core'
 
-/** Begins to look at the page's clock every few ms. Answers what tells the longest time between two looks, in ms. */
+/**
+ * Starts to check the page's clock every few ms. Returns a function that returns the longest time between two checks so
+ * far, in ms.
+ */
 export async function watchPauses(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const seen = { longest: 0, at: performance.now() }

@@ -1,10 +1,10 @@
-// Runs in the browser: 500 rectangles on their way over a canvas, by the engine's timeline and by two libraries.
+// Runs in the browser. Animates 500 rectangles with the engine's timeline, and with two other canvas libraries.
 import Konva from 'konva'
 import { Application, Graphics } from 'pixi.js'
 import { createEngine } from '../../engine/index.ts'
 import { HEIGHT, WIDTH } from './_engine-steps.ts'
 
-/** Waits until everything drawn so far is there. */
+/** Reads a pixel, because that waits until everything is drawn. */
 function readBack(canvas: HTMLCanvasElement) {
   const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
   if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
@@ -18,7 +18,7 @@ const WAY = 200
 const ids = Array.from({ length: COUNT }, (_, i) => `1:${i + 10}`)
 const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 25) * 36 })
 
-/** Shows a share of the way, and has it in pixels. */
+/** Draws the animation at a point in time between 0 and 1, and waits until it is finished. */
 type Show = (share: number) => void
 
 async function engine(): Promise<Show> {
@@ -104,7 +104,7 @@ async function pixi(): Promise<Show> {
   }
 }
 
-/** The median frame of a second, in ms. */
+/** Returns the median time for a frame of the animation, in ms. */
 async function play(make: () => Promise<Show>): Promise<number> {
   const show = await make()
   const times: number[] = []
@@ -114,7 +114,7 @@ async function play(make: () => Promise<Show>): Promise<number> {
     times.push(performance.now() - start)
     await new Promise((done) => setTimeout(done, 0))
   }
-  // the first second takes things up
+  // leave out the first second, which also includes preparations
   return times.slice(FRAMES).sort((a, b) => a - b)[FRAMES >> 1]!
 }
 

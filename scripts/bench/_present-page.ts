@@ -1,4 +1,4 @@
-// Runs in the browser: a prototype on a large page, and what its frames take.
+// Runs in the browser. Measures a prototype on a large page: its start, scrolling and transitions.
 import { createEngine, type Engine } from '../../engine/index.ts'
 import { BUTTONS, DETAILS, LIST } from './_prototype.ts'
 
@@ -23,12 +23,12 @@ const took = (work: () => void) => {
 export interface Frames {
   median: number
   worst: number
-  /** Layers painted after the first frame. */
+  /** Number of layers that were painted after the first frame. */
   painted: number
   layouts: number
 }
 
-/** Draws frames while something moves. */
+/** Draws frames and measures their time. `step` changes something before each frame, such as the view. */
 async function frames(engine: Engine, count: number, step?: (i: number) => void): Promise<Frames> {
   const times: number[] = []
   const total = (name: string) => engine.stats()[name] as number
@@ -52,7 +52,7 @@ async function frames(engine: Engine, count: number, step?: (i: number) => void)
   }
 }
 
-/** Milliseconds that the links of a page add to a frame in which the page moves. */
+/** Returns the time that a prototype's arrows add to each frame while the page is moved, in ms. */
 async function linkCosts(): Promise<number> {
   const engine = await engineOnCanvas()
   engine.loadKiwi(new Uint8Array(await (await fetch('links.bin')).arrayBuffer()))
@@ -74,7 +74,7 @@ Object.assign(window, {
     const bytes = new Uint8Array(await (await fetch('prototype.bin')).arrayBuffer())
     const editor = await engineOnCanvas()
     editor.loadKiwi(bytes)
-    // whoever presents has looked at the page
+    // draw another screen first: users have already looked at the page when they start the presentation
     editor.presentStart({ node: DETAILS })
     editor.frameNow()
     const start = took(() => {

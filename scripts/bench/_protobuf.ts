@@ -1,4 +1,5 @@
-// The document schema for protobufjs, as static code: the fastest it offers.
+// Prepares the document schema for protobufjs, a library that our own format is compared with. Uses generated code,
+// which is the fastest way that protobufjs offers.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -15,7 +16,7 @@ export interface ProtobufType {
   decode(bytes: Uint8Array): object
 }
 
-/** The `Message` type of the generated module. */
+/** Generates the code for protobufjs, and returns its type for a whole document message. */
 export async function protobufMessage(): Promise<ProtobufType> {
   mkdirSync(folder, { recursive: true })
   writeFileSync(`${folder}/document.proto`, protoOf())
@@ -50,7 +51,7 @@ function protoOf(): string {
 
 const isRecord = (type: string) => MODEL.has(type) && MODEL.def(type).kind !== 'ENUM'
 
-/** The record with enumeration values as protobufjs names them. */
+/** Converts a record to the form that protobufjs expects. It has other names for the values of enumerations. */
 export function protobufForm(def: string, value: unknown): unknown {
   const { byName } = MODEL.def(def)
   const result: Record<string, unknown> = {}

@@ -11,14 +11,19 @@ import { generateDocument } from '../generate-document.ts'
 
 const SESSION = 2 ** 21
 export const [LIST, DETAILS, MENU] = [1, 2, 3].map((id) => `${SESSION}:${id}`) as [string, string, string]
-/** The buttons of the list's header, by what they do. */
+/**
+ * Horizontal positions of the buttons in the list's header. Each button starts the transition that it is named after.
+ */
 export const BUTTONS = { push: 30, dissolve: 90, smart: 150, slide: 210 } as const
 const ROWS = 400
 const WIDTH = 1000
 
 const guid = (localID: number): GUID => ({ sessionID: SESSION, localID })
 
-/** A page of many layers with a prototype on it: a long list of 2,000 layers, and a screen with most of the same ones. */
+/**
+ * Returns a large page with a prototype: a long list with 1,600 layers, and a second screen that contains some of the
+ * same rows.
+ */
 export function prototypeDocument(layers: number): Message {
   const message = generateDocument({ layers })
   const page = message.nodeChanges!.find(({ type, internalOnly }) => type === 'CANVAS' && !internalOnly)!
@@ -98,13 +103,13 @@ export function prototypeDocument(layers: number): Message {
   ]
   for (const [x, type] of kinds)
     add(header, null, [x - 20, 10, 40, 40], { fillPaints: fill(1, 1, 1), prototypeInteractions: goes(type) })
-  // the same rows elsewhere: 50 of them show, and each has four layers
+  // the same rows at other positions: 50 are visible, with four layers each
   const details = screen(2, 900, { prototypeInteractions: goes('INSTANT_TRANSITION', true) })
   rows(details, 50, 60, 16)
   return { ...message, nodeChanges: [...message.nodeChanges!, ...nodes] }
 }
 
-/** A map of an application: screens in rows, each with buttons that lead to others. */
+/** Returns a document with a map of an application: rows of screens, each with three buttons that lead to others. */
 export function linkedDocument(links: number): Message {
   const nodes: NodeChange[] = []
   const each = 3

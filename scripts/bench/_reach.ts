@@ -1,5 +1,5 @@
-// What agents' looks beyond the file cost: a page of 400 elements made into layers' specs, and how long a search through
-// 30,000 files holds up the process that serves all windows.
+// Measures how agents access the web and files: how long it takes to convert a web page with 350 elements to layers,
+// and for how long a search through 30,000 files blocks the main process.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -17,7 +17,7 @@ const CARD = `<section style="display:flex;gap:8px;padding:16px;border:1px solid
 <p>Some <b>words</b> about it</p><a href="/">More</a></div></section>`
 
 export async function benchCapture(): Promise<void> {
-  // eight elements each
+  // each card has seven elements
   const server = createServer((_, answer) =>
     answer.setHeader('content-type', 'text/html').end(`<!doctype html><main>${CARD.repeat(50)}</main>`),
   )
@@ -57,7 +57,7 @@ export async function benchSearch(): Promise<void> {
     for (let part = 0; part < 30; part++) {
       mkdirSync(join(folder, `${part}`))
       for (let file = 0; file < 1000; file++)
-        // most files are small, and a few as large as they may be
+        // most files are small, and one in each folder is very large
         writeFileSync(join(folder, `${part}/${file}.txt`), text.repeat(file === 7 ? 32_000 : 60))
     }
     const delay = monitorEventLoopDelay({ resolution: 1 })

@@ -6,7 +6,7 @@ import { packagePatches } from '../package-patches.ts'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 
-/** Builds a page around one script of this folder and serves it, with files beside it. */
+/** Builds a page from a script in this folder, and serves it together with the given files. */
 export async function servePage(script: string, files: Record<string, Uint8Array>) {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-bench-'))
   await build({

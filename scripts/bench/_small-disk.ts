@@ -3,7 +3,7 @@ import { closeSync, mkdtempSync, openSync, rmSync, statfsSync, writeSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** A disk of a few megabytes in memory; null where this user may not make one. */
+/** Creates a small disk in memory. Returns null if the user doesn't have the rights for that. */
 export function smallDisk(megabytes: number) {
   const path = mkdtempSync(join(tmpdir(), 'mirelo-small-'))
   const mount = spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m`, 'tmpfs', path])
@@ -14,7 +14,7 @@ export function smallDisk(megabytes: number) {
   const ballast = join(path, 'ballast')
   return {
     path,
-    /** Leaves this many bytes free. */
+    /** Fills the disk until only this many bytes are free. */
     fill(leave: number) {
       rmSync(ballast, { force: true })
       const { bavail, bsize } = statfsSync(path)

@@ -1,4 +1,4 @@
-// Runs in the browser: looks a post with ten texts through, drawn by the processor.
+// Runs in the browser. Checks a social media post with ten texts for design problems, without a graphics card.
 import { createEngine } from '../../engine/index.ts'
 import { checkPost } from '../../src/renderer/editor/social/checks/check.ts'
 import { solid } from '../../src/shared/look/new-layers.ts'
@@ -46,10 +46,10 @@ async function check(): Promise<number[]> {
     ),
   ]
   engine.load({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never)
-  // its fonts come
+  // wait until the fonts are loaded
   await new Promise((done) => setTimeout(done, 1000))
   return Array.from({ length: LOOKS }, (_, i) => {
-    // nothing is kept from the look before
+    // change the post, so that no results of the previous check can be reused
     engine.setProps(['1:1'], { fillPaints: [solid(0.9 - i / 100)] })
     const start = performance.now()
     const found = checkPost({ engine }, '1:1')

@@ -1,4 +1,4 @@
-// The peer of the store's bench: change batches and documents in SQLite, answered behind the same port.
+// A store that keeps changes and documents in SQLite, for comparison with our own. Clients use both in the same way.
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { SCHEMA_BINARY } from '../../src/shared/schema/index.ts'

@@ -1,4 +1,4 @@
-// Copies a store's disk in the middle of the work, as a power cut would leave it, and looks what the copy holds.
+// Copies the store's disk while the store is working, which gives the same data as a power cut, and checks the copy.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,14 +9,17 @@ import type { StoreRepositories } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
 
 const DISK_BYTES = 96 * 1024 * 1024
-/** A change may still be on its way to the disk so long. */
+/**
+ * After a power cut, confirmed changes may be missing if they are newer than this, because they are written to the disk
+ * with a delay. In ms.
+ */
 const GRACE_MS = 1000
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'pipe' })
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const open = (workspaceDir: string) => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
 
-/** Layers that the store confirmed, some with a picture of their own. */
+/** A layer that the store has confirmed. Some layers have an image of their own. */
 interface Confirmed {
   at: number
   localID: number
@@ -51,7 +54,7 @@ class Author {
   }
 }
 
-/** What the disk should hold by now, or holds only in part. */
+/** Returns what is missing or incomplete on the copied disk, although it should have been written by then. */
 async function findLost(
   api: StoreRepositories,
   author: Author,
@@ -72,7 +75,7 @@ async function findLost(
   return problems
 }
 
-/** Null where this user may not mount a disk of their own. */
+/** Simulates power cuts. Returns null if the user doesn't have the rights to mount a disk. */
 export async function cutPower(cuts: number): Promise<{ cuts: number; lost: number } | null> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-cut-'))
   const [disk, copy, live, after] = ['disk', 'copy', 'live', 'after'].map((name) => join(folder, name))

@@ -1,4 +1,5 @@
-// Kills a store process hard while two clients and a room write, and looks for what was acknowledged.
+// Kills a store process again and again while several clients write to it, and checks that nothing is lost that it has
+// acknowledged.
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
@@ -10,7 +11,7 @@ interface Acknowledged {
   name: string
 }
 
-/** One client on a file of its own: it makes a layer with each batch and notes what the store confirmed. */
+/** A client that adds layers to its own file, and notes which of them the store has acknowledged. */
 export class Writer {
   readonly acknowledged: Acknowledged[] = []
   failures = 0
@@ -60,7 +61,7 @@ export class Writer {
   }
 }
 
-/** What is missing, doubled or out of order in the file, of everything that was acknowledged for it. */
+/** Returns which acknowledged changes are missing, duplicated or in the wrong order in the file. */
 async function findLost(
   client: StoreClient,
   fileKey: string,
@@ -98,7 +99,10 @@ export interface KillReport {
 const between = (low: number, high: number) => low + Math.random() * (high - low)
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** `disturb` runs in each round, for instance to fill the disk; with 0 it makes room again. */
+/**
+ * Kills and restarts the store repeatedly while clients write. `disturb` runs in each round, for example to fill the
+ * disk. With round 0, it must free the disk again.
+ */
 export async function killRepeatedly(
   makeHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,
   kills: number,
@@ -126,7 +130,7 @@ export async function killRepeatedly(
     disturb(round)
     while (Date.now() < end) {
       for (const writer of writers) for (let i = 0; i < between(0, 6); i++) writer.write()
-      // folding, versions and adoption have to survive a kill too
+      // creating a version rewrites the file's journal, which must survive a kill too
       if (Math.random() < 0.02)
         void writers[0]!.client.files.createVersion(writers[0]!.fileKey, {}).catch(() => {})
       await sleep(between(0, 4))
@@ -140,7 +144,7 @@ export async function killRepeatedly(
       lost += problems.length
     }
     if (round % 6 === 0) {
-      // a new session needs room for its number
+      // a new session needs free disk space to store its number
       disturb(0)
       for (const writer of writers) await writer.reopen()
     }

@@ -7,7 +7,7 @@ import { LocalStore } from '../../src/store/root.ts'
 import { newFileKey, newMeta } from '../../src/store/workspace/rules.ts'
 import { generateDocument } from '../generate-document.ts'
 
-/** Bytes that this thread holds: its heap with the garbage in it, and byte arrays. */
+/** Returns the memory that this thread uses, in bytes: its heap, including garbage, and its byte arrays. */
 const held = () => getHeapStatistics().total_physical_size + process.memoryUsage().external
 
 async function main() {

@@ -1,11 +1,13 @@
-// How much memory a large document takes: in the store's own thread and in the one that folds its journal.
+// Measures the memory for a large document, in the store's own thread and in the worker that rewrites the document's
+// journal.
 import { fork } from 'node:child_process'
 import { join } from 'node:path'
 import { bundleStore } from './_store-process.ts'
 
 export interface Memory {
-  /** Both in sizes of the encoded document. */
+  /** Memory of the store's own thread, as a multiple of the encoded document's size. */
   store: number
+  /** Memory of the worker, as a multiple of the encoded document's size. */
   worker: number
 }
 

@@ -1,4 +1,4 @@
-// Real store processes for the store's bench, and clients on them as the application makes them.
+// Starts real store processes for benchmarks, and connects clients to them as the application does.
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
@@ -15,10 +15,10 @@ import type { MainToStore } from '../../src/shared/store-parent.ts'
 import { root } from '../setup.mjs'
 
 const inflate = promisify(inflateRawWithCallback)
-/** A page has this from its browser. */
+/** Decompresses data. Pages use the browser's function for this, which Node.js doesn't have. */
 const inflateRaw = (bytes: Uint8Array): Promise<Uint8Array> => inflate(bytes, { chunkSize: 1024 * 1024 })
 
-/** Bundles a store program as the application's build does. */
+/** Bundles a program of the store, as the application's build does. */
 export async function bundleStore(source: string): Promise<string> {
   const folder = join(root, 'scripts/bench/node_modules/.store')
   mkdirSync(folder, { recursive: true })
@@ -101,7 +101,7 @@ export class StoreHost {
     await ready
   }
 
-  /** A page's client: it talks to the store over a socket of its own. */
+  /** Returns a client like that of a page, which has its own connection to the store. */
   view(): StoreClient {
     const client = new StoreClient({ onError: () => {}, inflateRaw })
     this.#views.push(client)

@@ -1,4 +1,5 @@
-// The store process with a stand-in for the cloud's room inside: it writes into every file all the time.
+// Runs the store process and simulates colleagues who change all its files all the time, as if their changes came from
+// the cloud.
 import { encodeMessage, sessionIdFor } from '../../src/shared/schema/index.ts'
 import { parentChannel } from '../../src/store/channel.ts'
 import { isCompactorThread, runCompactorThread } from '../../src/store/files/compactor.ts'
@@ -24,7 +25,7 @@ async function room(store: LocalStore, fileKey: string) {
     } catch (error) {
       const { code } = error as { code?: string }
       if (code === 'shutting-down') return
-      // the same change again, as a real room would send it: it may not be lost by a full disk
+      // send the same change again, as the cloud service would: a full disk must not lose it
       localID--
       await new Promise((resolve) => setTimeout(resolve, 50))
     }

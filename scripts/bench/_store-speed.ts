@@ -1,4 +1,4 @@
-// The store beside SQLite behind the same port: the same batches, the same document.
+// Compares the speed of the store with one that uses SQLite, with the same changes and the same document.
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -17,7 +17,7 @@ export interface Entries {
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!
 
-/** What a drag sends sixty times a second: two layers at new places. */
+/** Returns the change that is saved sixty times a second during a drag: new positions of two layers. */
 function drag(step: number): Uint8Array {
   const moved = [1, 2].map(
     (localID): NodeChange => ({
@@ -55,7 +55,7 @@ async function startLine(side: Side, entries: Entries, folder: string): Promise<
   }
 }
 
-/** Microseconds a batch. Both stores take turns, so that a busy moment of the machine hits both. */
+/** Returns the time for saving a change, in µs. Both stores take turns, so that a busy machine slows down both. */
 export async function compareAppends(
   entries: Entries,
   folder: string,
@@ -88,8 +88,8 @@ export async function compareAppends(
 const DOCUMENTS = 24
 
 /**
- * Milliseconds from asking for a document that the store hasn't read yet to having it whole: many layers and a
- * long journal. Each store has the same document a few times over and opens one after another.
+ * Returns the time for opening a document with many layers and a long journal, in ms. The store hasn't read the
+ * document before. There are several copies of it, which are opened one after another.
  */
 export async function compareOpening(
   entries: Entries,

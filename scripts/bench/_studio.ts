@@ -1,4 +1,5 @@
-// A manager asks for 24 posts: what it waits until they stand on the board and their tasks have begun.
+// Measures how long an AI manager has to wait when it requests 24 posts, until they are on the board and the tasks to
+// design them have started.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// Runs in the browser: the same texts set by the engine and by the browser itself.
+// Runs in the browser. Compares the engine's text layout with the browser's own.
 
 import type { Fields } from '../../engine/layer.ts'
 import { specOf } from '../../engine/text/spec.ts'
@@ -57,7 +57,7 @@ function samples(): Sample[] {
     text: 'Latin שלום עולם (2024) end',
     fields: { fontSize: 16 },
     css: 'font-size:16px',
-    // The two set Hebrew in different faces, so only its lines compare
+    // a fixed width, so that only lines and heights are compared: the engine and the browser use different Hebrew fonts
     width: 360,
   })
   list.push({
@@ -69,7 +69,7 @@ function samples(): Sample[] {
   return list
 }
 
-/** Widths, heights and the first letter of every line, by both. */
+/** Compares the widths, heights and line breaks of all samples between the engine and the browser. */
 function compare() {
   const host = document.body.appendChild(document.createElement('div'))
   let width = 0
@@ -111,7 +111,7 @@ function compare() {
   return { texts: list.length, width, height, lines, off }
 }
 
-/** The same texts set from nothing by both, in ms. */
+/** Returns how long the engine and the browser take to lay out the same new texts, in ms. */
 function race(count: number, length: number) {
   const list = Array.from({ length: count }, () => words(length))
   const room = length > 10 ? 400 : null

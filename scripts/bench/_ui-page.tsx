@@ -1,4 +1,5 @@
-// Runs in the browser: the same 50,000 layers in our list and in a peer's, a long menu and the colour picker.
+// Runs in the browser. Shows 50,000 layers in our list and in that of another library, a long menu and the colour
+// picker.
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -20,7 +21,7 @@ const isFrame = (index: number) => index % 10 === 0
 const ICONS: readonly IconName[] = ['16.text', '16.rectangle', '16.vector', '16.image']
 const iconOf = (index: number): IconName => (isFrame(index) ? '16.frame' : (ICONS[index % 4] ?? '16.text'))
 
-/** Our list with the peer's rows: what the list itself costs. */
+/** Our list with the same simple rows as the other library's, to compare only the lists. */
 function Plain() {
   const renderRow = useCallback((index: number) => <div>Layer {index}</div>, [])
   return <VirtualList count={COUNT} rowHeight={ROW} renderRow={renderRow} label="Layers" />
@@ -44,7 +45,7 @@ function Layers() {
   return <VirtualList count={COUNT} rowHeight={ROW} renderRow={renderRow} label="Layers" role="tree" />
 }
 
-/** The peer as its guide shows it, with the plainest rows: a div and the layer's name. */
+/** The other library's list, as in its guide. Each row is only a `div` with the layer's name. */
 function Peer() {
   const parent = useRef<HTMLDivElement>(null)
   const list = useVirtualizer({

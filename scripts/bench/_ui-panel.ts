@@ -1,4 +1,5 @@
-// The design panel over 1,000 selected layers: what one step of each field that people drag costs the page.
+// Measures the design panel with 1,000 selected layers: what each step costs when the user drags a field's value,
+// presses arrow keys or types.
 import type { Frame, Page } from 'playwright-core'
 import { type Application, startApplication } from '../../e2e/application.ts'
 import { type EditorHands, openEditor } from '../../e2e/editor.ts'
@@ -8,14 +9,16 @@ import { shown } from './_hands.ts'
 
 const LAYERS = 1000
 const STEPS = 40
-/** Values typed whole, each with Enter. */
+/** Number of values that are typed into a field. */
 const ENTRIES = 10
 /**
- * Nobody edits a thousand layers in the first seconds of a file: until then the page has drawn its thumbnail, taken its
- * snapshot and rehearsed its code, all of which other benches measure. Once for each file, not for each field.
+ * Time to wait after a file was opened, in ms. The page first draws its thumbnail, saves a snapshot and prepares code,
+ * which other benchmarks measure. Users don't edit a thousand layers that early.
  */
 const REST_MS = 12_000
-/** Within which canvas and panel show a step. Asking the page whether they do would add script of our own to it. */
+/**
+ * Time after which the canvas and the panel show a step, in ms. Asking the page whether they do would add script time.
+ */
 const STEP_MS = 60
 
 type Layer = ReturnType<typeof layer>
@@ -26,17 +29,17 @@ const solid = (r: number) => [
 const tile = (at: number, fields: Layer) =>
   layer(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
 
-/** What stands for each of the selected layers. */
+/** The kinds of layers to select. Each function returns one of the selected layers, followed by its children. */
 const DRAWINGS = {
-  /** Each with a size, a radius and a colour of its own, as in a sheet of icons. */
+  /** Layers that differ in size, corner radius and colour, like a collection of icons. */
   icons: (at: number) => [
     tile(at, { size: { x: 20 + (at % 7), y: 20 }, cornerRadius: at % 5, fillPaints: solid((at % 10) / 10) }),
   ],
-  /** Alike and evenly spaced, so that their fill, stroke and spacing have fields. */
+  /** Equal layers at equal distances, so that their fill, stroke and spacing can be edited together. */
   row: (at: number) => [
     layer(`9:${at + 1}`, key(at), at * 110, 0, { strokePaints: solid(0), strokeWeight: 1 }),
   ],
-  /** Frames that hug a row of two. */
+  /** Auto-layout frames with two layers in a row. */
   chips: (at: number) => [
     tile(at, {
       type: 'FRAME',
@@ -56,21 +59,21 @@ const DRAWINGS = {
 interface Field {
   drawing: keyof typeof DRAWINGS
   label: string
-  /** The value starts at its highest. */
+  /** Whether to decrease the value, because it starts at its maximum. */
   down?: boolean
-  /** Dragged in the colour picker. */
+  /** Whether the value is dragged in the colour picker. */
   picked?: boolean
 }
 
-/** The ms of every step, by what the hand does. */
+/** The time of each step in ms, by the kind of input. */
 export type Steps = {
-  /** The moves of a drag, and letting go. */
+  /** Dragging the value: each movement of the pointer, and its release. */
   scrub: number[]
-  /** Arrow keys. */
+  /** Pressing an arrow key. */
   step: number[]
-  /** All keys of a typed value together, before it is entered. */
+  /** Typing a value: all its keys together, before Enter. */
   type: number[]
-  /** Enter after them. */
+  /** Pressing Enter after a typed value. */
   enter: number[]
 }
 
@@ -87,7 +90,10 @@ const FIELDS: Record<string, Field> = {
   padding: { drawing: 'chips', label: 'Horizontal padding' },
 }
 
-/** Makes the layers and opens their file anew: what somebody selects by the thousand mostly came from a file. */
+/**
+ * Creates the layers, opens their file again and selects them. Users mostly select this many layers in a file that they
+ * have opened, not right after creating them.
+ */
 async function select({ page, saved }: EditorHands, drawing: Field['drawing']) {
   const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await opened()
@@ -113,11 +119,14 @@ async function select({ page, saved }: EditorHands, drawing: Field['drawing']) {
   await page.waitForTimeout(REST_MS)
 }
 
-/** The clock of the trace between one step and the next. */
+/** Assigns the page's script time to single steps. */
 interface Meter {
-  /** What comes next belongs to a step; what came before, to none. */
+  /** Starts the first step. Script that ran before isn't counted. */
   begin(): Promise<void>
-  /** All script until the next step counts to this one: nothing that it leaves for later is lost. */
+  /**
+   * Ends a step and immediately starts the next one, so that postponed work is counted too. `edits` says whether the
+   * step must have changed layers.
+   */
   end(way: keyof Steps, options?: { edits?: boolean }): Promise<void>
 }
 
@@ -133,7 +142,7 @@ async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { labe
   await mouse.down()
   await meter.end('scrub', { edits: false })
   for (let at = 0; at < STEPS; at++) {
-    // away and back again
+    // move away from the start and back again
     await mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y)
     await meter.end('scrub', { edits: at > 0 })
   }
@@ -158,11 +167,17 @@ async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { labe
   }
 }
 
-/** However often a step changes layers, it does so at once; between two of them is a pause. */
+/**
+ * Returns the number of steps that changed layers. A step may cause several changes at once, but there is a pause
+ * between steps.
+ */
 const stepsIn = (changes: readonly number[]): number =>
   changes.filter((time, i) => i === 0 || time - changes[i - 1]! > STEP_MS / 2).length
 
-/** What the page's own thread worked in every step of some fields over the same layers, the first steps too. */
+/**
+ * Returns the CPU time of each step in some fields, including the first steps. All fields are measured with the same
+ * layers.
+ */
 async function stepsOf(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
@@ -205,7 +220,10 @@ async function stepsOf(app: Application, page: Frame, names: string[]): Promise<
   return steps
 }
 
-/** Every step of every field with the canvas painting, which without a graphics card includes filling its pixels. */
+/**
+ * Measures every step of the fields while the canvas is painting. Without a graphics card, this includes the time for
+ * filling its pixels.
+ */
 export async function panelSteps(names = Object.keys(FIELDS)): Promise<Map<string, Steps>> {
   const app = await startApplication()
   const steps = new Map<string, Steps>()

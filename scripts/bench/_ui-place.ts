@@ -6,12 +6,12 @@ import { writeWorkspace } from '../../e2e/workspace.ts'
 import { buildAll } from '../build.mjs'
 
 const ROUNDS = 12
-/** Among them a search that finds most of the files. */
+/** The pages of the file browser to switch between. "search" searches for a text that most file names contain. */
 const PLACES = ['Drafts', 'All folders', 'Starred', 'Recents', 'Acme', 'search']
 
 /**
- * Script in ms from a click on a place of the file browser to its list on the screen, in the slowest of the
- * places: the real application with 3,000 files in 200 folders.
+ * Measures switching between pages of the file browser, in the real application with 3,000 files in 200 folders.
+ * Returns the script time from a click until the list is visible, in ms, for the slowest page.
  */
 export async function placeChange(): Promise<number> {
   await buildAll()
@@ -49,7 +49,7 @@ export async function placeChange(): Promise<number> {
         }, place)
         measured.push((await script()) - before)
       }
-    // the first rounds compile the code
+    // leave out the first rounds, in which the browser still compiles code
     const medians = [...times.values()].map((measured) => measured.slice(3).sort((a, b) => a - b)[4] ?? 0)
     return Math.max(...medians)
   } finally {

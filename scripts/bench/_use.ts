@@ -1,7 +1,10 @@
 import { copyThereAndBack, drawMobileScreen, goThroughHistory } from '../../e2e/mobile-screen.ts'
 import type { Bench } from './_hands.ts'
 
-/** A designer's work on a new screen, beside everything that the page holds. */
+/**
+ * Designs a new screen next to the existing content of a page, copies it to another file and back, and then undoes and
+ * redoes everything.
+ */
 export async function designBeside({ app, editor, other, step }: Bench) {
   await editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!

@@ -1,6 +1,6 @@
-// What an agent waits for: a read through server, router and page and back, a page of 50,000 layers looked at, 1,000
-// layers made. The list of tools is read in every conversation. Then what a long chat costs, how long a manager waits for
-// 24 posts, and what looks beyond the file cost.
+// Measures how long agents wait for the application: for a simple tool call, for reading a page with 50,000 layers, and
+// for creating 1,000 layers. Also measures the size of the tools' descriptions, which every conversation contains.
+// Further files measure long chats, the start of 24 posts, and access to the web and files.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startApplication, until } from '../../e2e/application.ts'
@@ -13,7 +13,7 @@ import { benchStudio } from './_studio.ts'
 
 const TIMES = 200
 
-/** Cards of ten layers in rows, each in a frame that lays it out. */
+/** Describes a screen for `create_nodes`: a column of cards in auto layout, with nine layers each. */
 const screen = (cards: number) => {
   const words = { type: 'TEXT', characters: 'Words', layoutSizingHorizontal: 'FILL' }
   const row = { type: 'FRAME', layoutMode: 'HORIZONTAL', layoutSizingHorizontal: 'FILL' }
@@ -59,7 +59,7 @@ try {
     }
     console.log(`${figure} ${median(took).toFixed(1)} ms`)
   }
-  // the first seconds belong to the file's opening
+  // wait until the file is completely open
   const opened = () => new Promise((done) => setTimeout(done, 8000))
   await opened()
   await print('agents.call', TIMES, () => call('get_selection'), 'Page 1')

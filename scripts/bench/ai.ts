@@ -1,5 +1,5 @@
-// What AI's work in a file costs besides the model's time: 500 layers read, asked about and renamed, and a first draft of
-// 24 blocks built. Aims: 100 ms each.
+// Measures AI features without the time of the model: renaming 500 layers, and creating a first draft with 24 blocks.
+// Goal: at most 100 ms each.
 import { chromium } from 'playwright-core'
 import { median } from './_hands.ts'
 import { servePage } from './_served-page.ts'

@@ -1,5 +1,5 @@
-// What a library of 2,000 components costs the page: the Assets panel's opening against 100 ms of script, its scrolling
-// against one frame of 16 ms, and each key of a search against 50 ms.
+// Measures the Assets panel with a library of 2,000 components. Goals: 100 ms of script time for opening it, 16 ms for
+// each frame while it scrolls, and 50 ms for each key in its search field.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor, publishTo, switchTo } from '../../e2e/editor.ts'
 import { clockOf, traceFrames } from './_frames.ts'
@@ -51,7 +51,7 @@ try {
   const search = page.getByRole('searchbox', { name: 'Search assets' })
   const frames = await traceFrames(app.browser, page, async () => {
     for (let time = 0; time < TIMES; time++) {
-      // keys are the panel's own while its search has them
+      // click the canvas first, because the search field handles all keys while it has the focus
       await user.click(900, 300)
       await keyboard.press('Alt+1')
       await stretch('open', () => keyboard.press('Alt+2'))

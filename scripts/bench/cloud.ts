@@ -1,4 +1,5 @@
-// The cloud service under kills, and how fast changes come back. What it runs has the service's own packages.
+// Starts the benchmark of the cloud service, which measures how fast changes are acknowledged, and whether any are lost
+// when the service is killed. It needs the packages of the service.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { installPackages, root } from '../setup.mjs'

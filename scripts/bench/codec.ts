@@ -1,4 +1,4 @@
-// Size and speed of the codec on a whole document, against what else could hold it.
+// Compares the size and speed of our document format with other formats, for a whole document.
 import { FLOAT32_OPTIONS, Packr } from 'msgpackr'
 import { decodeMessage, encodeMessage, messageToEngine } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
@@ -13,7 +13,7 @@ interface Candidate {
   decode: (bytes: Uint8Array) => unknown
 }
 
-// read from bytes, as every document in the program is
+// encode and decode the document first, because all documents in the application were decoded from bytes
 const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
 const engineForm = messageToEngine(document)
 const protobuf = await protobufMessage()
@@ -42,7 +42,7 @@ const results = candidates.map(({ name, encode, decode }) => ({
   decode,
   times: { encode: [] as number[], decode: [] as number[] },
 }))
-// in turns, so that a busy machine slows all alike
+// take turns, so that a busy machine slows down all formats equally
 for (let round = 0; round < ROUNDS; round++) {
   for (const { encode, decode, bytes, times } of results) {
     times.encode.push(timed(encode))
@@ -80,7 +80,7 @@ function median(times: number[]): number {
   return [...times].sort((a, b) => a - b)[times.length >> 1]
 }
 
-/** Bytes that the result of a run keeps alive. */
+/** Returns how much memory the result of a function uses, in bytes. */
 function allocated(run: () => unknown): number {
   const used = () => {
     globalThis.gc?.()

@@ -1,5 +1,6 @@
-// Components, variables and styles on a page that shows 50,000 layers, 40,000 of them in 2,000 equal instances: what
-// opening it and one change cost, in records written, bodies built, pictures recorded, and time. Painted in software.
+// Measures components, variables and styles on a page with 50,000 layers. 40,000 of them are in 2,000 equal instances.
+// Prints the time for opening the page and for single changes, and how many records, resolved instances and images each
+// of them needs. Everything is painted in software.
 import { contentText, versionHash } from '../../engine/assets/content.ts'
 import { sha1 } from '../../engine/assets/sha1.ts'
 import { buildCards } from '../../engine/components/fixture.ts'
@@ -19,7 +20,7 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
-/** The middle one of several measurements. */
+/** Returns the median of several measurements. */
 const usual = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
@@ -48,7 +49,7 @@ function frame() {
   return events
 }
 
-// ---------------------------------------------------------------- opening
+// measure opening the page, resolving its instances and indexing their references
 
 const bytes = rowsDocument()
 function open() {
@@ -66,7 +67,7 @@ show('open_bodies', count('bodiesBuilt'), 'bodies for 2000 equal instances (1)')
 const bodyTime = usual(() => {
   call('loadKiwi', bytes)
   const instances = it.page!.nodes.filter(({ type }) => type === 'INSTANCE')
-  // their records are read for their boxes anyway
+  // decode the instances' records first, because opening the page needs them for other reasons, too
   for (const instance of instances) instance.rec
   return timed(() => {
     for (const instance of instances) hooks.paintedAs(instance)
@@ -79,7 +80,7 @@ function indexShare(name: string, file: Uint8Array, note: string) {
   const indexing = usual(() => {
     call('loadKiwi', file)
     const atLoad = timed(() => hooks.loaded(it.doc))
-    // records are decoded when they are first read, which is no work of the index
+    // decode all records first, because that isn't part of creating the index
     for (const node of it.doc.all()) node.rec
     return atLoad + timed(() => hooks.index(it.doc, Number.POSITIVE_INFINITY))
   })
@@ -88,7 +89,7 @@ function indexShare(name: string, file: Uint8Array, note: string) {
 indexShare('index_share', bytes, 'this file, where every record refers to something')
 indexShare('index_share_mixed', encodeMessage(generateDocument({ layers: 50_000 })), '50,000 mixed layers')
 
-// ---------------------------------------------------------------- one change
+// measure single changes, until they are painted
 
 open()
 rest()
@@ -105,7 +106,7 @@ for (const [name, action] of Object.entries(ROW_ACTIONS)) {
     for (const event of events) {
       if (event.type === 'NODES_CHANGED') cost.told += event.refs.length
       if (event.type !== 'DOCUMENT_CHANGED') continue
-      // when a design was last edited is noted once a second
+      // ignore records that only say when a design was last edited. They are written once a second
       const written = (event.message as Message).nodeChanges!.filter(
         (each) => !each.editInfo || Object.keys(each).length > 2,
       )
@@ -121,11 +122,11 @@ for (const [name, action] of Object.entries(ROW_ACTIONS)) {
     show(`${name}_${what}`, total! / turns, 'a change')
 }
 
-// ---------------------------------------------------------------- a drag in the component
+// measure a drag inside the main component, while every instance has an override
 
 const own = Array.from({ length: ROWS.instances }, (_, n) => `I${ROWS.instance(n)};${ROWS.layer(1)}`)
 call('setProps', own, { opacity: 0.5 })
-// each one's size depends on all that it shows
+// let the size of each instance depend on its content
 call('setProps', [ROWS.main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
 frame()
 const write = it.steps.begin('gesture', 'Resize')
@@ -145,9 +146,9 @@ show('gesture_end_bodies', count('bodiesBuilt') - built, 'once, for the others')
 it.release('all')
 show('purged_bodies', count('bodies'), 'left (0)')
 
-// ---------------------------------------------------------------- reads
+// measure functions that return information about components and libraries
 
-/** Bytes that one call leaves to the collector, and its time in µs. */
+/** Returns how many bytes a call allocates, and its time in µs. */
 function costOf(read: () => unknown) {
   const often = (times: number) => {
     for (let i = 0; i < times; i++) read()
@@ -162,7 +163,7 @@ function costOf(read: () => unknown) {
   return { allocated, time: usual(() => timed(() => often(200))) * 5 }
 }
 
-/** The same read beside 5 instances and beside 2,000. */
+/** Compares a call in a document with 5 instances and in one with 2,000. */
 function compare(name: string, read: (engine: typeof small) => unknown) {
   const [few, many] = [small, large].map((engine) => costOf(() => read(engine)))
   show(name, many!.time, 'µs')
@@ -197,7 +198,7 @@ compare('component_info', (engine) => engine.componentInfo(sublayer))
 compare('read_sublayer', (engine) => engine.readNode(sublayer))
 compare('library_usage', (engine) => engine.libraryUsage())
 
-// ---------------------------------------------------------------- a draft of what to publish
+// measure finding out which of 1,000 components have changed since they were published
 
 const MAINS = 1000
 const row = decodeMessage(bytes).nodeChanges!.filter(

@@ -1,11 +1,11 @@
-// The administration's list of 10,000 people: what a frame costs the page's thread while the list scrolls, and how long
-// it takes until a press on "Select all" or on a column's head shows.
+// Measures the admin console with a list of 10,000 people: the CPU time for each frame while the list scrolls, and how
+// long it takes until "Select all" and sorting are visible.
 import { startWebBuild } from '../../e2e/browser.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
 
 const [PEOPLE, ROUNDS, FRAMES] = [10_000, 5, 100]
-/** In px a frame: as far as a hard push of a wheel goes. */
+/** Distance to scroll in each frame, in pixels, as after a strong turn of the mouse wheel. */
 const STEP = 400
 const [FRAME_MS, PRESS_MS] = [16, 100]
 
@@ -15,7 +15,7 @@ try {
   const page = await web.open(`admin&area=people&people=${PEOPLE}`)
   await page.locator('[data-row="0"]').waitFor()
   const cdp = await page.context().newCDPSession(page)
-  // a busy machine adds time without a core
+  // measure CPU time, which doesn't include waiting for a core on a busy machine
   await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
   const taskMs = async () => {
     const { metrics } = await cdp.send('Performance.getMetrics')
@@ -42,7 +42,7 @@ try {
     console.log(`console.${name} ${ms.toFixed(1)} of ${limit} ms`)
   print('scroll', median(frames), FRAME_MS)
 
-  /** From a press until what it changes is painted. */
+  /** Clicks an element, and returns the time until the result is painted, in ms. */
   const press = (selector: string) =>
     page.evaluate(async (selector) => {
       const start = performance.now()

@@ -1,4 +1,5 @@
-// Looking at layers in Dev Mode on a page of 50,000: what a click, a hover and somebody's edit cost the page.
+// Measures Dev Mode on a page with 50,000 layers: the script time for opening it, and for each layer that is selected
+// or hovered.
 import { until } from '../../e2e/application.ts'
 import { median, openLarge } from './_hands.ts'
 
@@ -9,7 +10,7 @@ const { app, editor, step, measure } = bench
 const { page } = editor
 const { mouse, keyboard } = app.window
 
-/** Layers of all kinds, each on the screen in turn. */
+/** Ids of layers to select. They have different types and are from all parts of the page. */
 const layers = await page.evaluate((count) => {
   const { engine, store } = window.__quorixEditor!
   const all = engine.readNodes([store.page], { subtree: true, fields: ['type'] })
@@ -23,7 +24,7 @@ const layers = await page.evaluate((count) => {
 
 const select = (layer: string) =>
   page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), layer)
-/** Checked after the step: asking the page would add script of our own to it. */
+/** Waits until the panel shows a layer. Must be called after the measured step, because it runs script in the page. */
 const panelOf = async (layer: string) => {
   const name = await page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref)!.name, layer)
   await until(`the panel of ${name}`, async () => (await page.locator('.dev-head h2').innerText()) === name)
@@ -33,7 +34,7 @@ try {
   const box = (await page.locator('canvas').first().boundingBox())!
   const costs = await measure(async () => {
     await step('open', () => keyboard.press('Shift+D'))
-    // the canvas got another size, and paints anew
+    // wait, because the canvas has a new size and is painted again
     await new Promise((done) => setTimeout(done, 3000))
     for (const [at, layer] of layers.entries()) {
       await step(at === 0 ? 'inspect' : 'select', () => select(layer))

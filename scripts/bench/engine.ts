@@ -1,5 +1,5 @@
-// The engine's canvas beside two libraries for many objects on a canvas, each at its best: the same 50,000 mixed layers.
-// Before that, what a page of 50,000 mixed layers costs, beside the limits that the engine is built for.
+// Compares the engine's canvas with two other libraries, with the same 50,000 layers. First measures another page with
+// 50,000 layers, and prints the results together with the engine's goals.
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
 import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
@@ -14,10 +14,10 @@ const COUNT = 50_000
 const NAMES = ['engine', 'konva', 'pixi'] as const
 type Name = (typeof NAMES)[number]
 const ROUNDS = 3
-/** What a display shows one for, in milliseconds: whatever takes longer is felt. */
+/** Duration of a frame on a display with 60 Hz, in ms. Users only notice what takes longer. */
 const FRAME = 1000 / 60
 
-/** A browser of its own for each: what one leaves behind would be weighed with the next. */
+/** Measures one library in a new browser, so that the memory of the others isn't included. */
 async function play(address: string, name: Name): Promise<Times & { memory: number }> {
   const own = await chromium.launch({
     executablePath: process.env.MIRELO_BROWSER,
@@ -44,7 +44,7 @@ async function play(address: string, name: Name): Promise<Times & { memory: numb
   }
 }
 
-/** What a process has for itself alone. */
+/** Returns the memory of a process that it doesn't share with others, in MB. */
 function privateMB(id: number): number {
   const rollup = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8')
   return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024

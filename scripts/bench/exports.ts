@@ -1,5 +1,5 @@
-// What leaves a file: a hundred screens as PNG at 2x and thirty as one PDF, against 10 s and 5 s, and the longest time that
-// the page stands still meanwhile, against 200 ms. `motion.export` is a film's.
+// Measures exporting 100 screens as PNG at 2x, and 30 screens as one PDF. Goals: 10 s and 5 s, without blocking the
+// page for more than 200 ms at a time. `motion.export` measures videos.
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -19,7 +19,7 @@ try {
   const { page } = await openEditor(app, 'File 1', files[0])
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await sleep(5000)
-  /** Shows only so many screens, and selects them. */
+  /** Selects this many screens for export, and hides everything else. */
   const choose = (most: number) =>
     page.evaluate((count) => {
       const { engine, store } = window.__quorixEditor!
@@ -42,7 +42,7 @@ try {
     const longest = await watchPauses(page)
     const start = performance.now()
     await begin()
-    // a busy machine may take minutes
+    // wait without a limit, because a busy machine may need minutes
     while (!isThere()) await sleep(25)
     console.log(`exports.${name} ${Math.round(performance.now() - start)} ms`)
     console.log(`exports.${name}.pause ${Math.round(await longest())} ms`)

@@ -1,6 +1,6 @@
-// What an open shared file costs while people only think: frames that its page asks for, and how often any thread of the
-// application wakes up, both in a minute. Aims: no frame and 3,000 wake-ups with two colleagues who rest; a few frames of
-// the caret's with a text open.
+// Measures what an open shared file costs while nobody changes it: how many frames its page requests, and how often the
+// application's threads wake up, per minute. Goals: no frames and 3,000 wake-ups while two colleagues are inactive, and
+// only the frames for the blinking caret while a text is open.
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
@@ -10,14 +10,17 @@ import { buildAll } from '../build.mjs'
 import { point, withColleagues } from './_colleagues.ts'
 
 const MEASURED_MS = 20_000
-/** What opening a file leaves to do. */
+/** Time to wait until the page has finished earlier work, in ms. */
 const SETTLED_MS = 20_000
-/** New files are looked through for searches once half a minute was quiet. */
+/** Time to wait until new files are indexed for search, in ms. Indexing starts after half a minute without input. */
 const INDEXED_MS = 80_000
-/** As often as the application tells where a pointer is. */
+/** Time between two positions of a colleague's pointer, as sent by the application, in ms. */
 const SEND_MS = 50
 
-/** How often the threads of a process and of all that it started gave up their core by themselves: each had woken before. */
+/**
+ * Returns how often the threads of a process and of its child processes have woken up so far. The system counts how
+ * often a thread stopped to wait, which is the same number.
+ */
 function wakeUps(root: number): number {
   const parents = new Map<number, number>()
   for (const name of readdirSync('/proc')) {
@@ -35,7 +38,7 @@ function wakeUps(root: number): number {
   return all
 }
 
-/** It may have ended since it was listed. */
+/** Returns an empty text if the process has ended in the meantime. */
 function read(file: string): string {
   try {
     return readFileSync(file, 'utf8')
@@ -51,7 +54,7 @@ function tasks(pid: number): string[] {
   }
 }
 
-/** From now on; answers what tells how many frames the page has asked for. */
+/** Starts to count the frames that the page requests. Returns a function that returns their number. */
 async function countFrames(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const ask = window.requestAnimationFrame

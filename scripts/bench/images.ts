@@ -1,5 +1,6 @@
-// Pictures changed in the running application: how long the page stands still meanwhile, and how soon shapes follow.
-// The peer is the same photo merely taken into the file and shown: no tool can be quicker than that.
+// Measures the image tools in the real application: for how long they block the page, and how soon the shapes change
+// while an image is converted to vectors. For comparison, also measures importing the same photo, because no tool can
+// be faster than that.
 import { type Application, startApplication, until } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { fillingGraph } from '../models/graphs.ts'
@@ -15,7 +16,7 @@ const repository = await openRepository({
 
 async function measure(app: Application) {
   const { page } = await openEditor(app, 'Photos')
-  // without the models' download
+  // download the models first, so that this isn't measured
   await page.evaluate(
     async (ids) => {
       const { ai } = window.quorix as unknown as { ai: { modelDownload(given: object): Promise<unknown> } }
@@ -24,7 +25,7 @@ async function measure(app: Application) {
     ['lama', ...(isnet ? ['isnet'] : [])],
   )
 
-  /** Of twelve megapixels. */
+  /** A photo with twelve megapixels. */
   const photo = await page.evaluateHandle(async () => {
     const canvas = new OffscreenCanvas(4000, 3000)
     const context = canvas.getContext('2d')!
@@ -44,7 +45,7 @@ async function measure(app: Application) {
   await page.waitForTimeout(2000)
 
   const takingIn = await watchPauses(page)
-  /** A layer with the photo, which is selected. */
+  /** Imports the photo and selects its layer. This is the layer's id. */
   const layer = await page.evaluate(async (file) => {
     const { engine, images } = window.__quorixEditor!
     const [image] = (await images.import([file])).images
@@ -78,7 +79,10 @@ async function measure(app: Application) {
   }, photo)
   console.log(`images.pause.peer ${(await takingIn()).toFixed(0)} ms`)
 
-  /** The longest time between two looks at the clock until the layer's picture is another one. */
+  /**
+   * Uses a tool, and waits until the layer's image has changed. Returns the longest time for which the page was
+   * blocked, in ms.
+   */
   const pause = async (begin: () => Promise<void>) => {
     const fills = () =>
       page.evaluate((guid) => {
@@ -88,7 +92,7 @@ async function measure(app: Application) {
     const before = await fills()
     const longestPause = await watchPauses(page)
     await begin()
-    // a model takes half a minute on a busy machine
+    // wait without a limit, because a model needs half a minute on a busy machine
     while ((await fills()) === before) await page.waitForTimeout(100)
     await page.waitForTimeout(1500)
     const longest = await longestPause()

@@ -1,4 +1,4 @@
-// Layout of whole documents in Node.js, and what single edits of a large one cost on a real canvas.
+// Measures the layout of whole documents in Node.js, and of single edits of a large document in a browser.
 import { startWebBuild } from '../../e2e/browser.ts'
 import { screensDocument } from '../../e2e/screens.ts'
 import { costsOfEdits, outlinedScreens } from '../../e2e/screens-edits.ts'
@@ -8,6 +8,7 @@ import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
 
+/** Limit for the layout of a whole page, in ms. */
 const WHOLE_MS = 51
 
 await startTextInNode()
@@ -18,11 +19,11 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
-/** The middle one of several runs: the first also compiles, and collects what came before. */
+/** Returns the median time of several runs, in ms. The first run also compiles code and frees earlier memory. */
 const middle = (times: number, run: () => void): number =>
   Array.from({ length: times }, () => timed(run)).sort((a, b) => a - b)[times >> 1]!
 
-/** The middle one of nine layouts of a whole page, after a first that shapes its texts. */
+/** Measures the layout of a whole page. The first time is printed separately, because it also shapes the texts. */
 function whole(name: string, bytes: Uint8Array, what: string) {
   const engine = testEngine()
   engine.loadKiwi(bytes)
@@ -32,7 +33,7 @@ function whole(name: string, bytes: Uint8Array, what: string) {
     it.settle()
   }
   const first = timed(layOut)
-  // what reading the file left behind isn't layout's
+  // free the memory from reading the file first, so that this isn't measured
   globalThis.gc?.()
   const median = middle(9, layOut)
   show(`${name}_first`, first, 'ms, reading and shaping included')

@@ -1,4 +1,4 @@
-// Merging a branch: that the result is sound on a whole document, how long a preview takes and what it holds.
+// Checks that merging a branch gives a valid document, and measures the time and memory for a preview of the merge.
 import { strict as assert } from 'node:assert'
 import { createHash } from 'node:crypto'
 import { EngineInstance } from '../../engine/instance.ts'
@@ -15,7 +15,10 @@ const ROUNDS = 5
 
 type Edit = (table: NodeTable, session: number) => NodeTable
 
-/** Three documents read from bytes, as the store reads them: they share no record. */
+/**
+ * Returns a document and two changed versions of it, and the size of one of them in memory. Each is decoded from bytes,
+ * as in the store, so that they share no records.
+ */
 function parted(layers: number, edit: Edit) {
   const bytes = encodeMessage(generateDocument({ layers }))
   const read = (from: Uint8Array) => NodeTable.fromMessage(decodeMessage(from))
@@ -26,7 +29,7 @@ function parted(layers: number, edit: Edit) {
   return { documents: { base, main: changed(2), branch: changed(3) }, tableSize }
 }
 
-/** Changes 250 layers all over the document. */
+/** Makes 250 layers all over the document more transparent. */
 const recolored: Edit = (table, session) => {
   const guids = [...table.nodes.values()].map(({ guid }) => guid)
   const some = guids.filter((_, i) => i > 9 && i % Math.floor(guids.length / 250) === session)
@@ -35,7 +38,7 @@ const recolored: Edit = (table, session) => {
 }
 
 function held(): number {
-  // what only weak references held goes with the second
+  // run it twice: the second run frees what only weak references referred to
   for (let round = 0; round < 2; round++) gc?.()
   const { heapUsed, arrayBuffers } = process.memoryUsage()
   return heapUsed + arrayBuffers
@@ -53,12 +56,12 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 assert.ok(preview.result.chunks.length > 0)
 print('merge.preview', times.sort((a, b) => a - b)[ROUNDS >> 1] / 1000, 's')
-// the three documents and what the merge adds to them
+// the three documents, and the memory that the merge needs in addition
 print('merge.memory', 3 + grown / tableSize, 'tables')
 
 const kit = await startLookInNode()
 
-/** The document in an engine; every layer of it has to arrive. */
+/** Opens a document in an engine, and checks that it has every layer. */
 function opened(table: NodeTable): EngineInstance {
   const { nodeChanges = [], blobs = [] } = table.toMessage()
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
@@ -78,7 +81,10 @@ const pictureOf = (engine: EngineInstance, node: string) => {
   return picture.pixels
 }
 
-/** Each design on a page by all that its picture is made of: its layers, and what they take from elsewhere. */
+/**
+ * Returns a hash of each design on the pages, by its id. It depends on everything that the design's image shows: its
+ * layers, and the styles or components that they use.
+ */
 function designsOf(table: NodeTable): Map<string, string> {
   const children = childrenByParent(table.nodes)
   const made = new Map<GuidText, string>()

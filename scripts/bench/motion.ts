@@ -1,4 +1,5 @@
-// What moving designs cost: showing a time on the canvas, a film's frame in memory, and a whole film in a browser.
+// Measures animations: moving the canvas to another point in time, drawing a frame in memory, and exporting a whole
+// video in a browser.
 import { chromium } from 'playwright-core'
 import { startWebBuild } from '../../e2e/browser.ts'
 import { makeScene, SCENE } from '../../e2e/motion-scene.ts'

@@ -1,5 +1,6 @@
-// From the click on a file of 50,000 layers to its first picture and to a ready editor, in the real application.
-// Each figure is a multiple of the time that JSON.parse takes for the same document in the same page.
+// Measures opening a file with 50,000 layers in the real application: the time from the click to the first image, and
+// until the editor is ready. The results are multiples of the time in which `JSON.parse` reads the same document in the
+// same page.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,15 +16,21 @@ import { generateDocument } from '../generate-document.ts'
 
 const RUNS = Number(process.env.RUNS ?? 3)
 const LAYERS = 50_000
-/** After this the application keeps an editor page ready. */
+/** Time after which the application has prepared an empty editor page for the next file, in ms. */
 const SPARE_READY_MS = 7000
 const STARTED_MS = 3000
-/** The driver leaves before the click and comes back after the opening; with DRIVEN=1 it stays. */
+/**
+ * Delay of the click, in ms. The test driver disconnects in this time, because it would slow down the opening. With
+ * DRIVEN=1 it stays connected.
+ */
 const LEAVING_MS = 700
 const UNWATCHED_MS = 3000
-/** Layout, fonts and indexes follow the sharp picture. */
+/** Time to wait for layout, fonts and indexes, which are finished after the image is sharp. In ms. */
 const RESTING_MS = 3000
-/** A test run follows the pages' consoles, for which a new page parses its scripts twice; LOGS=1 keeps that. */
+/**
+ * Starts the application without a prepared editor page. In test runs, the application also logs the pages' consoles,
+ * for which each new page parses its scripts twice. This is turned off unless LOGS=1.
+ */
 const COLD = { QUORIX_DISABLE_SPARE: '1', MIRELO_PAGE_LOGS: process.env.LOGS ?? '0' }
 
 await buildAll()
@@ -39,14 +46,15 @@ for (let i = 0; i < RUNS * 2; i++) {
 }
 await store.shutdown()
 
-/** Times in ms since the click. */
+/** Results of opening a file, in ms. Most are times since the click. */
 interface Opening extends Record<OpenMark, number> {
-  /** No part of the view shows stand-ins any more. */
+  /** Time at which the whole view is shown in full quality. */
   sharp: number
-  /** How long an edit takes that is made as soon as the editor is ready. */
+  /** Duration of an edit that is made as soon as the editor is ready. */
   edit: number
-  /** The longest piece of work in which the page answered nobody, until it has come to rest. */
+  /** The longest time for which the page was blocked. */
   task: number
+  /** Time in which `JSON.parse` reads the same document. */
   parse: number
 }
 
@@ -57,7 +65,7 @@ declare global {
 }
 
 async function open(fileKey: string, spare: boolean): Promise<Opening> {
-  // or the tabs of the runs before would open and paint beside this one
+  // delete the last session, or its tabs would be opened and painted at the same time
   rmSync(join(userData, 'session.json'), { force: true })
   const app = await startApplication({ userData, env: spare ? {} : COLD })
   try {
@@ -73,7 +81,7 @@ async function open(fileKey: string, spare: boolean): Promise<Opening> {
       },
       [fileKey, LEAVING_MS] as const,
     )
-    // the driver would stop each new page to look at it, and have every byte that a page receives copied to itself
+    // disconnect the test driver: it pauses each new page, and copies every byte that a page receives
     if (!process.env.DRIVEN) await app.browser.close()
     await sleep(LEAVING_MS + UNWATCHED_MS)
     if (!process.env.DRIVEN) await app.reconnect()
@@ -100,7 +108,7 @@ async function open(fileKey: string, spare: boolean): Promise<Opening> {
   }
 }
 
-/** Has a spare page move a layer that nothing has drawn yet, as soon as it can, and watch its picture from then on. */
+/** Makes a prepared page edit a layer as soon as a file is open in it, and then wait until the image is sharp. */
 const editWhenReady = (page: Frame) =>
   page.evaluate(() => {
     window.afterReady = (async () => {
@@ -145,7 +153,7 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[values.length 
 const ratio = (runs: Opening[], figure: Exclude<keyof Opening, 'parse'>) =>
   median(runs.map((run) => run[figure] / run.parse)).toFixed(2)
 
-/** The time from each mark to the next. */
+/** Prints how long each step of opening a file took. */
 function printSplit(name: string, runs: Opening[]) {
   const marks = ['attached', 'sourceOpened', 'firstFrame', 'ready'] as const
   for (const [i, mark] of marks.entries()) {
@@ -172,6 +180,6 @@ try {
   printSplit('open.cold', cold)
   console.log(`open.parse ${median(adopted.map((run) => run.parse)).toFixed(0)} ms`)
 } finally {
-  // the browser may still be writing its last files
+  // try several times, because the browser may still be writing its last files
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }

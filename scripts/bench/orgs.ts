@@ -1,5 +1,6 @@
-// Home of an organisation of 2,000 people, 500 teams and 5,000 files: from a press on a place to its page on screen.
-// The first time its page comes from the service, later from what the store keeps.
+// Measures the file browser for an organisation with 2,000 people, 500 teams and 5,000 files: the time from a click in
+// the sidebar until the page is visible. At first its content comes from the cloud service, later from the store's
+// copy.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -11,7 +12,7 @@ import { root } from '../setup.mjs'
 const [PEOPLE, TEAMS, FILES, ROUNDS, LIMIT_MS] = [2000, 500, 5000, 5, 100]
 const FOLDERS_A_TEAM = 2
 
-/** Fills the only organisation, which Ada made. */
+/** Adds people, teams and files to the database. It has only one organisation, whose owner is Ada. */
 function fill(data: string): void {
   const Database = createRequire(join(root, 'cloud/package.json'))('better-sqlite3')
   const db = new Database(join(data, 'cloud.db'))
@@ -32,7 +33,7 @@ function fill(data: string): void {
     }
     for (let n = 0; n < TEAMS; n++) {
       const id = `team${n}`
-      // every tenth team is Ada's own
+      // Ada owns every tenth team
       const owner = n % 10 === 0 ? { owner_id: ada, email: 'ada@example.com' } : { owner_id: `person${n}` }
       const { email = `person${n}@example.com`, owner_id } = owner
       const access = { visibility: 'visible', org_access: 'editor' }
@@ -76,7 +77,7 @@ try {
   await home.getByRole('button', { name: 'All teams' }).click()
   await home.getByText('Team 0', { exact: true }).first().waitFor()
 
-  /** Presses a place in the sidebar, and waits until `shown` is in the page and painted. */
+  /** Clicks an entry of the sidebar. Returns the time until the text `shown` is visible on the page, in ms. */
   const go = (place: string, shown: string) =>
     home.evaluate(
       async ([place, shown]) => {

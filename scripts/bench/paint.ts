@@ -1,4 +1,4 @@
-// Painting without a canvas: recordings, small pictures and files of the generated document, in Node.js.
+// Measures painting without a canvas, in Node.js: recorded drawing commands, thumbnails and exported files.
 
 import { EngineInstance } from '../../engine/instance.ts'
 import { engineOf, lookFor, solid, startLookInNode } from '../../engine/look/fixture.ts'

@@ -1,9 +1,9 @@
-// What each step of the design panel's fields over 1,000 selected layers costs the page, against one frame of 16 ms.
+// Measures the fields of the design panel with 1,000 selected layers. Goal: each step takes less than a frame of 16 ms.
 import { median } from './_hands.ts'
 import { panelSteps, type Steps } from './_ui-panel.ts'
 
 const FRAME = 16
-/** Each in an application of its own, so that the first steps of all run code that no hand has used yet. */
+/** Number of runs. Each starts the application again, so that the first steps run code that isn't compiled yet. */
 const RUNS = 3
 
 const runs: Map<string, Steps>[] = []
@@ -12,7 +12,10 @@ for (let run = 0; run < RUNS; run++) runs.push(await panelSteps())
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
 
-/** Of each single step the median of its runs: what the machine did beside it drops out, what it costs each time stays. */
+/**
+ * For each step, the median of all runs. This hides delays by other programs, which differ between runs, but not what
+ * the step itself costs.
+ */
 const fields = [...runs[0]!].map(([name, ways]) => ({
   name,
   ways: (Object.keys(ways) as (keyof Steps)[]).map((way) =>
@@ -20,7 +23,7 @@ const fields = [...runs[0]!].map(([name, ways]) => ({
   ),
 }))
 for (const { name, ways } of fields) {
-  // of the slowest way to change it
+  // the result of the slowest kind of input
   print(`ui.panel.${name}.usual`, Math.max(...ways.map(median)), 'ms')
   print(`ui.panel.${name}`, Math.max(...ways.flat()), 'ms')
 }
@@ -28,6 +31,6 @@ const steps = fields.flatMap(({ ways }) => ways.flat())
 const every = runs.flatMap((run) => [...run.values()].flatMap((ways) => Object.values(ways).flat()))
 print('ui.panel.over', (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
 print('ui.panel', Math.max(...steps), 'ms')
-// with all that the machine did beside
+// the single results of all runs, which include delays by other programs
 print('ui.panel.single.over', (100 * every.filter((ms) => ms >= FRAME).length) / every.length, '%')
 print('ui.panel.single', Math.max(...every), 'ms')

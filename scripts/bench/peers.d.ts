@@ -1,4 +1,4 @@
-// The peers are installed by `npm run bench` alone; everywhere else their names must be enough for the types.
+// Libraries that ours are compared with. Only `npm run bench` installs them, so elsewhere they have no types.
 declare module '@tanstack/react-virtual'
 declare module 'better-sqlite3'
 declare module 'konva'

@@ -1,5 +1,5 @@
-// Others in a file: script of each frame while 50 people move in it, and of the panel that lists 1,000 threads.
-// Aims: 2 ms a frame, 100 ms until the panel shows, 16 ms a frame while it scrolls.
+// Measures a shared file: the script time for each frame while 50 people move their pointers, and the panel with 1,000
+// comments. Goals: 2 ms for each frame, 100 ms until the panel is visible, and 16 ms for each frame while it scrolls.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -15,12 +15,12 @@ import { median, shown } from './_hands.ts'
 const PEOPLE = 50
 const THREADS = 1000
 const MOVING_MS = 5000
-/** As often as the application tells. */
+/** Time between two positions of a person's pointer, as sent by the application, in ms. */
 const SEND_MS = 50
 
 await buildAll()
 const { userData, files } = await generatedFiles(2, 2000)
-// a thousand notes that go to the service with their file would be counted as people who move
+// share another file than the one with the comments, because uploading a thousand comments would be measured too
 const [fileKey, crowdKey] = files as [string, string]
 const you = { id: 'local', name: 'You', email: null, picture: null }
 const comments = Array.from({ length: THREADS }, (_, i) => {
@@ -51,7 +51,7 @@ await withColleagues(userData, async (app, invite) => {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await page.locator('.comment-pin').first().waitFor()
   await sleep(5000)
-  /** The script of each frame of a page during some work. */
+  /** Returns a function that runs some work, and returns the CPU time of each frame of the page meanwhile. */
   const framesIn = async (page: Frame) => {
     const cdp = await app.window.context().newCDPSession(page)
     await cdp.send('Performance.enable')
@@ -64,7 +64,7 @@ await withColleagues(userData, async (app, invite) => {
         await shown(page)
         to = await clockOf(cdp)
       })
-      // a busy machine adds time without a core
+      // CPU time doesn't include waiting for a core on a busy machine
       return times(from, to).map(({ cpuMs }) => cpuMs)
     }
   }
@@ -101,7 +101,7 @@ await withColleagues(userData, async (app, invite) => {
       point(socket, 600 + i * 8 + Math.cos(angle) * 200, 400 + Math.sin(angle) * 200)
     })
   }, SEND_MS)
-  // who doesn't say where they look isn't shown
+  // wait until the others are visible, which requires that they have sent their positions
   await shared.page.locator('.people-more').waitFor()
   await sleep(2000)
   if (process.env.MIRELO_SHOTS)

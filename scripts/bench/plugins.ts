@@ -1,4 +1,4 @@
-// What plugins wait for, in a file of 50,000 layers: their start, reads of properties, and searches.
+// Measures plugins in a file with 50,000 layers: their start, reading properties, and searching.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startApplication, until } from '../../e2e/application.ts'
@@ -10,7 +10,10 @@ import { median } from './_hands.ts'
 
 const TIMES = 9
 
-/** Each logs `figure`, its name and its milliseconds; that of the start is a moment, as nothing runs before it. */
+/**
+ * Source code of the plugins. Each logs the word "figure", its name and the measured time in ms. A plugin can't measure
+ * its own start, so the first one logs the current time instead.
+ */
 const PLUGINS = {
   Start: "console.log('figure start', Date.now()); vuzir.closePlugin()",
   Reads: `
@@ -54,7 +57,10 @@ try {
     const found = /figure \w+ (\d+)/.exec(message.text())
     if (found) figures.push(Number(found[1]))
   })
-  /** From the click that starts it. */
+  /**
+   * Runs a plugin from the menu of actions, and returns its result in ms. For `Start`, this is the time since the
+   * click.
+   */
   const run = async (name: string) => {
     await page.locator('[data-tool="actions"]').click()
     await page.getByLabel('Search actions').fill(name)

@@ -1,4 +1,5 @@
-// What prototypes cost: a screen of 2,000 layers on a page of 50,000, beside the limits that the player is built for.
+// Measures prototypes, with a long screen on a page of 50,000 layers, and prints the results together with the player's
+// goals.
 import { chromium } from 'playwright-core'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import type { Frames } from './_present-page.ts'

@@ -1,5 +1,6 @@
-// `npm run bench [name ...]`: prints one line a figure, `name value unit`. A ratio is ours divided by the
-// best peer's in the same run: below 1 is ahead. Only here are the peers installed.
+// `npm run bench [name ...]` runs benchmarks. They print one result in each line, as `name value unit`. A ratio is our
+// result divided by that of the best other library in the same run, so we are ahead if it is below 1. Only this command
+// installs the other libraries.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,5 +1,6 @@
-// Questions to an index of 50,000 designs, against 150 ms, and what everybody else waits for meanwhile, against 20 ms.
-// Then the longest time that the page of a file of 50,000 layers stands still while it is looked through, against 20 ms.
+// Measures a search in an index of 50,000 designs, and how long other requests to the store have to wait meanwhile.
+// Goals: 150 ms and 20 ms. Then measures for how long a page with 50,000 layers is blocked while it is indexed. Goal:
+// 20 ms.
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -39,7 +40,7 @@ try {
   const others = (async () => {
     while (isAsking) {
       const start = performance.now()
-      // as a call comes in from a page
+      // continue in a new task, like a request that arrives from a page
       await new Promise((done) => setImmediate(done))
       await workspace.getPrefs()
       longest = Math.max(longest, performance.now() - start)
@@ -66,10 +67,13 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 
-/** Of the first pass, which has some hundred designs. */
+/** How long to watch the page after the first designs were indexed, in ms. Some hundred designs follow in this time. */
 const STRETCH_MS = 60_000
 
-/** The rest of what a page does after it opened; half a minute after its start the browser tidies its memory. */
+/**
+ * Time to wait until the page has finished opening, in ms. Half a minute after its start, the browser also cleans up
+ * its memory.
+ */
 const OPENING_MS = 18_000
 
 const { userData: data, editor, stop } = await openLarge(50_000)
@@ -78,7 +82,7 @@ try {
   const longestPause = await watchPauses(editor.page)
   const indexes = join(data, 'workspace', 'search')
   const isFound = () => existsSync(indexes) && readdirSync(indexes).some((name) => name.endsWith('.idx'))
-  // half a minute of quiet comes first
+  // indexing starts after half a minute without input
   while (!isFound()) await new Promise((done) => setTimeout(done, 1000))
   await new Promise((done) => setTimeout(done, STRETCH_MS))
   console.log(`search.pause ${Math.round(await longestPause())} ms`)

@@ -1,6 +1,6 @@
-// What a board of posts costs: moving one of 200 against the same move in a design file, where nothing is arranged, and
-// looking one post with ten texts through without a graphics card. Aims: 8 ms more, and 100 ms. And making 200 posts of
-// a table with 100 rows, from the press to the last post: 3 s.
+// Measures a board with social media posts. Goals: moving one of 200 posts takes at most 8 ms longer than in a design
+// file, where nothing is arranged automatically. Checking a post with ten texts takes 100 ms without a graphics card.
+// Creating 200 posts from a table with 100 rows takes 3 s.
 
 import { chromium } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
@@ -19,7 +19,7 @@ const print = (name: string, value: number) => console.log(`social.${name} ${val
 const place = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
 const pluginData = withPost([], postRecord('instagram.post'))
 
-// ---------------------------------------------------------------- a look through one post
+// measure checking one post
 
 const server = await servePage('_social-page.ts', {})
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
@@ -36,13 +36,13 @@ try {
   await server.stop()
 }
 
-// ---------------------------------------------------------------- a move on a board
+// measure moving a post on a board, and in a design file for comparison
 
 const app = await startApplication()
 try {
   const home = await app.frame('files')
   const steps: Record<string, number> = {}
-  // twice: the first of all run code that no hand has used yet
+  // measure both kinds twice: the first time, the browser still compiles code
   for (const kind of ['design', 'buzz', 'design', 'buzz'] as const) {
     const fileKey = await home.evaluate(
       async (type) =>
@@ -75,7 +75,7 @@ try {
       engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: made } as never, 'user')
       engine.command('ZOOM_TO_FIT')
     }, nodeChanges)
-    // the first seconds after 200 posts were made belong to the checks of them all
+    // wait until the page has checked all 200 new posts
     await new Promise((done) => setTimeout(done, 12_000))
     const cdp = await app.window.context().newCDPSession(page)
     await cdp.send('Performance.enable')
@@ -84,7 +84,7 @@ try {
       for (let i = 0; i < MOVES; i++) {
         await shown(page)
         const from = await clockOf(cdp)
-        // past its neighbour, and back
+        // move the post past its neighbour and back
         await page.evaluate(
           (m02) => {
             const transform = { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 224 + 1430 * 30 }
@@ -103,7 +103,7 @@ try {
   print('step.board', steps.buzz!)
   print('step', steps.buzz! - steps.design!)
 
-  // ---------------------------------------------------------------- 200 posts of a table
+  // measure creating 200 posts from a table
 
   const fileKey = await home.evaluate(
     async () =>
@@ -144,7 +144,7 @@ try {
   await page.getByRole('dialog').getByRole('checkbox').last().click()
   const from = performance.now()
   await press('Make 200 posts')
-  // the message about it may wait for an earlier one
+  // wait for the dialog to close, because the message about the new posts may have to wait for an earlier one
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   print('import', performance.now() - from)
 } finally {

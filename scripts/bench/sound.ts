@@ -1,12 +1,12 @@
-// Two minutes of music made in a worker, while an editor's canvas moves: how long they take, what a frame costs the
-// editor meanwhile beside 16 ms, and how far apart frames are beside the same without music.
+// Measures generating two minutes of music in a worker while the editor's canvas moves. Prints the total time, the time
+// for each frame of the editor, and how much longer the time between two frames is than without music.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { layer, panelOf } from '../../e2e/panel.ts'
 import { scriptOf } from '../../e2e/sound.ts'
 
 const FRAME = 1000 / 60
-/** The frame that 95 of 100 don't exceed. */
+/** Returns the time that 95 % of the frames don't exceed. */
 const slow = (frames: readonly number[]) =>
   [...frames].sort((a, b) => a - b)[Math.floor(frames.length * 0.95)] ?? 0
 const print = (name: string, value: number, unit: string) =>
@@ -21,7 +21,10 @@ try {
     layer(`9:${i + 1}`, `a${String(i).padStart(3, '0')}`, (i % 20) * 120, Math.floor(i / 20) * 70),
   )
   await panelOf(page, app.window).make(layers, [])
-  /** Moves the canvas with each frame, while music is made or for three seconds. */
+  /**
+   * Moves the canvas in each frame while `worker` generates music, or for three seconds if it is null. Returns the
+   * times of the frames.
+   */
   const frames = (worker: string | null) =>
     page.evaluate(async (script) => {
       const { engine } = window.__quorixEditor!

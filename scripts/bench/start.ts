@@ -1,4 +1,5 @@
-// From the command to the first painted file browser, beside the same browser opening an empty page.
+// Measures the start of the application, from the command until the file browser is visible. For comparison, the same
+// browser opens an empty page.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,15 +10,15 @@ import { buildAll } from '../build.mjs'
 import { needBrowser, root } from '../setup.mjs'
 
 const RUNS = Number(process.env.RUNS ?? 5)
-/** ms: two starts that share one processor take 36 s each, and all come in the end. */
+/** Time limit for a start, in ms. Two starts at the same time on one processor take 36 s each. */
 const PATIENCE = 120_000
 
 await buildAll()
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
 /**
- * When the page showed its largest text or picture, in epoch ms; null when it has none yet. The first paint
- * wouldn't do: a spinner makes one, and so do icons whose words still wait for their font.
+ * Returns when the page showed its largest text or image, in ms since 1970, or null if it has none yet. The first paint
+ * would be too early, because it may only show a loading indicator, or icons without their text.
  */
 const painted = () =>
   new Promise<number | null>((done) => {
@@ -28,7 +29,7 @@ const painted = () =>
     setTimeout(done, 100, null)
   })
 
-/** What stands there instead: the frames, and a picture of each page that stays behind. */
+/** Describes the open pages for an error message, and saves a screenshot of each. */
 async function whatIsThere(driver: Browser): Promise<string> {
   const pages = driver.contexts().flatMap((context) => context.pages())
   const lines = pages.map(async (page, i) => {
@@ -45,7 +46,7 @@ async function whatIsThere(driver: Browser): Promise<string> {
   return (await Promise.all(lines)).join('\n') || 'no page'
 }
 
-/** Starts a program and waits for the first picture of the page whose address has the text. */
+/** Starts a program, and returns the time until the page is visible whose URL contains `part`, in ms. */
 async function firstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
   const portFile = join(profile, 'DevToolsActivePort')
   rmSync(portFile, { force: true })
@@ -58,7 +59,7 @@ async function firstPaint(profile: string, part: string, start: () => ChildProce
       if (Date.now() > patience) throw new Error('The browser did not start')
       await sleep(10)
     }
-    // the driver comes when all is over, also on a busy machine, so that it costs nothing
+    // connect the test driver only after everything is visible, so that it doesn't slow down the start
     await sleep(2500)
     const driver = await chromium.connectOverCDP(
       `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
@@ -90,8 +91,9 @@ const fresh = () => {
   return folder
 }
 
-// The application runs as people run it: a test run follows its pages' consoles, which makes each of them
-// parse its scripts twice. So the way in for the driver comes with the browser, for both sides alike.
+// Runs the application as users do. In test runs it would log the pages' consoles, for which each page parses its
+// scripts twice. The test driver therefore connects to the browser directly, both for the application and for the empty
+// page.
 const browser = join(fresh(), 'browser')
 writeFileSync(browser, `#!/bin/sh\nexec '${needBrowser()}' "$@" --remote-debugging-port=0\n`, { mode: 0o755 })
 
@@ -103,7 +105,7 @@ function application(userData: string) {
         ...process.env,
         MIRELO_BROWSER: browser,
         MIRELO_HEADLESS: '1',
-        // a display that nothing is drawn on
+        // a display has to be set, although nothing is drawn on it
         DISPLAY: process.env.DISPLAY || ':0',
         QUORIX_USER_DATA: userData,
       },
@@ -130,7 +132,7 @@ try {
     coldEmpty: [] as number[],
     warmEmpty: [] as number[],
   }
-  // the first run of each only leaves its files behind
+  // don't measure the first start of each, which only creates files for the later ones
   await application(kept)
   await emptyPage(keptProfile)
   for (let run = 0; run < RUNS; run++) {

@@ -1,4 +1,4 @@
-// The store under hard kills, and beside SQLite.
+// Checks that the store loses nothing when it is killed, and compares its speed with SQLite.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// Going back and forth between two open files of 50,000 layers: the script that a page runs until it shows again.
+// Measures switching between two open files with 50,000 layers: the script time of the page that comes to the front.
 import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startApplication } from '../../e2e/application.ts'
@@ -8,15 +8,19 @@ import { buildAll } from '../build.mjs'
 
 const SWITCHES = 8
 const LIMIT_MS = 100
-/** A page rests when it has run next to no script for this long. */
+/** A page is idle if it has run almost no script for this time, in ms. */
 const REST_MS = 1000
+/** Maximum script time of an idle page in that time, in ms. */
 const RESTING_SCRIPT_MS = 5
 
 await buildAll()
 const { userData, files } = await generatedFiles(2, 50_000)
 const app = await startApplication({ userData })
 
-/** Brings a file forward; all the script that its page runs until it rests, also what it has put off. */
+/**
+ * Switches to a file. Returns the script time of its page until it is idle, in ms. This includes work that the page has
+ * postponed.
+ */
 async function scriptOfSwitchTo({ page, fileKey }: EditorHands): Promise<number> {
   const session = await app.window.context().newCDPSession(page)
   await session.send('Performance.enable')
@@ -38,7 +42,7 @@ try {
   const editors: EditorHands[] = []
   for (const fileKey of files) {
     const editor = await openEditor(app, 'File', fileKey)
-    // a file's first showing paints all its layers
+    // switch once without measuring, because the page paints all its layers the first time
     await scriptOfSwitchTo(editor)
     editors.push(editor)
   }

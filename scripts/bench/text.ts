@@ -1,4 +1,4 @@
-// Text set by the engine beside the browser's own layout of the same text with the same font.
+// Compares the engine's text layout with the browser's own, with the same texts and the same font.
 import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { createRequire } from 'node:module'
@@ -42,7 +42,7 @@ await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
 const { port } = server.address() as { port: number }
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
-  // each run in a new page, so that neither side knows a text or has warmed up
+  // use a new page for each run, so that neither the engine nor the browser has seen the texts before
   const runs: Run[] = []
   for (let i = 0; i < RUNS; i++) {
     const tab = await browser.newPage()

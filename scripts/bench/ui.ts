@@ -1,6 +1,6 @@
-// The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
-// opening a long menu and the colour picker, as a share of one frame of 16 ms; and the file browser's change of place
-// among 3,000 files.
+// Measures controls of the design system in a browser. A long list of layers is compared with that of another library.
+// The time for opening a long menu and the colour picker is printed as a share of a frame of 16 ms. Also measures
+// switching between pages of a file browser with 3,000 files.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -23,7 +23,7 @@ await build({
   target: 'es2023',
   loader: { '.woff2': 'file' },
   define: { 'process.env.NODE_ENV': '"production"', 'import.meta.env': '{}' },
-  // one React for both lists
+  // both lists have to use the same copy of React
   alias: { react: join(root, 'node_modules/react'), 'react-dom': join(root, 'node_modules/react-dom') },
 })
 writeFileSync(
@@ -43,17 +43,20 @@ async function open(query: string): Promise<{ page: Page; cdp: CDPSession }> {
   return { page, cdp }
 }
 
-/** Milliseconds of script since the page opened. */
+/** Returns the page's total script time since it was opened, in ms. */
 async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
-/** The value below which that part of them lies. */
+/** Returns the value that a share of all values doesn't exceed: the median if `part` is 0.5. */
 const share = (values: readonly number[], part: number) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? 0
 const median = (values: readonly number[]) => share(values, 0.5)
 
-/** Script per frame in ms while the list runs through all of its rows and back. */
+/**
+ * Scrolls quickly through a list. Returns the script time for each frame in ms, and the maximum number of rows in the
+ * page.
+ */
 async function scrollList(query: string): Promise<{ perFrame: number; rows: number }> {
   const { page, cdp } = await open(query)
   const run = (frames: number) =>
@@ -62,7 +65,7 @@ async function scrollList(query: string): Promise<{ perFrame: number; rows: numb
       const content = view.firstElementChild as HTMLElement
       let most = 0
       for (let frame = 0; frame < frames; frame++) {
-        // a quick flick: some twenty new rows a frame
+        // scroll by twenty rows
         view.scrollTop += 640
         await new Promise(requestAnimationFrame)
         most = Math.max(most, content.childElementCount)
@@ -77,7 +80,7 @@ async function scrollList(query: string): Promise<{ perFrame: number; rows: numb
   return { perFrame, rows }
 }
 
-/** Script in ms from the click to the frame that shows what it opens. */
+/** Clicks a button several times. Returns the median script time until the opened element is visible, in ms. */
 async function opening(name: string, shown: string): Promise<number> {
   const { page, cdp } = await open('overlays')
   const times: number[] = []
@@ -94,7 +97,7 @@ async function opening(name: string, shown: string): Promise<number> {
     await page.waitForSelector(shown, { state: 'detached' })
   }
   await page.close()
-  // the first rounds compile the code
+  // leave out the first rounds, in which the browser still compiles code
   return median(times.slice(5))
 }
 
@@ -109,7 +112,8 @@ for (let round = 0; round < 5; round++)
 const [plain, layers, peer] = [median(runs.plain), median(runs.layers), median(runs.peer)]
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
-// the same plain rows in both lists, then our whole layer rows beside the peer's plain ones
+// first compare both lists with the same simple rows, then our list with real layer rows with the other library's
+// simple ones
 print('ui.list', plain / peer, 'x')
 print('ui.list.layers', layers / peer, 'x')
 print('ui.list.frame', layers, 'ms')
@@ -132,7 +136,8 @@ const kinds = [...panel].map(([name, costs]) => {
     input: median(costs.map(({ whole }) => whole)),
   }
 })
-// an input's longest frame, in the middle and at the worst, and in the middle all its frames together
+// for each kind of input: the median of its longest frames, the median of all its frames together, and the longest
+// frame of all
 for (const figure of ['usual', 'input', 'worst'] as const) {
   for (const kind of kinds) print(`ui.layers.${kind.name}.${figure}`, kind[figure], 'ms')
   print(

@@ -1,6 +1,6 @@
-// A mobile screen drawn, copied, undone and redone by mouse and keys inside a document of 50,000 layers, in the real
-// application: script time between each input and the frame in which the last panel shows it.
-// Aims: 16 ms in the middle, 50 ms at the worst.
+// Measures designing with mouse and keyboard in a document with 50,000 layers, in the real application. A mobile screen
+// is drawn, copied, undone and redone. Measures the script time from each input until all panels show its result.
+// Goals: 16 ms in the median, and at most 50 ms.
 import { median, openLarge } from './_hands.ts'
 import { designBeside } from './_use.ts'
 

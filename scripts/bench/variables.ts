@@ -1,4 +1,4 @@
-// What a table of 5,000 variables costs the page while it is scrolled, searched and renamed in, against one frame of 16 ms.
+// Measures a table with 5,000 variables while it is scrolled, searched and edited. Goal: at most 16 ms for each frame.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { clockOf, traceFrames } from './_frames.ts'

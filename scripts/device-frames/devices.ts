@@ -1,20 +1,21 @@
-/** The devices that have a picture. Lengths are pixels of their screens. */
+/** Devices that can be shown around a prototype. All lengths are in pixels of the device's screen. */
 
-/** What is seen of the case, and of a watch's strap. */
+/** Colours of the visible edge of the case, and of a watch's strap. */
 type Paint = readonly [edge: string, strap?: string]
 
 export interface FramedDevice {
-  /** As presets name it. */
+  /** The device's name in the list of presets. */
   key: string
-  /** The file's name, with C for the colour. */
+  /** Name of the image file, with "C" in place of the colour. */
   file: string
   body: 'phone' | 'tablet' | 'laptop' | 'watch'
   screen: readonly [width: number, height: number]
   radius: number
-  /** The black border around the screen, and the case's edge around that. */
+  /** Width of the black border around the screen. */
   bezel: number
+  /** Width of the case's visible edge, outside the black border. */
   edge: number
-  /** The first one is shown where nobody chose. */
+  /** The colours that users can choose. The first one is the default. */
   colors: Readonly<Record<string, Paint>>
 }
 

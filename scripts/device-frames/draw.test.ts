@@ -5,7 +5,7 @@ import { devicePictures, manifestOf, svgOf } from './draw.ts'
 
 const pictures = devicePictures()
 
-test('each picture belongs to a device and colour that people can choose, and its opening is that screen', () => {
+test('draws images only for devices and colours that users can choose, with openings of the right size', () => {
   const manifest = manifestOf(pictures)
   const presets = new Map(
     DEVICE_PRESETS.flatMap(({ items }) => items.map(([id, , w, h]) => [id, { w, h }] as const)),
@@ -22,7 +22,7 @@ test('each picture belongs to a device and colour that people can choose, and it
   expect(new Set(pictures.map(({ file }) => file)).size).toBe(34)
 })
 
-test('a picture begins at its own corner, with the screen at 0, 0', () => {
+test('draws relative to the top left corner of the screen', () => {
   const phone = pictures.find(({ device }) => device === 'IPHONE_16')!
   expect(svgOf(phone)).toContain(`viewBox="${-phone.hole.x} ${-phone.hole.y} ${phone.w} ${phone.h}"`)
 })

@@ -2,18 +2,18 @@ import type { DeviceArt, DeviceFrameManifest } from '../../src/shared/prototype/
 import { FRAMED_DEVICES, type FramedDevice } from './devices.ts'
 
 /**
- * The devices' pictures: plain shapes around an opening that is clear, since a picture lies over the prototype. What
- * covers a part of the screen, like a camera, is drawn into the opening.
+ * Draws the images of devices from simple shapes. An image is shown over the prototype, so it is transparent where the
+ * screen is, except for parts that cover the screen, such as a camera.
  */
 
-/** A path in the screen's own pixels, from its top left corner; what two outlines enclose twice is left out. */
+/** A filled path, relative to the top left corner of the screen. Areas that are enclosed by two outlines stay empty. */
 export interface Shape {
   path: string
   fill: string
 }
 interface Drawing {
   shapes: Shape[]
-  /** How far the picture goes beyond the screen: left, top, right, bottom. */
+  /** How far the image extends beyond the screen: left, top, right, bottom. */
   around: readonly [number, number, number, number]
 }
 
@@ -26,18 +26,21 @@ function rounded(x: number, y: number, w: number, h: number, radius: number): st
   return `M${x + r} ${y}h${across}${corner(r, r)}v${down}${corner(-r, r)}h${-across}${corner(-r, -r)}v${-down}${corner(r, -r)}z`
 }
 
-/** Mixed with black or, where the share is negative, with white. */
+/** Makes a colour darker, or lighter if the share is negative. */
 function shade(color: string, share: number): string {
   const mix = (channel: number) => Math.round(channel + ((share < 0 ? 255 : 0) - channel) * Math.abs(share))
   const channels = [1, 3, 5].map((at) => mix(Number.parseInt(color.slice(at, at + 2), 16)))
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
 }
 
-/** Around the screen at a distance, with corners that stay parallel to its own. */
+/** Returns an outline around the screen at a certain distance. Its corners are parallel to those of the screen. */
 const outline = ({ screen: [w, h], radius }: FramedDevice, out: number) =>
   rounded(-out, -out, w + 2 * out, h + 2 * out, radius + out)
 
-/** Edge, a line of shade where it meets the glass, and the black border. */
+/**
+ * Returns the shapes of the case: its coloured edge with a darker line on both sides, and the black border around the
+ * screen.
+ */
 function casing(device: FramedDevice, color: string): Shape[] {
   const { bezel, edge } = device
   const ring = (outer: number, inner: number, fill: string): Shape => ({
@@ -97,7 +100,7 @@ const DRAW: Readonly<
     const [w, h] = device.screen
     const out = device.bezel + device.edge
     const length = 96
-    // a strap ends along the middle of the border, so that nothing of it reaches the opening
+    // the strap ends in the middle of the black border, so that it doesn't reach into the transparent area
     const [r, inset, reach] = [device.radius, 14, device.bezel]
     const corner = r - Math.sqrt((r + reach) ** 2 - (r - inset) ** 2)
     const strapAt = (top: boolean): Shape => {

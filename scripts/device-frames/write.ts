@@ -1,4 +1,4 @@
-/** Draws the devices' pictures and their manifest: `npx tsx scripts/device-frames/write.ts FOLDER`. */
+/** Writes the images of all devices and their manifest to a folder: `npx tsx scripts/device-frames/write.ts FOLDER`. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { devicePictures, manifestOf, svgOf } from './draw.ts'
