@@ -78,8 +78,8 @@ it('gives clients the restored state, and keeps their later work in copies', asy
 
   await service.stop()
   await rm(data, { recursive: true })
-  // in reality, restoring a service takes longer than a second
-  await new Promise((done) => setTimeout(done, 1000))
+  // in reality, restoring a service takes longer than two seconds: as many clients joined, and each got the next number
+  await new Promise((done) => setTimeout(done, 2000))
   await cp(backup, data, { recursive: true })
   await copyDatabase(settings.database, '_backup', '')
   service = await startService(settings)
