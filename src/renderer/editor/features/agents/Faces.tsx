@@ -7,7 +7,10 @@ import { presenceOf } from '../../presence/service.ts'
 import '../presence/presence.css'
 import './agents.css'
 
-/** The others stand in a menu. */
+/**
+ * How many avatars of agents are shown. If there are more agents, the last avatar is replaced by a menu with the
+ * remaining ones.
+ */
 const SHOWN = 3
 const FACE = 'people-face agent-face'
 
@@ -18,7 +21,7 @@ function useAgents() {
 
 const never = () => () => {}
 const nobody = () => null
-/** Their faces take most of the room. */
+/** Returns whether other users are in the file. Their avatars take most of the space, so fewer agents are shown. */
 function useHasColleagues(): boolean {
   const presence = presenceOf(useEditor())
   const state = useSyncExternalStore(presence?.subscribe ?? never, presence?.get ?? nobody)
@@ -36,7 +39,7 @@ function Face({ name, color, children }: Pick<AgentPeer, 'name' | 'color'> & { c
   )
 }
 
-/** The agents at work in the file. A press on a face follows it. */
+/** The avatars of the agents that are working in the file. Clicking one makes the view follow the agent's work. */
 export function AgentFaces() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)
@@ -47,7 +50,7 @@ export function AgentFaces() {
   const labelOf = ({ key, name }: AgentPeer) =>
     following === key ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
   const toggle = (key: string) => (following === key ? presence.stopFollowing() : presence.follow(key))
-  // the number of the others takes a face's room
+  // the number of remaining agents takes the space of one avatar
   const shown = agents.length > most ? agents.slice(0, most - 1) : agents
   const others = agents.slice(shown.length)
   return (
@@ -89,7 +92,7 @@ export function AgentFaces() {
   )
 }
 
-/** Says whose work the view goes along with. */
+/** Shows which agent the view is following, with a button to stop. */
 export function FollowedAgent() {
   const t = useT()
   const [{ agents, following }, presence] = useAgents()

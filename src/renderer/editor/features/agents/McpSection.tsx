@@ -4,7 +4,7 @@ import { agentsOf } from '../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { openAgentSettings } from './settings/open.ts'
 
-/** In the page's panel: who works in the open file from elsewhere. */
+/** A section of the page's panel that shows how many external programs are connected to the file through MCP. */
 export function McpSection() {
   const t = useT()
   const ed = useEditor()

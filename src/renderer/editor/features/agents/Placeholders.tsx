@@ -9,7 +9,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
 import './agents.css'
 
-/** On the screen, in px: below it there is no room for words. */
+/** Placeholders that are smaller than this on the screen, in px, have no space for a caption. */
 const CAPTION_MIN = 120
 
 function place(ed: EditorController, element: HTMLElement, { target }: ImagePlaceholder) {
@@ -25,7 +25,7 @@ function place(ed: EditorController, element: HTMLElement, { target }: ImagePlac
   style.transform = `matrix(${m.m00}, ${m.m10}, ${m.m01}, ${m.m11}, ${m.m02 * zoom + x}, ${m.m12 * zoom + y})`
   style.borderRadius = ellipse ? '50%' : (radius?.map((corner) => `${corner * zoom}px`).join(' ') ?? '')
   element.toggleAttribute('data-small', Math.min(w, h) < CAPTION_MIN)
-  // in the middle of a round shape it is never cut off
+  // the caption of a round placeholder is in its middle, where it can't be cut off
   if (ellipse) return
   const view = visibleView()
   const around = ed.canvas?.getBoundingClientRect()
@@ -39,7 +39,10 @@ function place(ed: EditorController, element: HTMLElement, { target }: ImagePlac
   keepCaptionInView(element, m, w, h, zoom, { x, y }, seen || null)
 }
 
-/** Where the pictures that agents make will land. They stay on their place while the view moves. */
+/**
+ * Placeholders for images that agents are still generating. They stay at their position on the page while the user
+ * scrolls and zooms.
+ */
 export function AgentImagePlaceholders() {
   const t = useT()
   const ed = useEditor()

@@ -3,7 +3,7 @@ import type { AgentsState } from '../../agents/chats/state.ts'
 import type { Studio } from '../../agents/chats/studio.ts'
 import type { AgentsService } from '../../agents/index.ts'
 
-/** What the panel's parts ask of the file's agents. */
+/** The part of the agents service that the components of the chat panel use. */
 export type ChatAgents = Pick<
   AgentsService,
   | 'get'
@@ -19,7 +19,10 @@ export type ChatAgents = Pick<
   | 'managerSettings'
 > & { studio: Studio | null }
 
-/** Around the panel's parts: the gallery shows them without an open file. */
+/**
+ * Provides the agents service to the components of the chat panel. The component gallery provides another one, because
+ * it shows them without an open file.
+ */
 export const AgentsContext = createContext<ChatAgents | null>(null)
 
 export function useAgents(): ChatAgents {
@@ -28,7 +31,10 @@ export function useAgents(): ChatAgents {
   return agents
 }
 
-/** `select` must answer a kept value: with every word that comes, all who use this are asked. */
+/**
+ * Returns a part of the agents' state. `select` is called for each word of an answer that is being received, so it has
+ * to return an existing value instead of creating a new object.
+ */
 export function useAgentsState<T>(select: (state: AgentsState) => T): T {
   const { subscribe, get } = useAgents()
   return useSyncExternalStore(subscribe, () => select(get()))

@@ -7,7 +7,7 @@ import { McpSection } from './McpSection.tsx'
 import { AgentImagePlaceholders } from './Placeholders.tsx'
 import { AgentsPanel } from './panel/AgentsPanel.tsx'
 
-/** Agents at work in the open file, and the chats with them. */
+/** Chats with AI agents, and the display of their work in the open file. */
 export const feature: Feature = {
   places: {
     'tab.agents': AgentsPanel,

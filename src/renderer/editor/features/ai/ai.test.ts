@@ -34,10 +34,13 @@ const words = (guid: string, parent: string, characters: string, more: Partial<E
     ...more,
   })
 
-/** What a model says: its pieces, or a part of the time for something else to happen. */
+/**
+ * Simulates a model. It can say parts of its answer and wait in between, so that a test can do something else
+ * meanwhile.
+ */
 type Script = (request: AiRunRequest, say: (text: string) => void) => Promise<object | null> | object | null
 
-/** An editor in which a scripted model answers. */
+/** Creates an editor whose AI actions are answered by a simulated model. */
 async function withModel(layers: object[], script: Script) {
   position = 0
   const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
@@ -91,13 +94,13 @@ const BOUND = {
 const CARD = [words('1:2', '1:1', 'Old title', BOUND), words('1:3', '1:1', 'Old text')]
 const card = () => [layer('1:1', '0:1', { size: { x: 300, y: 200 } }), ...CARD]
 
-test('texts grow while the answer comes, in one step that an undo takes back', async () => {
+test('writes texts while the answer arrives, as one undo step', async () => {
   const seen: (string | undefined)[] = []
   const { ed, ai, asked, recorded, said, read } = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:2","characters":"New ti')
     await pause(200)
     seen.push(said('1:2'), read('1:2').name)
-    // whoever presses Save by habit doesn't stop it
+    // saving the file doesn't stop the action
     await ed.flush('save')
     const texts = [
       { id: '1:2', characters: 'New title' },
@@ -116,7 +119,7 @@ test('texts grow while the answer comes, in one step that an undo takes back', a
   expect(ed.engine.undoState().canUndo).toBe(false)
 })
 
-test('what another AI does meanwhile stays a step of its own', async () => {
+test('changes that another AI makes meanwhile are an undo step of their own', async () => {
   const { ed, ai, said, read } = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:2","characters":"New')
     await pause(200)
@@ -136,15 +139,15 @@ test('what another AI does meanwhile stays a step of its own', async () => {
 
 test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string, string]>([
   ['is stopped', ({ ai }) => ai.stop(), 'Old title', 'Old text'],
-  ['is on its way when the file closes', ({ ed }) => void ed.flush(), 'Old title', 'Old text'],
+  ['is still arriving when the file is closed', ({ ed }) => void ed.flush(), 'Old title', 'Old text'],
   ['breaks off', () => {}, 'Old title', 'Old text'],
   [
-    'meets the person’s own words',
+    'arrives after the user has changed a text',
     ({ ed }) => ed.setProps(['1:2'], { textData: { characters: 'Mine' } }, 'Type'),
     'Mine',
     'Old text',
   ],
-])('an answer that %s leaves every other text as it was', async (_how, interfere, title, text) => {
+])('an answer that %s leaves all other texts unchanged', async (_how, interfere, title, text) => {
   const page = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:3","characters":"Half a te')
     say('xt"},{"id":"1:2","characters":"Half')
@@ -170,41 +173,38 @@ test.each([
   ['is whole', ['New title', 'New text'], 'Rewrite text'],
   ['breaks off', ['Old title', 'Old text'], 'Drag'],
   ['is stopped', ['Old title', 'Old text'], 'Drag'],
-])(
-  'an answer that %s while the person holds a drag leaves no text half written',
-  async (how, texts, step) => {
-    const page = await withModel([...card(), layer('1:4', '0:1')], async (_request, say) => {
-      say('{"texts":[{"id":"1:2","characters":"New ti')
-      await pause(200)
-      expect(page.said('1:2')).toBe('New ti')
-      page.ed.engine.txnBegin('Drag')
-      page.ed.engine.setProps(['1:4'], { opacity: 0.5 })
-      setTimeout(() => page.ed.engine.txnCommit(), 300)
-      if (how === 'is stopped') page.ai.stop()
-      if (how !== 'is whole') return null
-      return {
-        texts: [
-          { id: '1:2', characters: 'New title' },
-          { id: '1:3', characters: 'New text' },
-        ],
-      }
-    })
-    const { ed, ai, said, read } = page
-    const kept: Record<string, unknown> = {}
-    Object.assign(ed.source, { setUiState: (patch: object) => void Object.assign(kept, patch) })
-    ed.engine.setSelection(['1:1'])
-    expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBe(how === 'is whole' ? 2 : null)
-    const now = () => [said('1:2'), said('1:3')]
-    expect([now(), read('1:4').opacity]).toEqual([texts, 0.5])
-    expect(kept).toEqual({ unfinishedTexts: null })
-    expect(ed.engine.undoState().undoLabel).toBe(step)
-    do expect(['New title', 'Old title']).toContain(said('1:2'))
-    while (ed.engine.undo())
-    expect([now(), read('1:4').opacity ?? 1]).toEqual([['Old title', 'Old text'], 1])
-  },
-)
+])('an answer that %s during a drag leaves no incomplete text', async (how, texts, step) => {
+  const page = await withModel([...card(), layer('1:4', '0:1')], async (_request, say) => {
+    say('{"texts":[{"id":"1:2","characters":"New ti')
+    await pause(200)
+    expect(page.said('1:2')).toBe('New ti')
+    page.ed.engine.txnBegin('Drag')
+    page.ed.engine.setProps(['1:4'], { opacity: 0.5 })
+    setTimeout(() => page.ed.engine.txnCommit(), 300)
+    if (how === 'is stopped') page.ai.stop()
+    if (how !== 'is whole') return null
+    return {
+      texts: [
+        { id: '1:2', characters: 'New title' },
+        { id: '1:3', characters: 'New text' },
+      ],
+    }
+  })
+  const { ed, ai, said, read } = page
+  const kept: Record<string, unknown> = {}
+  Object.assign(ed.source, { setUiState: (patch: object) => void Object.assign(kept, patch) })
+  ed.engine.setSelection(['1:1'])
+  expect(await ai.editTexts({ kind: 'rewrite', prompt: 'Fresh' })).toBe(how === 'is whole' ? 2 : null)
+  const now = () => [said('1:2'), said('1:3')]
+  expect([now(), read('1:4').opacity]).toEqual([texts, 0.5])
+  expect(kept).toEqual({ unfinishedTexts: null })
+  expect(ed.engine.undoState().undoLabel).toBe(step)
+  do expect(['New title', 'Old title']).toContain(said('1:2'))
+  while (ed.engine.undo())
+  expect([now(), read('1:4').opacity ?? 1]).toEqual([['Old title', 'Old text'], 1])
+})
 
-test('names that are all there while the person holds a drag are given once it ends', async () => {
+test('names that arrive during a drag are written when it ends', async () => {
   const page = await withModel([layer('1:1', '0:1'), layer('1:2', '0:1')], async (_request, say) => {
     say('{"names":[{"id":"1:1","name":"Card"},{"id":"1:2","na')
     await pause(100)
@@ -225,7 +225,7 @@ test('names that are all there while the person holds a drag are given once it e
   expect(names()).toEqual(['Frame 1', 'Frame 1'])
 })
 
-test('a text in an instance that was stopped goes by its component again', async () => {
+test('after a cancellation, a text in an instance follows its component again', async () => {
   const page = await withModel(card(), async ({ prompt }, say) => {
     const [, id] = /^(I\S+): "Old title"/m.exec(prompt)!
     say(`{"texts":[{"id":"${id}","characters":"Half`)
@@ -249,7 +249,7 @@ test('a text in an instance that was stopped goes by its component again', async
   expect(ed.engine.undoState().undoLabel).toBe(step)
 })
 
-test('half an answer that a crash left in the file is put back at the next opening', async () => {
+test('texts that a crash left incomplete are restored when the file is opened again', async () => {
   const kept: Record<string, unknown> = {}
   const setUiState = (patch: object) => void Object.assign(kept, patch)
   let atCrash = {}
@@ -274,7 +274,7 @@ test('half an answer that a crash left in the file is put back at the next openi
   expect(ed.engine.undoState().canUndo).toBe(false)
 })
 
-test('names that a crash left half given are taken back at the next opening', async () => {
+test('names that a crash left incomplete are restored when the file is opened again', async () => {
   const kept: Record<string, unknown> = {}
   const setUiState = (patch: object) => void Object.assign(kept, patch)
   let atCrash = {}
@@ -298,7 +298,7 @@ test('names that a crash left half given are taken back at the next opening', as
   expect(ed.engine.undoState().canUndo).toBe(false)
 })
 
-test('copies share a name that was asked once; texts keep theirs, and nothing is left to rename', async () => {
+test('copies get the same name from one request; texts keep theirs; afterwards nothing is left to rename', async () => {
   const cards = ['1', '2'].flatMap((n) => [
     layer(`${n}:1`, '0:1', { name: `Card ${n}` }),
     layer(`${n}:2`, `${n}:1`, { type: 'ROUNDED_RECTANGLE', name: 'Rectangle 12 copy' }),
@@ -324,7 +324,7 @@ test('copies share a name that was asked once; texts keep theirs, and nothing is
   expect(read('1:3').autoRename).toBe(true)
 })
 
-test('a long list gets different contents, also where its parts are asked about apart', async () => {
+test('all entries of a long list get different texts, even if several requests are needed', async () => {
   const ids = Array.from({ length: 90 }, (_, i) => `1:${i + 2}`)
   const list = [layer('1:1', '0:1'), ...ids.map((id) => words(id, '1:1', 'Lorem'))]
   const { ed, ai, asked, said } = await withModel(list, ({ prompt }) => ({
@@ -339,7 +339,7 @@ test('a long list gets different contents, also where its parts are asked about 
   expect(new Set(ids.map(said)).size).toBe(90)
 })
 
-test('screens are linked in stages; the banner’s undo is there while they are the newest step', async () => {
+test('links screens in stages; the banner offers undo only while the links are the newest step', async () => {
   const screens = ['1', '2', '3'].flatMap((n) => [
     layer(`${n}:1`, '0:1', { name: `Screen ${n}`, size: { x: 390, y: 800 } }),
     layer(`${n}:2`, `${n}:1`, { name: 'Menu button' }),

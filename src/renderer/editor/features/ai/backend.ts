@@ -5,9 +5,12 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import type { AiRunApi } from '../../ai/run-once.ts'
 import { editorBridge } from '../../route/adoption.ts'
 
-/** What the actions ask beside the document. */
+/**
+ * What AI actions need from outside of the document: models, rules of the organisation, credits and the usage log.
+ * Tests provide their own.
+ */
 export interface AiBackend {
-  /** Null in a page without the desktop application. */
+  /** Runs requests to models. Null in a browser without the desktop application. */
   api: (AiRunApi & Pick<AiCalls, 'settings'>) | null
   policy(): Promise<AiPolicy>
   balance(allowance: number): Promise<AiBalance | null>

@@ -6,21 +6,23 @@ import type { AiRunner } from './runner.ts'
 
 type Change = EngineEvents['DOCUMENT_CHANGED']
 
-/** Whether a change is the person's own work: also when they take back what AI wrote. */
+/** Whether the user made a change, and not an AI. Undoing an AI's change counts as the user's. */
 const isPersons = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
   kind !== 'SYSTEM' && (!actor || kind !== 'USER')
 
-/** Tells when the person changes something; answers what ends that. */
+/** Calls `listener` whenever the user changes the document. Returns a function that removes the listener. */
 export const onPersonsChange = (
   { engine }: Pick<EditorController, 'engine'>,
   listener: () => void,
 ): (() => void) => engine.on('DOCUMENT_CHANGED', (change) => void (isPersons(change) && listener()))
 
-/** The selected copies that a change made, when there are texts in them. */
+/**
+ * Returns the layers that the user has just duplicated, if there are texts among them. Otherwise returns an empty list.
+ */
 function copiesOf(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANGED' }): string[] {
   if (change.kind !== 'USER' || change.actor || !change.label?.startsWith('Duplicate')) return []
   const { refs, message } = change
-  // in the form that it has: making another of thousands of layers takes its time
+  // the message is read in its present form, because converting one with thousands of layers is slow
   const changes: readonly { phase?: string; type?: string }[] = message.nodeChanges ?? []
   const isMade = (i: number) => changes[i]?.phase === 'CREATED'
   if (!changes.some(({ type }, i) => type === 'TEXT' && isMade(i))) return []
@@ -29,8 +31,8 @@ function copiesOf(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANG
 }
 
 /**
- * Offers other words for fresh copies, and takes banners away once they speak of what isn't there any more. Offers only
- * where somebody is known to answer: duplicating asks no program whether it is there.
+ * Offers to replace the texts in layers that were just duplicated, and closes banners that no longer apply. The offer
+ * only appears if an AI service is known to be available; duplicating a layer doesn't search for one.
  */
 export function followBanners(ai: AiRunner & { offersContent: boolean }): () => void {
   const { ed } = ai
@@ -38,7 +40,7 @@ export function followBanners(ai: AiRunner & { offersContent: boolean }): () => 
   return ed.engine.on('DOCUMENT_CHANGED', (change) => {
     const { banner, enabled, run } = ai.get()
     if (banner?.kind === 'interactions' && banner.isNewest && isPersons(change))
-      // taken back by keys: there is nothing left to tell
+      // after an undo of the links, the banner about them is closed
       ai.state.set({ banner: change.kind === 'UNDO' ? null : { ...banner, isNewest: false } })
     if (run || !enabled || !ai.offersContent) return
     const refs = copiesOf(ed, change)

@@ -13,12 +13,12 @@ import { ADD_INTERACTIONS } from './state.ts'
 
 type Actions = typeof import('./actions/index.ts')
 
-/** So long a file that is closed waits for texts and names to be put back. */
+/** How long closing a file may wait for incomplete texts and names to be restored, in ms. */
 const LEAVE_MS = 2000
 
-/** What people can ask of AI in an open file, and what menu and banners show of it. */
+/** The AI actions of an open file, with the state of their menu and banners. */
 export class AiActionsController extends AiRunner implements AiActions {
-  /** Until somebody doesn't want that for their copies. */
+  /** Whether to offer new texts for duplicated layers. False after the user has dismissed the offer. */
   offersContent = true
   #actions: Actions | null = null
   #again: (() => Promise<unknown>) | null = null
@@ -27,9 +27,10 @@ export class AiActionsController extends AiRunner implements AiActions {
   constructor(ed: EditorController, backend?: AiBackend) {
     super(ed, backend)
     const works = () => this.get().run !== null
-    // a file isn't left with half an answer in it, nor copied
+    // saving before a copy or before closing waits until incomplete AI answers have been removed from the document
     const flush = async (why: FlushFor) => {
-      // a hand that doesn't let go keeps nobody from closing: the next opening puts back what was begun
+      // restoring waits for the end of a drag; if that takes too long, the file is closed anyway and restored when it
+      // is opened again
       if (why === 'leave') await Promise.race([this.end(), new Promise((done) => setTimeout(done, LEAVE_MS))])
       else if (why === 'copy') await this.end()
     }
@@ -47,14 +48,14 @@ export class AiActionsController extends AiRunner implements AiActions {
     endAll(this.#offs)
   }
 
-  // ---------------------------------------------------------------- the menu
+  // ---------------------------------------------------------------- forms and errors in the Actions menu
 
   openForm(form: AiForm | null): void {
     this.state.set({ form, error: null })
     if (form) void this.lookForProviders()
   }
 
-  /** So that nobody writes a long request for nobody. */
+  /** Searches for available AI services, so that the form can show a warning before the user writes a long request. */
   async lookForProviders(): Promise<void> {
     const agents = agentsOf(this.ed)
     await agents.refreshProviders({ fresh: true, quietly: true })
@@ -65,10 +66,10 @@ export class AiActionsController extends AiRunner implements AiActions {
     this.state.set({ error: null })
   }
 
-  /** After a failure: back to the form, or the same once more where there is none. */
+  /** Closes an error message. If the action has a form, shows it again; otherwise runs the action again. */
   async retry(): Promise<unknown> {
     const { form, error } = this.get()
-    // whoever answers may have come since
+    // the user may have connected an AI service in the settings
     if (error && isForSettings(error)) await this.lookForProviders()
     this.dismissError()
     return form ? null : (this.#again?.() ?? null)
@@ -81,7 +82,7 @@ export class AiActionsController extends AiRunner implements AiActions {
     this.state.set({ form: null, error: null, draft: null })
   }
 
-  // ---------------------------------------------------------------- banners
+  // ---------------------------------------------------------------- banners below the canvas
 
   closeBanner(undo = false): void {
     const { banner } = this.get()
@@ -97,9 +98,9 @@ export class AiActionsController extends AiRunner implements AiActions {
     this.ed.ui.set({ preview: { page: this.ed.store.page, node: banner.start } })
   }
 
-  // ---------------------------------------------------------------- the actions
+  // ---------------------------------------------------------------- starting actions
 
-  /** Loaded when somebody first asks for one. */
+  /** Starts an action unless another one is running. The code of the actions is loaded when the first one starts. */
   async #start<T>({ fromPanel = false }: Started, run: (actions: Actions) => Promise<T>): Promise<T | null> {
     if (this.get().run) return null
     const start = async () => run((this.#actions ??= await import('./actions/index.ts')))
@@ -119,7 +120,7 @@ export class AiActionsController extends AiRunner implements AiActions {
     this.#start({ fromPanel: true }, (actions) => actions.firstDraft(this, prompt, library))
   changeDraft = (prompt: string) =>
     this.#start({ fromPanel: true }, (actions) => actions.changeDraft(this, prompt))
-  /** Asks nobody, and is done at once. */
+  /** Changes the style of the current draft. Needs no model and takes effect immediately. */
   restyleDraft = (style: DraftRestyle): string | null => this.#actions?.restyleDraft(this, style) ?? null
 }
 

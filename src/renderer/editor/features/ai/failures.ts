@@ -5,11 +5,14 @@ import type { AiTextAction } from '../../ai/service.ts'
 export interface AiFailure {
   action: AiTextAction
   code: AiErrorCode
-  /** English, unless there are numbers in it. */
+  /**
+   * The message for the user. It is in English and is translated when shown, except for messages with numbers, which
+   * are translated already.
+   */
   message: string
 }
 
-/** Why an action can't do what it was asked for. */
+/** An error that explains to the user why an action can't run, for example because nothing is selected. */
 export class AiActionError extends Error {
   override readonly name = 'AiActionError'
   constructor(
@@ -20,12 +23,12 @@ export class AiActionError extends Error {
   }
 }
 
-/** A model's answer that nothing can be made of; people read that something went wrong. */
+/** An error for an answer of a model that can't be used. The user only sees a general message. */
 export class AnswerError extends Error {
   override readonly name = 'AnswerError'
 }
 
-/** What people read of an error; null when they stopped the run themselves. */
+/** Returns the error to show to the user, or null if the user has cancelled the action. */
 export function failureOf(action: AiTextAction, error: unknown): AiFailure | null {
   const failure = (code: AiErrorCode, message = AI_MESSAGES[code]) => ({ action, code, message })
   if (error instanceof AiRunError)

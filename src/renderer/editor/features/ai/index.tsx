@@ -11,7 +11,9 @@ import { AiHost } from './views/AiHost.tsx'
 import { AiPage } from './views/AiPanel.tsx'
 import { putBackUnfinished } from './writing/unfinished.ts'
 
-/** Names, texts, links and first screens from models: rows of the Actions menu, and what they show. */
+/**
+ * AI actions that write names and texts, link screens and create first drafts. They are started from the Actions menu.
+ */
 export const feature: Feature = {
   places: { 'over.ai': AiHost },
   commands: [
@@ -24,7 +26,7 @@ export const feature: Feature = {
   ],
   attach(ed) {
     putBackUnfinished(ed)
-    // in a page without the desktop application there is nobody to ask
+    // AI actions need the desktop application, which runs the models
     if (!aiOf(ed).get().available) return undefined
     return provideAi({
       of: (file) => (aiOf(file).get().available ? aiOf(file) : null),

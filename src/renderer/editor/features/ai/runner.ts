@@ -20,9 +20,9 @@ import type { Picture } from './reading/pictures.ts'
 import { type AiActionsState, runningLabel } from './state.ts'
 import type { WriteStep } from './writing/text-stream.ts'
 
-/** What a question may have besides its words. */
+/** Optional parts of a request to a model. */
 interface AskOptions {
-  /** Hears all that was said so far, each time there is more. */
+  /** Called with the complete text received so far, each time more of it has arrived. */
   onText?: (raw: string) => void
   timeoutMs?: number
   images?: readonly Picture[]
@@ -32,26 +32,29 @@ export interface Started {
   fromPanel?: boolean
 }
 
-/** An answer that comes letter by letter isn't read anew for each, in ms. */
+/**
+ * The least time between two calls of `onText`, in ms, because it would be too slow to read the answer again after each
+ * character.
+ */
 const READ_EVERY_MS = 60
 
-/** These have an answer in the settings. */
+/** The errors that the user can resolve in the settings. */
 const FOR_SETTINGS: readonly string[] = ['no-provider', 'signed-out', 'no-model', 'unsupported', 'disabled']
 export const isForSettings = ({ code }: Pick<AiFailure, 'code'>): boolean => FOR_SETTINGS.includes(code)
-/** The month's credits stand there, and who answers. */
+/** Opens the AI settings, where the user can see the remaining credits and connect an AI service. */
 export const openAiSettings = (): void => openSettings('ai')
 
 const NOTHING_KNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
-/** Runs what is asked of AI in an open file, one thing at a time, and writes what comes of it. */
+/** Runs the AI actions of an open file, one at a time, and writes their results to the document. */
 export class AiRunner {
   readonly state: Store<AiActionsState>
-  /** What was typed into the forms, as long as the menu is open. */
+  /** What the user has typed into each form. It is kept until the menu is closed. */
   readonly typed = new Map<string, string>()
   #abort: AbortController | null = null
   #ended: Promise<void> = Promise.resolve()
   #settings: AiSettings | null = null
-  /** What went wrong last. */
+  /** Id of the last error message. */
   #toast = 0
 
   constructor(
@@ -89,19 +92,24 @@ export class AiRunner {
     this.state.set({ available: true, enabled: !unavailable, unavailable, outOfCredits })
   }
 
-  // ---------------------------------------------------------------- running
+  // ---------------------------------------------------------------- running an action
 
   stop(): void {
     this.#abort?.abort()
   }
 
-  /** Stops what runs, and waits until its texts and names are put back. */
+  /**
+   * Stops the running action, and waits until its incomplete texts and names have been replaced with the original ones.
+   */
   async end(): Promise<void> {
     this.stop()
     await this.#ended
   }
 
-  /** Null when another action runs, when this one failed, and when it was stopped. */
+  /**
+   * Runs an action and returns its result. Returns null if another action is running, or if this one fails or is
+   * cancelled. Errors are shown to the user.
+   */
   async execute<T>(
     action: AiTextAction,
     fromPanel: boolean,
@@ -135,7 +143,7 @@ export class AiRunner {
     }
   }
 
-  /** Nobody should wait or pay for what is refused in the end. */
+  /** Throws if the action isn't allowed now, before the user waits or pays for an answer. */
   async #mayRun(action: AiTextAction) {
     const { api } = this.backend
     if (!api) throw new AiActionError('no-provider', 'AI actions run in the desktop app.')
@@ -145,7 +153,7 @@ export class AiRunner {
     await checkCredits(action, { ...this.backend, api })
   }
 
-  /** Says what went wrong: in the menu when it was asked for there, else in passing. */
+  /** Shows an error: in the menu if the action was started there, otherwise as a short message. */
   fail(failure: AiFailure, fromPanel: boolean): void {
     const isOverLimit = failure.code === 'over-limit'
     if (isOverLimit) openAiSettings()
@@ -163,7 +171,7 @@ export class AiRunner {
     if (run) this.state.set({ run: { ...run, label } })
   }
 
-  /** One question to a model; answers the JSON that it gave. */
+  /** Sends a request to a model and returns the JSON of its answer. */
   async ask(
     action: AiTextAction,
     { system, prompt }: PromptPair,
@@ -195,7 +203,7 @@ export class AiRunner {
         signal,
         onEvent(event) {
           if (event.type === 'usage') usage = event.usage
-          // a new attempt says everything again
+          // the request is being repeated, so the answer starts from the beginning
           else if (event.type === 'status') raw = ''
           else if (event.type === 'delta') {
             raw += event.text
@@ -233,14 +241,20 @@ export class AiRunner {
     this.backend.record(entry).catch(() => {})
   }
 
-  /** One step of the person's own; `action`: of several writes. `refs`: the layers that it is about. */
+  /**
+   * Writes to the document as one undo step of the user. Several writes with the same `action` are joined into one
+   * step. `refs` are the layers that the action is about.
+   */
   apply<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: Action): T {
-    // what is called within may open steps of its own: they are this one
+    // tools that are called here would make undo steps of their own; this makes their changes part of the present one
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
   }
 
-  /** How texts and names are written while they come. */
+  /**
+   * Returns the function with which an action writes texts or names while they are arriving. All its writes are one
+   * undo step, except those with `aside`, which restore original values without an undo step.
+   */
   stepsOf(label: string): WriteStep {
     const { turns } = agentsOf(this.ed)
     const action = turns.newAction()

@@ -5,30 +5,33 @@ import type { AiFailure } from './failures.ts'
 export interface AiRun {
   id: string
   action: AiTextAction
-  /** What people read while it runs; English. */
+  /** The text that is shown while the action runs. It is in English and is translated when shown. */
   label: string
   fromPanel: boolean
 }
 
 export type AiBanner =
-  /** Copies that were just made, which may want words of their own. */
+  /** Offers to replace the texts in layers that the user has just duplicated. */
   | { kind: 'replace-content'; refs: readonly string[] }
-  /** `start`: the first screen. `isNewest`: nothing was changed since, so that an undo takes just these back. */
+  /**
+   * Reports how many links were added. `start` is the first screen. `isNewest` means that nothing has been changed
+   * since, so the links can be undone with one click.
+   */
   | { kind: 'interactions'; count: number; start: string; isNewest: boolean }
 
-/** Replaced as a whole with every change. */
+/** The state of the AI actions in an open file. It is never modified, but replaced with each change. */
 export interface AiActionsState extends AiState {
-  /** There is somebody to ask at all. */
+  /** Whether AI actions are available at all, which is only so in the desktop application. */
   available: boolean
   run: AiRun | null
   error: AiFailure | null
   banner: AiBanner | null
   draft: DraftSession | null
-  /** Null until somebody looked: whether a provider is connected. */
+  /** Whether an AI service is connected; null until that has been checked. */
   hasProvider: boolean | null
 }
 
-/** Where the label itself, with "…", wouldn't say it well. */
+/** The text that is shown while an action runs. For actions without one, "…" is added to their label. */
 const RUNNING_LABEL: Partial<Record<AiTextAction, string>> = {
   'rename-layers': 'Renaming layers…',
   rewrite: 'Rewriting text…',
@@ -40,5 +43,5 @@ const RUNNING_LABEL: Partial<Record<AiTextAction, string>> = {
 }
 export const runningLabel = (action: AiTextAction): string => RUNNING_LABEL[action] ?? `${LABEL[action]}…`
 
-/** The undo step's name, too. */
+/** The label of the action that links screens. It is also the name of its undo step. */
 export const ADD_INTERACTIONS = LABEL['add-interactions']

@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import type { PanelAsset } from './items.ts'
 
 const LIST_THUMB = 24
-/** Around a picture in its tile, on both sides together. */
+/** The space around the preview in a tile, both sides together, in px. */
 const INSET = 16
 
 export interface TileActions {
@@ -20,7 +20,7 @@ export interface TileActions {
 
 interface AssetTileProps {
   asset: PanelAsset
-  /** In a grid: the room of its picture. */
+  /** The size of the preview in a grid, or null in a list. */
   cell: { width: number; height: number } | null
   actions: TileActions
 }
@@ -53,7 +53,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       onContextMenu={(event) => actions.menu(asset, event)}
       onKeyDown={onKeyDown}
       aria-description={hint}
-      // screen readers click without a pointer
+      // a click without a pointer comes from a screen reader
       onClick={(event) => event.detail === 0 && actions.insert(asset)}
       {...tooltipProps(description ? `${name}\n${markdownPlain(description)}` : name)}
     >
@@ -67,7 +67,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
 
 const variantsText = (n: number) => tp(n, 'Includes {n} variant', 'Includes {n} variants')
 
-/** Never larger than the component itself. */
+/** The preview of a component. It is never shown larger than the component itself. */
 export function AssetPicture({ asset, size }: { asset: PanelAsset; size: number }) {
   const { engine } = useEditor()
   if (asset.remote) return <RemoteThumb asset={asset.remote} size={size} />

@@ -40,14 +40,14 @@ const GRID_BLOCK = 12
 const LIST_BLOCK = 24
 const LIST_ROW = 32
 const TILE_NAME = 20
-/** Drawn with the panel; the rest comes when it is scrolled to. */
+/** The number of components that are rendered with the panel. All others are rendered when the user scrolls to them. */
 const EAGER = 24
-/** Under one search's heading. */
+/** The maximum number of search results per library. */
 const MOST_FOUND = 400
 
 const Actions = createContext<TileActions | null>(null)
 
-/** The file's components and those of each library that it has added. */
+/** Returns the components that the panel offers: those of the file, and those of each library that the file uses. */
 function useSources(): { sources: Source[]; loading: boolean } {
   const ed = useEditor()
   const locale = useLocale()
@@ -62,7 +62,7 @@ function useSources(): { sources: Source[]; loading: boolean } {
       return manifest ? [{ library, name, assets: remoteItems(manifest, library, name) }] : []
     })
     return { loading, sources: [{ library: '', name: t('Created in this file'), assets: own }, ...libraries] }
-    // names follow the language
+    // the locale is a dependency because the names are translated
   }, [own, enabled, manifests, names, loading, locale])
 }
 
@@ -92,7 +92,7 @@ export function Assets() {
   const browse = () => ed.ui.set({ librariesDialog: { tab: 'libraries' } })
   const search = useDeferredValue(query.trim())
   const [own, ...libraries] = sources as [Source, ...Source[]]
-  // a file without libraries has nothing to choose from
+  // without libraries there is nothing to choose from, so the file's own components are shown at once
   const shown = libraries.length === 0 ? own : sources.find(({ library }) => library === opened)
   const grid = view !== 'list'
 
@@ -213,7 +213,7 @@ function Cards({ sources, onOpen }: { sources: readonly Source[]; onOpen: (libra
   )
 }
 
-/** A library by the pages and frames of its file. */
+/** The components of a library or the file, grouped by pages and frames as in the file that contains them. */
 function Contents({ source }: { source: Source }) {
   const ed = useEditor()
   const pages = usePages()
@@ -256,7 +256,7 @@ function Contents({ source }: { source: Source }) {
   })
 }
 
-/** `within`: the one library that is looked through. */
+/** The search results, grouped by library. `within` is set if only one library is searched. */
 function Found({ sources, query, within }: { sources: readonly Source[]; query: string; within?: Source }) {
   const t = useT()
   const ed = useEditor()
@@ -299,7 +299,10 @@ function Found({ sources, query, within }: { sources: readonly Source[]; query: 
   )
 }
 
-/** Blocks of tiles or rows; those far below the view are drawn when they come near it. */
+/**
+ * Components as tiles or rows, in blocks. The first blocks are rendered at once, all others when the user scrolls near
+ * them.
+ */
 function Tiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: number }) {
   const actions = useContext(Actions)!
   const grid = useUi((ui) => ui.assetsView !== 'list')

@@ -2,13 +2,13 @@ import { groupAssets } from '../../../../shared/components/lists.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/index.ts'
 
-/** What the panel offers: a component of the file, or of a library. */
+/** A component that the assets panel offers. `library` and `remote` are set if it belongs to a library. */
 export interface PanelAsset extends ComponentAsset {
   library?: string
   remote?: LibraryAsset
 }
 
-/** A library's own components and sets; variants go with their set. */
+/** Returns a library's own components and component sets. Variants are left out, because they belong to their set. */
 export function remoteItems({ assets }: LibraryVersion, library: string, name: string): PanelAsset[] {
   return assets.flatMap((asset): PanelAsset[] => {
     const { key, kind, description, dependencyOnly, componentSetKey, containingFrame } = asset
@@ -35,22 +35,22 @@ export function remoteItems({ assets }: LibraryVersion, library: string, name: s
 }
 
 export interface Source {
-  /** Empty for the file itself. */
+  /** The key of the library, or an empty text for the file itself. */
   library: string
   name: string
   assets: readonly PanelAsset[]
 }
 
-/** Assets under one heading, such as a page's or a frame's. */
+/** Components under a common heading, usually the name of their page or frame. */
 export interface Group {
   id: string
   title: string
-  /** Above it: the page that the group's frame lies on. */
+  /** The name of the page, as an additional heading. Only for the first frame of each page. */
   page?: string
   assets: readonly PanelAsset[]
 }
 
-/** A library's assets by page and frame, as its file has them. */
+/** Groups the components of a library or the file by page and frame. */
 export function groupsOf({ library, assets }: Source, pages: readonly string[]): Group[] {
   const order = library ? [...new Set(assets.map(({ page }) => page))] : pages
   return groupAssets(assets, order).flatMap(({ page, pageName, frames }) =>

@@ -13,7 +13,10 @@ interface Point {
   y: number
 }
 
-/** `at`: a point of the canvas; without it the instance comes to the middle of the view. */
+/**
+ * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `at` is missing. Shows a
+ * message if that isn't possible.
+ */
 export async function placeAsset(ed: EditorController, asset: PanelAsset, at?: Point): Promise<void> {
   if (ed.source.fileKey) addRecentComponent(ed.source.fileKey, asset.id)
   let placed: string | null
@@ -30,18 +33,21 @@ export async function placeAsset(ed: EditorController, asset: PanelAsset, at?: P
   else showToast({ message: t("The instance couldn't be inserted") })
 }
 
-/** Moves below this many px are a click. */
+/** How far the pointer has to move before a press becomes a drag, in px. */
 const DRAG_PX = 4
 
 const views = new WeakMap<EditorController, HTMLElement>()
-/** The part of the canvas that no panel covers: where assets can be dropped. */
+/** Sets the element where components can be dropped. It covers the part of the canvas that no panel covers. */
 export const dropInto = (ed: EditorController, view: HTMLElement) => void views.set(ed, view)
 
 export interface Dragged extends Point {
   asset: PanelAsset
 }
 
-/** From the press on an asset to its release: a click inserts it in the middle, a drag where it ends. */
+/**
+ * Handles a press on a component. A click inserts the component in the middle of the view, and a drag inserts it where
+ * the drag ends.
+ */
 export function startDrag(
   ed: EditorController,
   asset: PanelAsset,
@@ -92,7 +98,7 @@ export function startDrag(
   window.addEventListener('keydown', key, true)
 }
 
-/** One that would overflow the view is shown at half the view's size. */
+/** Zooms out if a component is too large for the view, so that it fills half of the view when it is dropped. */
 function fitZoom(ed: EditorController, { remote, target }: PanelAsset): void {
   const view = views.get(ed)?.getBoundingClientRect()
   const size = !remote && ed.engine.readNode(target, { fields: ['size'] })?.size

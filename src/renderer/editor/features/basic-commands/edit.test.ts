@@ -20,7 +20,7 @@ async function editor() {
   return { ed, add, names }
 }
 
-/** Begins to read a file; answers what ends that. */
+/** Simulates content that is still loading. Returns a function that finishes the loading. */
 function bringing(ed: Awaited<ReturnType<typeof testEditor>>) {
   return (land: () => void, how?: { byHand: boolean }) => {
     let arrive = () => {}
@@ -29,7 +29,7 @@ function bringing(ed: Awaited<ReturnType<typeof testEditor>>) {
     }).then(land)
     void ed.arriving(work, how)
     return async () => {
-      // hands do nothing in the task in which a file comes
+      // the end of loading and the user's input are always handled in different tasks of the event loop
       await new Promise((later) => setTimeout(later))
       arrive()
       await work
@@ -37,7 +37,7 @@ function bringing(ed: Awaited<ReturnType<typeof testEditor>>) {
   }
 }
 
-test('undo means the photo that was brought last, also while it is still being read', async () => {
+test('undo takes back the photo that was added last, even while it is loading', async () => {
   const { ed, add, names } = await editor()
   const bring = bringing(ed)
   add('price')
@@ -52,14 +52,14 @@ test('undo means the photo that was brought last, also while it is still being r
   press(ed, 'edit.redo')
   expect(names()).toEqual(['photo', 'price'])
 
-  // a file that can't be read leaves nothing to take back
+  // if a file can't be read, there is nothing to undo
   const fail = bring(() => {})
   press(ed, 'edit.undo')
   void fail()
   await ed.arrivals.settled()
   expect(names()).toEqual(['photo', 'price'])
 
-  // what was done since is meant first
+  // a newer step is undone first
   const late = bring(() => add('late'))
   add('since')
   press(ed, 'edit.undo')
@@ -71,9 +71,9 @@ test('undo means the photo that was brought last, also while it is still being r
   ed.dispose()
 })
 
-test('an undo that waited for files takes back nothing that was drawn since', async () => {
+test('an undo that has waited for files doesn’t take back later steps', async () => {
   for (const { came, presses, left } of [
-    // of two files the second was brought last
+    // the second file was added last, so it is undone first
     { came: ['one', 'two'], presses: 1, left: ['before', 'one', 'since'] },
     { came: ['one', 'two'], presses: 2, left: ['before', 'since'] },
     { came: ['one', null], presses: 1, left: ['before', 'one', 'since'] },
@@ -92,7 +92,7 @@ test('an undo that waited for files takes back nothing that was drawn since', as
   }
 })
 
-test('photos that somebody will put down by hand keep undo from nothing', async () => {
+test('undo doesn’t wait for photos that the user will place by hand', async () => {
   const { ed, add, names } = await editor()
   add('before')
   const arrive = bringing(ed)(() => {}, { byHand: true })
@@ -105,7 +105,7 @@ test('photos that somebody will put down by hand keep undo from nothing', async 
   ed.dispose()
 })
 
-test('what is long on its way keeps nobody from undo and redo', async () => {
+test('undo and redo work while a file takes long to load', async () => {
   const { ed, add, names } = await editor()
   add('before')
   void ed.arriving(new Promise(() => {}))

@@ -22,7 +22,10 @@ import { fileKeyOf, linkForOthers } from '../../links/follow.ts'
 import { undoEndOf } from '../../session/undo-end.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
-/** Behind what is still being read, and before what is pasted next. */
+/**
+ * Runs undo or redo. If the content that was added last is still loading, waits for it. The next paste then waits, too,
+ * so that everything happens in the order of the key presses.
+ */
 function travel(ed: EditorController, run: () => void, redo = false): void {
   const waiting = ed.arrivals.travel(() => ed.engine.destroyed || run(), redo)
   if (waiting) clipboardOf(ed).lastPaste = waiting
@@ -47,7 +50,7 @@ const redo: EditorCommand = {
 
 const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 
-/** Copies a link to the first selected layer. */
+/** Copies a link to the first selected layer to the clipboard. */
 async function copySelectionLink(ed: EditorController): Promise<void> {
   const [ref] = ed.selection
   const link = ref && linkForOthers(ed, ref)
@@ -60,13 +63,15 @@ async function copySelectionLink(ed: EditorController): Promise<void> {
   }
 }
 
-/** What a component put into a slot: an instance can have more of it there. */
+/**
+ * Whether a layer is inside a slot of an instance. Such layers can be duplicated, unlike all others inside instances.
+ */
 function isInSlot(ed: EditorController, id: string): boolean {
   const [, ...around] = upFrom(ed, id)
   return around.find(({ isSlot, type }) => isSlot || type === 'INSTANCE')?.isSlot === true
 }
 
-/** Cut, copy and paste are the clipboard's own. */
+/** The commands of the Edit menu, except for cut, copy and paste, which are in `features/clipboard`. */
 export const editCommands: readonly EditorCommand[] = [
   undo,
   redo,
@@ -100,7 +105,8 @@ export const editCommands: readonly EditorCommand[] = [
       if (deleteBeside(ed)) return
       const { selection } = ed
       const isDone = runEngine(ed, 'DELETE')
-      // the engine took what is chosen within them, such as a grid's column
+      // if the selection is the same as before, the engine has deleted something else that was selected, such as a grid
+      // column; pressing Delete again mustn't delete the layers
       if (isDone && !ed.store.aside && ed.selection.join() === selection.join()) leaveLayers(ed)
     },
   },
@@ -112,7 +118,8 @@ export const editCommands: readonly EditorCommand[] = [
   engineCommand('edit.select-all', 'Select all', 'SELECT_ALL', {
     run(ed) {
       runEngine(ed, 'SELECT_ALL')
-      // they may all have been selected before
+      // if all layers were already selected, there is no change of the selection that tells the editor that the next
+      // command is for layers
       if (!ed.store.aside) turnToLayers(ed)
     },
   }),

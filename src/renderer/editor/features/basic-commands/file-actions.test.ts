@@ -7,7 +7,7 @@ const ed = { source: {} } as EditorController
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a copy waits for its pictures, and the word about it goes with the last one', async () => {
+test('saving a copy waits for images, and its message disappears with the last one', async () => {
   let left = 2
   const outcome = waitForImages(ed, 'key', async () => left--)
   await vi.advanceTimersByTimeAsync(0)
@@ -18,7 +18,7 @@ test('a copy waits for its pictures, and the word about it goes with the last on
   expect(currentToast()).toBeNull()
 })
 
-test('after a while it can be saved without them, and a store that can’t say fails the copy', async () => {
+test('after a while, offers to save without images; fails if the store can’t tell which are missing', async () => {
   const outcome = waitForImages(ed, 'key', async () => 1)
   await vi.advanceTimersByTimeAsync(11_000)
   expect(currentToast()?.action?.label).toBe('Save without images')

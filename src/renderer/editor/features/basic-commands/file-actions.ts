@@ -10,7 +10,7 @@ import { openFile } from '../../links/open-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { saveStatusOf } from '../../save-status/tracker.ts'
 
-/** Pictures may still arrive for this long before saving without them is offered. */
+/** How long to wait for missing images before offering to save the copy without them, in ms. */
 const SAVE_PARTIAL_AFTER_MS = 10_000
 const IMAGES_POLL_MS = 1000
 
@@ -45,7 +45,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
     }
     const outcome = await waitForImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return
-    // the application itself says why a copy couldn't be written
+    // if writing the copy fails, the desktop application itself shows the error
     const answer = await files
       .saveLocalCopy({ fileKey: fileOps.fileKey, partial: outcome === 'partial' })
       .catch(() => null)
@@ -56,8 +56,9 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
 }
 
 /**
- * Waits until the store has the file's pictures; the user may go on without them, or not at all. Fails when the
- * store can't say: a copy without pictures must not pass for a whole one.
+ * Waits until all images of a file have been downloaded, so that a local copy contains them. The user can choose to
+ * save without them, or cancel. Throws if the store can't tell which images are missing, because the user would
+ * otherwise take an incomplete copy for a complete one.
  */
 export async function waitForImages(
   ed: EditorController,

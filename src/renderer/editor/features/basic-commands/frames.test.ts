@@ -5,7 +5,7 @@ import { newPost } from '../../social/posts.ts'
 import { editorWriter } from '../../social/records.ts'
 import { findFrame } from './frames.ts'
 
-test('on a board the next frame is the next post, and one that is shown alone gives way to it', async () => {
+test('on a board, the next frame is the next post; if a single post is shown, the next one replaces it', async () => {
   const ed = await testBoard()
   put(ed, ed.store.page, [-900, 0, 100, 100], { type: 'FRAME' })
   const post = () => newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })

@@ -14,7 +14,10 @@ const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
     fields: ['visible', 'resizeToFit', 'size'],
   })
 
-/** In the order in which one steps through them: a board's posts as they are read, else what lies in front first. */
+/**
+ * Returns the frames in the order in which "Find next frame" visits them: posts of a board in reading order, other
+ * frames from front to back.
+ */
 const framesOf = (ed: EditorController): NodeRecord[] =>
   onBoard(ed)
     ? ed.engine.readNodes(postsInOrder(socialOf(ed).get()), { fields: ['size'] })
@@ -22,7 +25,7 @@ const framesOf = (ed: EditorController): NodeRecord[] =>
         .filter((node) => node.visible !== false && isDesign(node))
         .reverse()
 
-/** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
+/** Selects the next (1) or previous (-1) frame and centres it in the view, without changing the zoom. */
 export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesOf(ed)
   const around = new Set([...upFrom(ed, ed.selection[0])].map(({ guid }) => guid))
@@ -31,13 +34,13 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frame = frames[next]
   if (!frame) return
   ed.engine.setSelection([frame.guid])
-  // the view follows the post that is shown alone
+  // when a single post is shown, the view follows the selection by itself
   if (!frame.size || showsOnePost(ed)) return
   const middle = apply(pageTransform(ed, frame.guid), frame.size.x / 2, frame.size.y / 2)
   ed.engine.centerOn(middle.x, middle.y, ed.store.camera.zoom)
 }
 
-/** What is visible on the page beside the selection. */
+/** Returns all visible top-level layers of the page that don't contain a selected layer. */
 export function otherLayers(ed: EditorController): string[] {
   const held = new Set(ed.selection.map((ref) => topLevelOf(ed, ref)?.guid))
   if (held.size === 0) return []
@@ -59,7 +62,10 @@ export function canSetThumbnail(ed: EditorController): boolean {
   )
 }
 
-/** Gives the selection a layout, inside a new frame where it isn't one that has a layout. */
+/**
+ * Changes the layout of the selected frame. If the selection isn't a single frame with auto layout, puts it into a new
+ * one first.
+ */
 export function addLayout(ed: EditorController, flow: Direction): void {
   if (ed.selection.length === 0) return
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {

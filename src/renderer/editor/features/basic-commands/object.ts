@@ -34,27 +34,35 @@ const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
 const ownOf = (ed: EditorController) => chosen(ed).filter((layer) => !layer.derived)
 const own = any((layer) => !layer.derived)
 
-/** Something else can be made of them: variants stay what they are. */
+/** Whether the selection can be converted or wrapped. Variants can't, because they have to stay in their set. */
 const makes = (ed: EditorController) => own(ed) && !chosen(ed).some(({ inSet }) => inSet)
 
-/** So many that lie freely can be put in order. */
+/**
+ * Returns whether at least `least` layers are selected that can be arranged, because at least one of them isn't placed
+ * by auto layout.
+ */
 const arrangeable = (least: number) => (ed: EditorController) => {
   const layers = several(ed) ? ownOf(ed) : []
   return layers.length >= least && layers.some(({ flow }) => !flow)
 }
 
-/** What is joined already takes another operation. */
+/**
+ * Whether the selection can be combined with a boolean operation. Existing boolean groups can change their operation.
+ */
 const joinable = (ed: EditorController) =>
   (several(ed) && ownOf(ed).length > 1 && makes(ed)) || every(({ type }) => type === 'BOOLEAN_OPERATION')(ed)
 
-/** Some have an outline of their own. */
+/** Whether a selected layer has an outline that can be simplified or offset. */
 const drawn = any(({ type, derived }) => !derived && (isShape(type) || type === 'TEXT_PATH'))
 
-/** A section holds frames and other sections of the page. */
+/** Whether all selected layers are directly on the page or in a section. Others can't be put into a section. */
 const onPage = (ed: EditorController) =>
   every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
 
-/** Sections have no layout, and lie in none. A variant gets its own. */
+/**
+ * Whether auto layout can be added to the selection. Sections can't have it, and a single variant only if it has none
+ * yet.
+ */
 const canFlow = (ed: EditorController) =>
   own(ed) &&
   chosen(ed).every(({ type }) => type !== 'SECTION') &&
@@ -72,8 +80,8 @@ const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]
 type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENTER' | 'BOTTOM'
 
 /**
- * To each other, to the frame that holds it, or the points of a path to theirs. What a layout places can be aligned across
- * it alone.
+ * Whether the selection can be aligned in this direction: layers with each other or with their parent, or the points of
+ * a path. Layers in auto layout can only be aligned across its direction.
  */
 const alignable = (to: Alignment) => (ed: EditorController) => {
   if (ed.vector.state.get().active) return own(ed)
@@ -84,7 +92,7 @@ const alignable = (to: Alignment) => (ed: EditorController) => {
   )
 }
 
-/** Lines layers up; while a path is edited, its selected points. */
+/** Returns a command that aligns the selected layers, or the selected points while a path is being edited. */
 const align = (id: string, label: string, to: Alignment): EditorCommand => ({
   ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: alignable(to) }),
   run(ed) {
@@ -93,7 +101,7 @@ const align = (id: string, label: string, to: Alignment): EditorCommand => ({
   },
 })
 
-/** Cuts shapes along each other, as the pathfinder's options say. */
+/** Returns a command that cuts overlapping shapes apart. The user's options for cutting apply. */
 const pathfinder = (id: string, label: string, name: CommandName): EditorCommand => ({
   id: `vector.pathfinder-${id}`,
   label,

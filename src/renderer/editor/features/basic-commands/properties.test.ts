@@ -14,7 +14,7 @@ import { clipboardOf } from '../../clipboard/clipboard.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { copyProperties, pasteProperties, propertiesOnClipboard } from './properties.ts'
 
-test('a look copied in the other program comes with its pictures named and without its styles', async () => {
+test('reads properties copied in the other application, with the hashes of images and without styles', async () => {
   const schema = readBinarySchema(SCHEMA_BINARY)
   schema.find(({ name }) => name === 'NodeChange')!.fields.pop()
   const theirs = writeBinarySchema(schema)
@@ -44,7 +44,7 @@ test('a look copied in the other program comes with its pictures named and witho
   expect(await propertiesOnClipboard(() => 'words')).toBeNull()
 })
 
-test('a text that is coloured word by word gives a colour that shows', async () => {
+test('copies a visible colour from a text whose words have different colours', async () => {
   const solid = (r: number) => [{ type: 'SOLID' as const, color: { r, g: 0, b: 0, a: 1 } }]
   const run = (styleID: number, r: number) => ({ styleID, fillPaints: solid(r) })
   const text = (guid: string, characterStyleIDs: number[]) =>
@@ -65,7 +65,7 @@ test('a text that is coloured word by word gives a colour that shows', async () 
   }
 })
 
-test('properties go to what was selected when they were pasted, whatever is clicked while they are read', async () => {
+test('pastes properties to the layers that were selected at that time, even if the selection changes meanwhile', async () => {
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { opacity: 0.5 }),

@@ -24,7 +24,7 @@ import { originKeyOf } from '../../links/follow.ts'
 import { bytesOf } from '../clipboard/payload.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
-/** How a layer looks, without what it is and where it lies. */
+/** The appearance of a layer, without its content and position. */
 type Look = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
 
 const copied = new WeakMap<EditorController, Look>()
@@ -38,7 +38,7 @@ export function copyProperties(ed: EditorController): void {
   copied.set(ed, look)
   const formats = encodePropertiesClipboard(look as EngineNodeChange, originKeyOf(ed))
   clipboardOf(ed).lastCopy = formats
-  // where the system refuses, the copy still serves this editor
+  // if the system's clipboard can't be written, the properties can still be pasted in this editor
   writeFormats(formats).catch(() => {})
   showToast({ message: t('Properties copied') })
 }
@@ -49,11 +49,17 @@ async function writeFormats(formats: Readonly<Record<string, string>>) {
 }
 
 interface FoundProperties extends CopiedProperties {
-  /** What they paint with, when they come from the other program */
+  /**
+   * The images that the properties use. Set if they were copied in the other application, because the images then have
+   * to be fetched.
+   */
   report?: VuzirPasteReport
 }
 
-/** Copied properties in whatever schema they were written; null when there are none. */
+/**
+ * Reads copied properties from the clipboard, in our own format or that of the other application. Returns null if there
+ * are none.
+ */
 export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundProperties | null> {
   const own = decodePropertiesClipboard(read)
   if (own) return own
@@ -68,10 +74,14 @@ export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundPro
   return node ? { node: nodeToEngine(node), fileKey: message?.pasteFileKey, ...from } : null
 }
 
-/** Null when the clipboard holds something else, nothing when it can't be read. */
+/**
+ * Reads copied properties from the system's clipboard. Returns null if it contains something else, and undefined if it
+ * can't be read.
+ */
 async function readProperties(): Promise<FoundProperties | null | undefined> {
   try {
-    // cleaned markup would lose what holds the properties; nothing of it ever becomes part of the page
+    // sanitised HTML would lack the attribute that contains the properties; the HTML is never added to the page, so
+    // this is safe
     const read = navigator.clipboard.read as (options: object) => Promise<ClipboardItem[]>
     for (const item of await read.call(navigator.clipboard, { unsanitized: ['text/html'] })) {
       if (!item.types.includes('text/html')) continue
@@ -85,7 +95,10 @@ async function readProperties(): Promise<FoundProperties | null | undefined> {
   }
 }
 
-/** Null takes a field off: the layer ends up looking like the source, not like a blend of both. */
+/**
+ * Returns these fields with null for missing ones. Null removes the field from the target, which then looks exactly
+ * like the source.
+ */
 const pick = (look: Look, fields: readonly (keyof EngineNodeChange)[]) =>
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
 
@@ -98,7 +111,7 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
   const found = await readProperties()
   const look = found === undefined ? copied.get(ed) : found && lookFor(ed, found)
   if (!look || !(await ed.whenFree())) return
-  // whoever styles one layer after another has clicked on by now
+  // `chosen` is used instead of the present selection, because the user may have selected another layer meanwhile
   const layers: NodeRecord[] = ed.engine.readNodes(chosen, { fields: [] })
   if (layers.length === 0) return
   const refs = layers.map(({ guid }) => guid)

@@ -13,7 +13,7 @@ const corners = (radius: number): Partial<NodeRecord> => ({
 const looks = (fields: Partial<NodeRecord>) =>
   look({ guid: '1:1', type: 'ROUNDED_RECTANGLE', ...fields } as NodeRecord, SHAPE_PROPERTIES)
 
-test('equal radii look the same however they are stored', () => {
+test('equal corner radii are recognised in whichever fields they are stored', () => {
   const one = looks({ cornerRadius: 8 })
   expect(looks({ cornerRadius: 8, ...corners(8), rectangleCornerRadiiIndependent: true })).toBe(one)
   expect(looks({ ...corners(8), rectangleCornerRadiiIndependent: true })).toBe(one)
@@ -24,7 +24,7 @@ test('equal radii look the same however they are stored', () => {
   expect(looks({ cornerRadius: 0, ...corners(0) })).toBe(looks({}))
 })
 
-test('what is seen counts, where it can be changed, and the layer one began with stays selected', async () => {
+test('selects unlocked layers that look the same, and keeps the original layer selected', async () => {
   const ed = await testBoard()
   const paint = (r: number) => [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] as NodeRecord['fillPaints']
   const place: [number, number, number, number] = [0, 0, 100, 100]
@@ -49,7 +49,7 @@ test('what is seen counts, where it can be changed, and the layer one began with
   closeBoard(ed)
 })
 
-test('radii count only for layers that have corners', async () => {
+test('ignores corner radii of layers without corners', async () => {
   const ed = await testBoard()
   const rounded = { ...corners(8), rectangleCornerRadiiIndependent: true }
   const [first, second] = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE'].map((type, i) =>

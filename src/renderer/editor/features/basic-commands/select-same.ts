@@ -17,7 +17,10 @@ const USUAL: Readonly<Fields> = {
 
 const CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b', 'a'])
 
-/** Numbers as a file holds them: what a program just wrote is more exact. Colours are one where their digits are. */
+/**
+ * Makes equal values produce equal JSON. Numbers are rounded to 32 bits as in files, colour channels to 8 bits, and
+ * keys are sorted.
+ */
 function inOrder(name: string, part: unknown) {
   if (typeof part === 'number')
     return CHANNELS.has(name) ? Math.round(Math.fround(part) * 255) : Math.fround(part)
@@ -26,9 +29,12 @@ function inOrder(name: string, part: unknown) {
     : part
 }
 
-/** One value of a layer; null for none. Whoever wrote it may have left out what is usual. */
+/**
+ * Returns the value of a field for comparisons, or null if it is empty. Adds default values that may be missing in the
+ * record.
+ */
 function valueOf(node: NodeRecord, field: string): unknown {
-  // of an instance its main component counts, not what was changed in it
+  // instances count as equal if they have the same main component, regardless of their overrides
   if (field === 'symbolData') return node.symbolData?.symbolID ?? null
   if (field === 'strokeWeight') return node.strokePaints?.length ? effective(node, 'strokeWeight') : null
   const value = (node as unknown as Fields)[field]
@@ -37,7 +43,10 @@ function valueOf(node: NodeRecord, field: string): unknown {
   return usual ? (value as Fields[]).map((item) => ({ ...usual, ...item })) : value
 }
 
-/** One radius is stored in one field or in each corner's own. */
+/**
+ * The fields of corner radii. A radius can be stored in one field or separately for each corner, so these fields are
+ * compared together.
+ */
 const RADII = new Set<string>(RADIUS_FIELDS)
 
 function radiusOf(node: NodeRecord): unknown {
@@ -45,17 +54,20 @@ function radiusOf(node: NodeRecord): unknown {
   return others.every((radius) => radius === first) ? first || null : [first, ...others]
 }
 
-/** What a layer has in the fields, as one text; null for one that has nothing there. */
+/**
+ * Returns a text that is equal for layers that look the same in these fields, or null if the layer has no values in
+ * them.
+ */
 export function look(node: NodeRecord, fields: readonly string[]): string | null {
   const values = fields.map((field) => (RADII.has(field) ? null : valueOf(node, field)))
   if (fields.includes('cornerRadius')) values.push(radiusOf(node))
   return values.every((value) => value === null) ? null : JSON.stringify(values, inOrder)
 }
 
-/** Selects what looks like the selection, wherever it lies on the page. */
+/** Selects all layers on the page that look the same as a selected layer in these fields. */
 function selectSame(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
-  // layers of a large page mostly look like others, and putting what they have in order takes a while
+  // most layers on a large page look like others, and computing the text for comparison is slow, so it is cached
   const known = new Map<string, string | null>()
   const lookOf = (read: NodeRecord) => {
     const node = asSeen(read)
@@ -72,7 +84,7 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
     subtree: true,
     visibleOnly: true,
   })
-  // containers come before what lies in them
+  // parents come before their children, so a locked parent is known when its children are checked
   const holders = new Map<string, string>()
   const locked = new Set<string>()
   for (const node of all) {
@@ -80,7 +92,7 @@ function selectSame(ed: EditorController, fields: readonly string[]) {
     holders.set(node.guid, holder)
     if (node.locked === true || locked.has(holder)) locked.add(node.guid)
   }
-  // of layers in one another only one can be selected: the one that somebody began with stays
+  // a layer can't be selected together with its ancestors; the ancestors of the original selection are left out
   const around = new Set<string>()
   for (const { guid } of begun)
     for (let at = holders.get(guid); at && !around.has(at); at = holders.get(at)) around.add(at)

@@ -12,7 +12,7 @@ import { componentIn } from '../../registry.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Where the link editor hangs, in page pixels. */
+    /** The position of the link editor, in CSS pixels of the browser page. Null if it is closed. */
     linkEditor?: Box | null
   }
 }
@@ -23,10 +23,16 @@ type Look = ReturnType<typeof styleWeight>
 const nameOf = ({ weight, italic }: Look) => `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
 
 const FINAL = { final: true }
-/** How the letters look that are selected; the first ones decide for all. */
+/**
+ * Returns the formatting of the selected characters. The first entry decides whether a command turns its formatting on
+ * or off.
+ */
 const letters = (ed: EditorController, refs: string[]) => [...lettersOf(ed.engine, ed.engine.readNodes(refs))]
 
-/** Gives letters the style of their own family that comes nearest. */
+/**
+ * Changes the font style of the selected characters to the most similar one in their own font family. `next` returns
+ * the wanted weight and slant.
+ */
 async function restyle(ed: EditorController, label: string, next: (look: Look, first: Look) => Look) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
@@ -47,7 +53,7 @@ const command = (id: string, label: string, run: (ed: EditorController) => void)
   run,
 })
 
-/** One that is over when it returns, so that agents can run it. */
+/** Returns a command that agents can run, too, because its work is finished when it returns. */
 const atOnce = (...given: Parameters<typeof command>): EditorCommand => ({
   ...command(...given),
   agents: 'write',
@@ -63,7 +69,10 @@ const decorate = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH
 const align = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
   atOnce(id, label, (ed) => ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'))
 
-/** Makes a list of the selected paragraphs, or plain text again where they are that list. */
+/**
+ * Returns a command that turns the selected paragraphs into a list, or back into plain text if they already are such a
+ * list.
+ */
 const list = (id: string, label: string, type: ListType) =>
   atOnce(id, label, (ed) => {
     const refs = selectedTexts(ed)
@@ -71,7 +80,7 @@ const list = (id: string, label: string, type: ListType) =>
     setList(ed, refs, off ? 'PLAIN' : type)
   })
 
-/** Opens the link editor at the text's caret, or over the canvas. */
+/** Opens the link editor at the caret of the text that is being edited, or otherwise over the canvas. */
 function openLinkEditor(ed: EditorController) {
   const caret = ed.engine.textEdit?.caretRectCss
   const canvas = ed.canvas?.getBoundingClientRect()
@@ -110,7 +119,7 @@ export const textCommands: readonly EditorCommand[] = [
       componentIn('over.canvas-windows') !== undefined &&
       (ed.engine.textEdit?.active === true || hasText(ed)),
     run: openLinkEditor,
-    // the same key opens the actions when there is no text to link
+    // without a text for the link, the same shortcut opens the Actions menu
     whenDisabled: (ed) => void runEditorCommand(ed, 'tool.actions'),
   },
 ]

@@ -4,7 +4,10 @@ import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 
-/** The others come with the features that work with them: images, brushes, comments, annotations, measurements. */
+/**
+ * The tools whose commands are defined here. Other tools, such as comments and measurements, belong to their own
+ * features.
+ */
 const OWN: readonly ToolId[] = [
   'move',
   'hand',

@@ -11,10 +11,15 @@ const SAID: readonly [Option, on: string, off: string][] = [
   ['pixelPreview', 'Pixel preview enabled ({n}x)', 'Pixel preview disabled'],
 ]
 
-/** What was last said of each: it is no longer true once that changes again. */
+/**
+ * The id of the last message about each option. It is closed when the option changes again, because it is no longer
+ * true.
+ */
 const last = new Map<Option, number>()
 
-/** Changes what the canvas shows and says so; the engine follows the UI state. */
+/**
+ * Changes what the canvas shows, and tells the user about it in a message. The engine is updated through the UI state.
+ */
 export function setViewOption(
   ed: EditorController,
   patch: Pick<ViewOptions, Option | 'rulers' | 'outlineHiddenLayers' | 'outlineObjectBounds' | 'showSlices'>,

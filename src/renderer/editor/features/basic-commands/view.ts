@@ -44,7 +44,7 @@ const exactly = (id: string, label: string, factor: number): EditorCommand => ({
   run: (ed) => zoomTo(ed, factor),
 })
 
-/** The next (1) or previous (-1) page; the lines between pages are none. */
+/** Returns the id of the next (1) or previous (-1) page, skipping dividers in the list of pages. */
 function neighbour(ed: EditorController, step: 1 | -1): string | undefined {
   const { pages, page } = ed.store
   let at = pages.findIndex(({ guid }) => guid === page) + step
@@ -92,7 +92,7 @@ export const viewCommands: readonly EditorCommand[] = [
   toggle('view.minimize-navigation', 'Minimize navigation', 'navMinimized'),
 ]
 
-/** Each preference is a command of its own. */
+/** The commands that switch a preference on or off, one for each preference. */
 export const preferenceCommands: readonly EditorCommand[] = PREFERENCES.map(({ id, label, key }) => ({
   id,
   label,

@@ -6,12 +6,18 @@ import { AgentMark } from '../steps/AgentMark.tsx'
 import { type Answered, type Asker, askOf } from './questions.ts'
 import './cards.css'
 
-/** A card comes under a hand that was about to press something else: for so long, in ms, it takes no press. */
+/**
+ * How long a new card ignores clicks, in ms. The card may appear under the pointer just when the user is about to click
+ * something else.
+ */
 const DEAF_MS = 500
 const DETAILS_CHARS = 2000
 const TARGET_CHARS = 160
 
-/** Cards that come and go move the others: all begin anew. */
+/**
+ * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
+ * starts again whenever the list `cards` changes.
+ */
 export function useDeaf(cards: string): boolean {
   const [heard, setHeard] = useState('')
   useEffect(() => {
@@ -30,7 +36,7 @@ interface CardProps {
   deaf: boolean
 }
 
-/** What an agent may not do before its owner said so. */
+/** Asks the user to allow something that an agent wants to do. */
 export function QuestionCard(props: CardProps) {
   const { request } = props
   if ('confirm' in request) return <ConfirmCard {...props} />
@@ -59,7 +65,7 @@ function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { c
       {(details || isLong) && (
         <AskDetails
           text={isLong ? `${target}\n\n${details}`.trim() : details}
-          // what is to be read before one says "yes" lies open
+          // details that the user has to read before confirming are open from the start
           isOpen={'confirm' in request}
         />
       )}
@@ -68,7 +74,7 @@ function Frame({ request, who, deaf, children }: Omit<CardProps, 'answer'> & { c
   )
 }
 
-/** Cut, it says how much is missing and opens whole. */
+/** The details of a question. A long text is cut off, with a button that shows the rest. */
 function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
   const t = useT()
   const [isWhole, setWhole] = useState(false)
@@ -89,7 +95,10 @@ function AskDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
   )
 }
 
-/** The safe answers stand first: what holds for ever is neither first nor marked. */
+/**
+ * Buttons to answer an agent's question. "Always allow" comes last and isn't highlighted, because it is the least safe
+ * answer.
+ */
 function Answers({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
   const t = useT()
   const say =
@@ -125,7 +134,10 @@ const ConfirmCard = (props: CardProps) => (
   </Frame>
 )
 
-/** One "yes" for ever is for more than the place in the card. */
+/**
+ * Explanations of what "Always allow" permits. It covers more than the web page, repository or folder that is named in
+ * the question.
+ */
 const ALWAYS: Readonly<Record<string, string>> = {
   web: '“Always allow” is for every page of the web, until you change it in Agent settings › Access.',
   github:
@@ -133,7 +145,10 @@ const ALWAYS: Readonly<Record<string, string>> = {
   files: '“Always allow” is for all folders you picked, until you change it in Agent settings › Access.',
 }
 
-/** The web, folders, or another application's window, of which the owner picks one. */
+/**
+ * Asks the user to give an agent access to the web, to folders, or to the window of another application, which the user
+ * chooses from a list.
+ */
 function AccessCard(props: CardProps) {
   const t = useT()
   const { request, answer, deaf } = props

@@ -9,10 +9,10 @@ import { ReviewCard } from './ReviewCard.tsx'
 import { useWaitingCard } from './shown.ts'
 import './cards.css'
 
-/** A question of the manager's in its answer. */
+/** A question that the manager asks the user. The manager is the agent that gives tasks to other agents. */
 export const ManagerCard = memo(function ManagerCard({ card }: { card: QuestionCard }) {
   const { studio } = useAgents()
-  // cards close when the manager's turn ends
+  // renders again when the manager has finished, because that closes its cards
   useAgentsState((state) => state.running)
   const isOpen = !card.answer && (studio?.cardOpen(card.id) ?? false)
   if (card.kind === 'choice') return <ChoiceCard card={card} open={isOpen} />
@@ -120,7 +120,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   )
 }
 
-/** What could come next, as short answers. */
+/** Suggested next messages to the manager, as buttons. */
 function FollowUps({ card }: { card: Choice }) {
   const { studio } = useAgents()
   const isBusy = useAgentsState(({ running, current }) => running[current ?? ''] !== undefined)

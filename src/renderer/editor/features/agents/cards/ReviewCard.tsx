@@ -19,13 +19,15 @@ const LABELS: Readonly<Record<string, string>> = {
 }
 const never = () => () => {}
 
-/** The problem whose pin was pressed on the canvas. */
+/** Returns the problem whose marker the user clicked on the canvas, or null. */
 function usePinned(): { post: string; problem: string } | null {
   const ui = useContext(EditorContext)?.ui
   return useSyncExternalStore(ui?.subscribe ?? never, () => ui?.get().socialProblem ?? null)
 }
 
-/** Frames that the manager looked at, with what is wrong about each. */
+/**
+ * Lists the frames that the manager has reviewed with the problems in each, and lets the user choose which ones to fix.
+ */
 export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const t = useT()
   const { studio } = useAgents()
@@ -38,7 +40,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const marked = useRef<HTMLLIElement>(null)
   useEffect(() => marked.current?.scrollIntoView({ block: 'nearest' }), [pinned])
 
-  // nothing to choose: the manager goes on at once
+  // without problems there is nothing to choose, so the card is answered at once
   const { answer } = card
   const isSettled = open && all.length === 0
   useEffect(() => {
@@ -117,7 +119,7 @@ interface ThumbProps {
   boxes: readonly NonNullable<ReviewProblem['box']>[]
 }
 
-/** A frame's picture with its problems framed. */
+/** The image of a frame, with a box around each problem. */
 export function Thumb({ cardId, nodeId, size, boxes }: ThumbProps) {
   const { studio } = useAgents()
   const [picture, setPicture] = useState<string | null>(null)

@@ -18,21 +18,24 @@ const MOST_MARKS = 4
 export interface RunDockProps {
   chat: AgentChat
   running: boolean
-  /** Shows a task's card. */
+  /** Scrolls to the card of a task and opens it. */
   onReveal: (taskId: string) => void
 }
 
-/** Sums up a chat's last answer between the messages and the composer. */
+/**
+ * Shows a summary of the last answer in a chat, and of the agents working on it, between the messages and the text
+ * field.
+ */
 export function RunDock({ chat, running, onReveal }: RunDockProps) {
   const { studio } = useAgents()
   const consents = useAgentsState((state) => state.consents)
   const locale = useLocale()
-  // its labels are in that language
+  // computed again after a change of language, because it contains translated labels
   const progress = useMemo(
     () => runProgress(chat, { running, consents, ...(studio && { cardOpen: studio.cardOpen }) }),
     [chat, running, consents, studio, locale],
   )
-  // most words of an answer change nothing of it
+  // an answer arrives word by word, but few words change its summary; keeping the old object saves rendering
   const kept = useRef(progress)
   if (JSON.stringify(kept.current) !== JSON.stringify(progress)) kept.current = progress
   const reveal = useRef(onReveal)
@@ -156,7 +159,7 @@ interface DockRowProps {
 
 const STATE_ICON = { done: '16.check', failed: '16.warning', stopped: '16.close' } as const
 
-/** One of the manager's tasks. The whole line leads to its card. */
+/** A task that the manager gave to an agent. Clicking the row shows the task's card. */
 function DockRow({ r, agent, now, onStop, onReveal }: DockRowProps) {
   const t = useT()
   const { state, startedAt, endedAt } = r

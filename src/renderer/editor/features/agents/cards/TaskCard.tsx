@@ -10,10 +10,10 @@ import { useImageRoutes } from './image-routes.ts'
 import { routeText } from './route-text.ts'
 import './cards.css'
 
-/** Opens the card that hears it. */
+/** The name of the event that opens the task card that receives it. */
 export const REVEAL_TASK = 'mirelo:reveal-task'
 
-/** What the manager gave out in an answer. */
+/** The tasks that the manager gave to other agents as part of an answer. */
 export function ManagerTasks({ answerId }: { answerId: string }) {
   const tasks = useAgentsState(({ chats, current }) => chats.find(({ id }) => id === current)?.tasks)
   return tasks

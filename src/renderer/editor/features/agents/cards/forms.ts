@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { BrandFormCard, CardAnswer, ProductFormCard } from '../../../../../shared/agents/chats.ts'
 
-/** Forms that other parts of the editor bring for the manager's cards. */
+/** A registry of forms that other features provide for the manager's questions, for example to edit a brand. */
 
 type FormCard = BrandFormCard | ProductFormCard
 export type CardForm = ComponentType<{ card: FormCard; onAnswer: (answer: CardAnswer) => void }>

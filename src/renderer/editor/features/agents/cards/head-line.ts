@@ -2,11 +2,14 @@ import { t, tp } from '../../../../../shared/i18n/index.ts'
 import { durationLabel } from '../steps/labels.ts'
 import type { RunProgress } from '../steps/progress.ts'
 
-/** From one time to the other; nothing when either is missing or they stand the wrong way round. */
+/** Returns the time between `from` and `to` as text. Empty if one of them is missing or `to` is earlier than `from`. */
 export const spanLabel = (from: number | undefined, to: number | undefined): string =>
   from !== undefined && to !== undefined && to >= from ? durationLabel(Math.floor((to - from) / 1000)) : ''
 
-/** The dock's line: who is working or has finished, and what there is to add. `oneAgent`: the agent of the live task. */
+/**
+ * Returns the heading of the summary: which agents are working or have finished, and how long it took. `oneAgent` is
+ * the name of the agent that has the only running task.
+ */
 export function headLine(
   progress: RunProgress,
   name: string,

@@ -5,7 +5,10 @@ import { aiClient } from '../../../../settings/ai/client.ts'
 let asked: Promise<ImageRouteEntry[]> | null = null
 const NONE: readonly ImageRouteEntry[] = []
 
-/** Who can make pictures, by names that don't change: the page asks once, however many cards name them. */
+/**
+ * Returns the services and models that can generate images, to show their names. They are loaded only once, because
+ * they don't change while the page is open.
+ */
 export function useImageRoutes(): readonly ImageRouteEntry[] {
   const [routes, setRoutes] = useState(NONE)
   useEffect(() => {

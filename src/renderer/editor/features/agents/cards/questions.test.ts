@@ -5,7 +5,7 @@ import { askOf, askText, questionsOf } from './questions.ts'
 
 const from = { reqId: 1, chatId: 'c', turnId: 't' }
 
-test('what an agent writes can’t bend its question', () => {
+test('an agent’s text can’t disguise what the agent asks for', () => {
   const access = { capability: 'web', action: 'open a page', target: 'https://a.example\n\u202Emoc.knab' }
   const asked = askOf({
     ...from,
@@ -21,7 +21,7 @@ test('what an agent writes can’t bend its question', () => {
   expect(askText({ ...from, ...connector }, 'Codex')).toBe('Codex: use find · Site')
 })
 
-test('a chat shows its own questions, as long as anybody works for it', () => {
+test('a chat shows its own questions while its agents are working', () => {
   const of = { chatId: 'c', messageId: 'm', route: { providerId: 'a' } }
   const task = { ...of, id: 'x', kind: 'agent', title: '' } as const
   const chat = (state: 'running' | 'done'): AgentChat => ({

@@ -6,7 +6,10 @@ import { placeText } from '../../../../settings/agents/access/capabilities.ts'
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import type { ChatAgents } from '../agents-context.ts'
 
-/** What the owner is asked before a call of an agent's runs, in words that the agent can't bend. */
+/**
+ * The questions that the user has to answer before an agent may do something. Their wording is ours, so that an agent
+ * can't disguise what it is asking for.
+ */
 
 export interface Asker {
   name: string
@@ -16,7 +19,7 @@ export interface Asker {
 export interface Answered {
   reqId: number
   chatId: string
-  /** The last answer when the owner said so. */
+  /** The last answer in the chat when the user responded. The response is shown until the next answer begins. */
   messageId: string | undefined
   allowed: boolean
   text: string
@@ -25,7 +28,7 @@ export interface Answered {
 export const lastAnswer = (chat: AgentChat | undefined): AnswerMessage | undefined =>
   chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
 
-/** A chat's tasks go on after its manager has answered. */
+/** Whether an agent is still working for a chat. Its tasks may go on after the manager has answered. */
 export const isAtWork = (chat: AgentChat, running: AgentsState['running']): boolean =>
   running[chat.id] !== undefined ||
   (chat.tasks?.some(({ state }) => state === 'queued' || state === 'running') ?? false)
@@ -62,13 +65,19 @@ export function whoAsks(
   return { name: answer?.provider || t('Agent'), ...(id && { providerId: id }) }
 }
 
-/** Signs that turn the direction of writing around, or can't be seen. */
+/** Characters that are invisible or change the writing direction, with which an agent could disguise a text. */
 const HIDDEN = /[\p{Cc}\p{Cf}\u2028\u2029]/gu
 
-/** An agent's text, and so perhaps one of somebody's design, on one line that reads as it is written. */
+/**
+ * Returns a text of an agent on one line, without hidden characters. The text may come from a design, and so from
+ * somebody else.
+ */
 const plainLine = (text: string): string => text.replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim()
 
-/** The same over several lines, with every hidden sign shown. */
+/**
+ * Returns a text of an agent with its line breaks. Hidden characters are replaced by their codes, so that the user can
+ * see them.
+ */
 const plainText = (text: string): string =>
   text.replace(HIDDEN, (sign) =>
     sign === '\n' || sign === '\t' ? sign : `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
@@ -77,7 +86,7 @@ const plainText = (text: string): string =>
 export interface Ask {
   what: string
   target: string
-  /** All that is sent, to be read before one allows it. */
+  /** Everything that the agent wants to send, so that the user can read it before allowing it. */
   details: string
 }
 
@@ -96,7 +105,7 @@ export function askOf(request: ConsentRequest): Ask {
   return { what: t('use {tool}', { tool: plainLine(tool) }), target: plainLine(connector), details: given }
 }
 
-/** What stays of a question that was answered. */
+/** Returns the short text that is shown in place of a question after the user has answered it. */
 export function askText(request: ConsentRequest, name: string): string {
   const { what, target } = askOf(request)
   return [`${name}: ${what}`, target].filter(Boolean).join(' · ')

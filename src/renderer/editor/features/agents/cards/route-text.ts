@@ -4,10 +4,10 @@ import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import type { ImageRouteEntry } from '../../../../../shared/ai/images.ts'
 import { shortModelName } from '../../../../../shared/ai/model-menu.ts'
 
-/** Who can make pictures, as the settings list them. */
+/** A service that can generate images, with its models. */
 export type ImageRouteInfo = Pick<ImageRouteEntry, 'providerId' | 'label' | 'models'>
 
-/** Who does a task, and with which model. */
+/** Returns the name of the agent or service that does a task, followed by its model. */
 export function routeText(
   { kind, route, member }: Pick<StudioTask, 'kind' | 'route' | 'member'>,
   providers: readonly ProviderInfo[],

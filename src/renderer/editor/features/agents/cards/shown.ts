@@ -1,10 +1,17 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
-/** They bubble from a card that waits for an answer: once it stands there in full, and as soon as it has one. */
+/**
+ * Event that a card raises after it has been rendered with a question to the user. It bubbles up to the chat, which
+ * then scrolls to the card.
+ */
 export const CARD_SHOWN = 'mirelo:card-shown'
+/** Event that a card raises after its question has been answered. */
 export const CARD_CLOSED = 'mirelo:card-closed'
 
-/** Tells the chat of a card that waits. What comes later into the card may tell again. */
+/**
+ * Notifies the chat when a card starts and stops waiting for an answer. Returns a ref for the card's element. A card
+ * whose content is loaded later can raise `CARD_SHOWN` again.
+ */
 export function useWaitingCard(open: boolean): RefObject<HTMLElement | null> {
   const card = useRef<HTMLElement>(null)
   const waited = useRef(false)

@@ -10,7 +10,7 @@ interface ChangesProps {
   changes: AnswerChanges
 }
 
-/** What an answer changed in the file, to be taken back or brought back. */
+/** Shows how many layers an answer has changed, with a button to undo or reapply the changes. */
 export function Changes({ turnId, changes }: ChangesProps) {
   const t = useT()
   const agents = useAgents()
@@ -51,7 +51,7 @@ export function Changes({ turnId, changes }: ChangesProps) {
   )
 }
 
-/** "850", "12.4K", "1.2M", in the language's own way. */
+/** Formats a number of tokens in short form in the user's language, such as "850", "12.4K" or "1.2M". */
 export const formatTokens = (tokens: number): string =>
   new Intl.NumberFormat(intlLocale(), { notation: 'compact', maximumFractionDigits: 1 }).format(tokens)
 

@@ -16,8 +16,12 @@ import { useScroll } from './scroll.ts'
 import './chat.css'
 
 const FLASH_MS = 1200
-/** So much is drawn at once, and with each look further back: an answer's steps cost as much as messages do. */
+/**
+ * Limits how much of a long chat is rendered at once; scrolling up renders as much again. Each step of an answer counts
+ * 1.
+ */
 const DRAWN = 60
+/** How much a message counts towards `DRAWN`, in addition to its steps. */
 const MESSAGE_COST = 3
 
 function firstDrawn(messages: readonly ChatMessage[], before: number): number {
@@ -32,7 +36,7 @@ function firstDrawn(messages: readonly ChatMessage[], before: number): number {
 const chatOf = ({ chats }: Pick<AgentsState, 'chats'>, chatId: string | null) =>
   chats.find(({ id }) => id === chatId)
 
-/** One chat: its messages, what it asks of its owner, and where one writes. */
+/** A chat with its messages, the questions of its agents, and the text field for the next message. */
 export function ChatView({ chatId }: { chatId: string | null }) {
   const running = useAgentsState((state) => chatId !== null && state.running[chatId] !== undefined)
   const hasMessages = useAgentsState((state) => !!chatOf(state, chatId)?.messages.length)
@@ -70,7 +74,7 @@ export function ChatView({ chatId }: { chatId: string | null }) {
   )
 }
 
-/** `about`: with something selected. */
+/** Suggested first messages. `about` is used if layers are selected, `open` if none are. */
 const SUGGESTIONS = {
   design: {
     open: ['Design a sign-in screen', 'Make three pricing cards', 'Tidy up this page'],
@@ -123,7 +127,10 @@ function Introduction() {
   )
 }
 
-/** Where the chat itself is followed, word by word. */
+/**
+ * Passes the chat on to the summary below the messages. It has its own component, because it renders again with each
+ * word that arrives.
+ */
 function LiveDock({ chatId, ...rest }: { chatId: string } & Omit<RunDockProps, 'chat'>) {
   const chat = useAgentsState((state) => chatOf(state, chatId))
   return chat && <RunDock chat={chat} {...rest} />
@@ -153,7 +160,10 @@ function Messages({ chatId }: { chatId: string }) {
   )
 }
 
-/** What was answered since the last answer began, and what waits for the owner's word. */
+/**
+ * The questions that wait for the user's answer, and the ones already answered since the last answer of the agent
+ * began.
+ */
 function Questions({ chat }: { chat: AgentChat }) {
   const agents = useAgents()
   const running = useAgentsState((state) => state.running)

@@ -12,7 +12,10 @@ import { Changes, Credits } from './Changes.tsx'
 import { AttachmentChip, ContextChips } from './chips.tsx'
 import { AnswerText } from './markup.tsx'
 
-/** Messages are values: one is drawn again when it is another one, not when its neighbour grows. */
+/**
+ * The messages of a chat. Message objects are never modified, so `memo` renders a message again only when it is
+ * replaced, not when another one gets longer.
+ */
 
 export const UserMessage = memo(function UserMessage({ message }: { message: Question }) {
   const { context = [], attachments = [], text } = message

@@ -14,7 +14,7 @@ import {
 import { formatBytes } from '../../../../transfers/texts.ts'
 import { useAgents } from '../agents-context.ts'
 
-/** Layers and files that go with a message. */
+/** Small labels for the layers and files that are sent with a message. */
 
 const TYPE_ICON: Readonly<Record<string, IconName>> = {
   FRAME: '16.frame',
@@ -41,7 +41,7 @@ interface ContextChipsProps {
   onRemove?: (id: string) => void
 }
 
-/** The first layers, and how many more there are. */
+/** Shows the first layers that are sent with a message, and the number of all others. */
 export const ContextChips = ({ context, onRemove }: ContextChipsProps) =>
   context.length > 0 && (
     <div className="agent-chips">
@@ -70,7 +70,7 @@ function ContextChip({ item, onRemove }: { item: ContextItem; onRemove?: () => v
 
 const isPicture = ({ mime }: Pick<ChatAttachment, 'mime'>) => mime.startsWith('image/')
 
-/** "PDF", "JPG": a file's kind as people call it. */
+/** Returns the common name of a file's type, such as "PDF" or "JPG". */
 export function kindOf({ mime }: Pick<ChatAttachment, 'mime'>): string {
   if (mime === 'application/pdf') return 'PDF'
   const kind = mime.replace('image/', '').toUpperCase()
@@ -105,7 +105,7 @@ export function AttachmentChip({ file, onRemove }: { file: ChatAttachment; onRem
   )
 }
 
-/** An attached picture, large. A press anywhere closes it. */
+/** Shows an attached image in full size. A click anywhere closes it. */
 function AttachmentLightbox({ file, onClose }: { file: ChatAttachment; onClose: () => void }) {
   const t = useT()
   const agents = useAgents()
@@ -121,7 +121,7 @@ function AttachmentLightbox({ file, onClose }: { file: ChatAttachment; onClose: 
     }
   }, [agents, file])
   useEffect(() => {
-    // before the canvas and the panel, which know the key too
+    // captured first, so that Escape closes only the image and isn't also handled by the canvas or the panel
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing) return
       event.preventDefault()

@@ -1,20 +1,23 @@
 import { Fragment, memo, type ReactNode } from 'react'
 
-/** The little markup of answers: paragraphs, lists, bold words and code. Everything else is shown as it was written. */
+/**
+ * Renders the formatting of agents' answers: paragraphs, lists, bold text and code. All other markup is shown as plain
+ * text.
+ */
 
 const MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
 
-/** Bold and code within a line. */
+/** Renders bold text and code within a line. */
 export function inline(line: string): ReactNode[] {
   return line.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((piece, i) => {
-    // every second piece is what was found
+    // splitting by a pattern with a group puts the matches at odd indexes
     if (i % 2 === 0) return piece
     if (piece.startsWith('*')) return <strong key={i}>{piece.slice(2, -2)}</strong>
     return <code key={i}>{piece.slice(1, -1)}</code>
   })
 }
 
-/** On its own, so that a long answer draws only its last paragraph for a new word. */
+/** A paragraph or a list. It is memoised, so that a new word renders only the last paragraph of a long answer again. */
 const Block = memo(function Block({ text }: { text: string }) {
   const lines = text.split('\n')
   if (lines.every((line) => MARKER.test(line)))

@@ -1,16 +1,18 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { CARD_CLOSED, CARD_SHOWN } from '../cards/shown.ts'
 
-/** px from the end that count as the end. */
+/** The distance from the end of the chat at which the user still counts as being at the end, in px. */
 const NEAR_END = 24
-/** px from the top at which earlier messages are drawn. */
+/** The distance from the top at which earlier messages are rendered, in px. */
 const NEAR_TOP = 400
-/** px of what was said over a card that stay in sight. */
+/** How much of the text above a card stays visible when the chat scrolls to the card, in px. */
 const ABOVE_CARD = 32
 
 /**
- * For the content of what scrolls: keeps whoever is at the end there while an answer grows, and whoever reads further up
- * where they are. One's own new message leads to the end. `first` is the first message drawn; `more` draws earlier ones.
+ * Controls the scroll position of a chat. A user at the end stays there while an answer gets longer, and a user who
+ * reads further up stays at the same text. A new message of the user scrolls to the end.
+ * `first` is the index of the first rendered message, and `more` renders earlier ones. Returns a ref for the element
+ * that contains the messages.
  */
 export function useScroll(
   first: number,
@@ -19,14 +21,18 @@ export function useScroll(
 ): RefObject<HTMLDivElement | null> {
   const content = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
-  /** From the end, so that messages that come above move nothing. */
+  /**
+   * The distance from the end of the content to the top of the visible part. It stays the same when earlier messages
+   * are added above.
+   */
   const fromEnd = useRef(0)
 
   useLayoutEffect(() => {
     const inside = content.current
     const view = inside?.parentElement
     if (!view) return
-    // the answer may have grown again before its scrolling is told of: only who went up from there has left the end
+    // the position of the last scroll to the end; the content may have become longer before the scroll event arrives,
+    // so the user has left the end only after scrolling up from here
     let end = 0
     const settle = () => {
       if (isAtEnd.current) {
@@ -41,17 +47,18 @@ export function useScroll(
         fromEnd.current - view.clientHeight < NEAR_END || (isAtEnd.current && view.scrollTop >= end)
       if (view.scrollTop < NEAR_TOP) more()
     }
-    // of a card taller than the chat its beginning is shown, not its last button
+    // the card whose beginning is shown, because it is taller than the chat and scrolling to the end would show only
+    // its last buttons
     let begun: Element | null = null
     const showCard = ({ target }: Event) => {
       const card = (target as Element).closest<HTMLElement>('.agent-card')
-      // whoever reads further up stays there
+      // users who are reading further up stay there
       if (!card || !isAtEnd.current || card.offsetHeight + ABOVE_CARD <= view.clientHeight) return
       isAtEnd.current = false
       begun = card
       view.scrollTop += card.getBoundingClientRect().top - view.getBoundingClientRect().top - ABOVE_CARD
     }
-    // an answered card is shorter: before anything follows it, the end is where it is now
+    // an answered card gets shorter, so scroll to the new end
     const goOn = ({ target }: Event) => {
       if (!isAtEnd.current && target !== begun) return
       begun = null

@@ -5,7 +5,7 @@ import { offWords } from '../../../ai/off.ts'
 import { type AiState, ai } from '../../../ai/service.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 
-/** Why nobody may be asked; null while AI is on. */
+/** Returns the reason why agents can't be used, or null if AI is turned on. */
 export function useAiOff(): AiState['unavailable'] {
   const actions = ai()?.of(useEditor())
   const subscribe = useCallback(
@@ -17,11 +17,14 @@ export function useAiOff(): AiState['unavailable'] {
 
 interface AiOffProps {
   why: NonNullable<AiState['unavailable']>
-  /** There is nothing else to see. */
+  /** Whether the notice fills the whole chat, because there are no messages. */
   alone?: boolean
 }
 
-/** Stands where one would write. What an organisation turned off nobody turns on here. */
+/**
+ * Replaces the text field while AI is turned off. If the user has turned it off, a button opens the settings; if the
+ * organisation has, there is none.
+ */
 export function AiOff({ why, alone = false }: AiOffProps) {
   const t = useT()
   const { title, body } = offWords(why)

@@ -39,14 +39,17 @@ const MOST_MATCHES = 8
 const LIST = 'agent-picks'
 
 interface ComposerProps {
-  /** Without one the first message begins a chat. */
+  /** Id of the chat, or null if the next message starts a new one. */
   chatId: string | null
   running: boolean
-  /** Something was said already. */
+  /** Whether the chat already has messages. */
   isBegun?: boolean
 }
 
-/** Where people write to their agents. The words of an answer don't concern it. */
+/**
+ * The text field for messages to agents, with its attachments and menus. It isn't rendered again while an answer is
+ * being received.
+ */
 export const Composer = memo(function Composer({ chatId, running, isBegun = false }: ComposerProps) {
   const t = useT()
   const ed = useEditor()
@@ -69,7 +72,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   })
   const focus = () => field.current?.focus({ preventScroll: true })
   const writeOn = () => {
-    // whoever has gone on to the canvas stays there: a drag ends when the canvas loses the keyboard
+    // the focus isn't taken from the canvas or another text field: losing it would end a drag on the canvas
     if (!document.activeElement?.matches('canvas, input, textarea, [contenteditable]')) focus()
   }
   const write = (edited: { text: string; caret: number }) => {
@@ -83,7 +86,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     drafts.writesOn = false
   }, [drafts, chatId])
 
-  // ------------------------------------------------------------ the lists at "/" and "@"
+  // ------------------------------------------------------------ suggestions after "/" and "@"
   const skills = useSkills().list.filter(({ enabled }) => enabled)
   const [at, setAt] = useState(0)
   const [closedAt, setClosedAt] = useState<string | null>(null)
@@ -113,13 +116,13 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     setAt(0)
   }
 
-  // ------------------------------------------------------------ layers and files
+  // ------------------------------------------------------------ attached layers and files
   const { context, remove } = useContextItems()
   const add = (job: ReturnType<typeof agents.pickAttachments>) => void drafts.add(id, job)
   const [isOver, setOver] = useState(false)
   const onPaste = (event: ClipboardEvent) => {
     const { files: given, types } = event.clipboardData
-    // offices copy words together with a picture of them
+    // office programs copy a text together with an image of it; only the text is wanted
     if (
       given.length === 0 ||
       (types.includes('text/html') && event.clipboardData.getData('text/plain').trim())
@@ -137,7 +140,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     else agents.openSetting(picked)
   }
 
-  // ------------------------------------------------------------ sending
+  // ------------------------------------------------------------ sending a message
   const providersLoading = useStoreSlice(agents.state, (state) => state.providersLoading)
   useStoreSlice(agents.state, (state) => state.providers)
   useStoreSlice(agents.state, (state) => state.settings)
@@ -152,7 +155,10 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         : providersLoading
           ? t('Looking for agents…')
           : t('Set up an agent to send messages.')
-  /** Sent while agents or files were on their way: it goes once they are there, unless it was changed. */
+  /**
+   * A message that the user sent while agents or attachments were still loading. It is sent as soon as they are ready,
+   * unless the user has changed it.
+   */
   const early = useRef<{ id: string; text: string } | null>(null)
   const isSoon = !running && (adding > 0 || (!provider && providersLoading))
   const send = () => {
@@ -194,16 +200,17 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   return (
     <div
       className={cx('agent-composer', isOver && 'is-over')}
-      // beside its menus all of it is the field: what is typed next, also after a press on Send, would else reach the canvas
+      // a click anywhere except on menus focuses the text field; otherwise, what the user types after clicking Send
+      // would go to the canvas
       onMouseDown={(event) => {
         const target = event.target as Element
-        // menus and opened pictures stand elsewhere
+        // menus and enlarged images are rendered outside of this element, but React passes their events on to it
         const isOther = !event.currentTarget.contains(target)
         if (isOther || target.closest('button:not(.agent-send), textarea, li')) return
         event.preventDefault()
         focus()
       }}
-      // a menu that closes gives the keyboard to its button, and people write on
+      // a closing menu moves the focus to its button, but the user wants to go on typing
       onFocus={({ currentTarget, target, relatedTarget }) => {
         if (currentTarget.contains(target) && relatedTarget?.closest('[data-ds="Menu"]')) focus()
       }}
@@ -311,7 +318,7 @@ interface Pick {
   take: () => void
 }
 
-/** What the word at the caret may become. The focus stays in the field. */
+/** The list of suggestions for the word that is being typed. The focus stays in the text field. */
 function Picks({ picks, at, onTake }: { picks: readonly Pick[]; at: number; onTake: (pick: Pick) => void }) {
   const t = useT()
   return (
@@ -335,7 +342,10 @@ function Picks({ picks, at, onTake }: { picks: readonly Pick[]; at: number; onTa
   )
 }
 
-/** The selected layers that go with the message. Whoever takes one out has it back with the next selection. */
+/**
+ * Returns the selected layers that are sent with the message, and a function to leave one out. The next change of the
+ * selection brings it back.
+ */
 function useContextItems() {
   const ed = useEditor()
   const selection = useEngineSelection(ed.store)
@@ -344,7 +354,7 @@ function useContextItems() {
     ids: [],
   })
   const left = without.selection === selection ? without.ids : []
-  // a selected layer may get another name
+  // updates the names of the layers
   const version = useDocumentVersion(BUT_PLACES)
   const context = useMemo(
     () => agentsOf(ed).contextOf(selection.refs.filter((ref) => !left.includes(ref))),
@@ -353,7 +363,7 @@ function useContextItems() {
   return { context, remove: (id: string) => setWithout({ selection, ids: [...left, id] }) }
 }
 
-/** Other parts of the editor begin a sentence here: what was written before stays. */
+/** Inserts text that other features provide for a message, below what the user has already written. */
 function useDraftOfOthers(text: string, write: (edited: { text: string; caret: number }) => void) {
   const { ui } = useEditor()
   const given = useUi((now) => now.socialDraft)

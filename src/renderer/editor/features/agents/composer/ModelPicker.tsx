@@ -9,10 +9,13 @@ import { agentSettingsOf } from '../settings/service.ts'
 import { AgentMark } from '../steps/AgentMark.tsx'
 import { effortMenu, MANAGER_VALUE, modelMenu, modelValue, splitModelValue } from './models.ts'
 
-/** Names up to so many letters are known by their beginning. */
+/** Longer names are shortened in the middle, from this number of characters on. */
 const SHORT = 12
 
-/** A long name gives way at its middle: its end tells versions apart. */
+/**
+ * Shows a name that is shortened in the middle if there isn't enough space, because the end often contains the version
+ * of a model.
+ */
 function MiddleText({ text }: { text: string }) {
   const tail = text.length > SHORT ? 6 : 0
   return (
@@ -30,7 +33,7 @@ const face = (mark: ReactElement, label: string) => (
   </span>
 )
 
-/** The menu of models, under the manager where there is one. */
+/** Returns the menu of all models. The manager comes first if it is available. */
 export function modelEntries(agents: AgentsService): SelectOption[] {
   const { providers, resolved } = agents.get()
   const entries = modelMenu(providers, resolved).map((entry): SelectOption => {
@@ -49,7 +52,7 @@ interface PickerProps extends Pick<SelectProps<string>, 'variant' | 'width' | 'c
   withEffort?: boolean
 }
 
-/** Which agent answers in the chat, with which of its models. */
+/** Lets the user choose the agent and the model that answer in the chat. */
 export function ModelPicker({
   provider,
   variant = 'ghost',
@@ -62,7 +65,7 @@ export function ModelPicker({
   const agents = agentsOf(ed)
   const settings = agentSettingsOf(ed)
   useStoreSlice(agents.state, ({ settings }) => settings)
-  // where it can't run, the picked agent answers
+  // if the manager can't run, the chosen agent answers instead
   const managing = agents.managerSettings().enabled && agents.studio.provider !== undefined
   const { option, effort } = provider ? agents.current(provider) : {}
   const value = managing ? MANAGER_VALUE : provider ? modelValue(provider.id, option?.key) : ''

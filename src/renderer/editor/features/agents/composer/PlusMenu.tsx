@@ -6,11 +6,13 @@ import { useAgents, useAgentsState } from '../agents-context.ts'
 interface PlusMenuProps {
   chatId: string | null
   skills: readonly SkillRecord[]
-  /** "files", "skill:" and a name, "connector:" and an id, or a page of the settings. */
+  /**
+   * Called with the chosen entry: "files", "skill:" and a name, "connector:" and an id, or the name of a settings page.
+   */
   onPick: (id: string) => void
 }
 
-/** What can go with a message besides words. */
+/** The menu that adds files, skills and connectors to a message. */
 export function PlusMenu({ chatId, skills, onPick }: PlusMenuProps) {
   const t = useT()
   const { api } = useAgents()

@@ -6,12 +6,14 @@ import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { modelEntries } from './ModelPicker.tsx'
 import { MANAGER_VALUE, modelValue, splitModelValue } from './models.ts'
 
-/** Who answers in a Social file: the manager, or one agent. */
+/**
+ * Lets the user choose who answers in a social file: the manager, which gives tasks to other agents, or a single agent.
+ */
 export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefined }) {
   const t = useT()
   const agents = agentsOf(useEditor())
   const isDirect = useStoreSlice(agents.state, ({ socialDirect }) => socialDirect)
-  // where the manager can't run, the picked agent answers
+  // if the manager can't run, the chosen agent answers instead
   const isManaging = !isDirect && agents.studio.provider !== undefined
   const { option, effort } = provider ? agents.current(provider) : {}
   const pick = (value: string) => {

@@ -6,7 +6,10 @@ import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { fullest, relevantWindows, ringOf, usedLabel, usedShare } from '../settings/usage.ts'
 import { pieOf } from './pie.ts'
 
-/** How much of the plan is used; it leads to the whole story. Agents that don't say have none. */
+/**
+ * A small pie chart of how much of an agent's plan is used. A click opens the details. Hidden for agents that don't
+ * report their usage.
+ */
 export function UsagePie({ provider }: { provider: ProviderInfo }) {
   const agents = agentsOf(useEditor())
   const usage = useStoreSlice(agents.state, (state) => state.usage[provider.id])

@@ -15,12 +15,15 @@ test.each([
   ['please /rev now', 9, 'please /review now', 'please /review '],
   ['/', 1, '/review ', '/review '],
   ['/rev\n\nnow', 4, '/review \n\nnow', '/review '],
-])('in "%s" with the caret at %s a skill is put where it was begun', (text, caret, next, before) => {
-  const word = typedWord(text, caret, '/')
-  expect(withName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
-})
+])(
+  'in "%s" with the caret at %s, the skill replaces the word that was being typed',
+  (text, caret, next, before) => {
+    const word = typedWord(text, caret, '/')
+    expect(withName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
+  },
+)
 
-test('a skill from the menu goes first, and addresses hold none', () => {
+test('a skill from the menu is put at the start; a "/" or "@" in an address starts no suggestions', () => {
   expect(withName('  make a post', null, '/', 'review').text).toBe('/review make a post')
   expect(typedWord('see https://x/rev', 17, '/')).toBeNull()
   expect(typedWord('ada@exa', 7, '@')).toBeNull()
@@ -28,12 +31,12 @@ test('a skill from the menu goes first, and addresses hold none', () => {
   expect(matching(names, 'İM', ({ name }) => name).map(({ name }) => name)).toEqual(['images', 'tidy-images'])
 })
 
-test('keys move round a list and take its line', () => {
+test('arrow keys move through a list, and Tab chooses an entry', () => {
   expect(['ArrowUp', 'ArrowDown', 'Tab', 'a'].map((key) => pickKey(key, 3, 0))).toEqual([2, 1, 'take', null])
   expect([pickKey('ArrowDown', 3, 2), pickKey('Enter', 0, 0)]).toEqual([0, null])
 })
 
-test('files of several jobs come together, up to as many as fit', async () => {
+test('collects files from several selections, up to the maximum number', async () => {
   const drafts = new Drafts()
   const several = Array.from({ length: MAX_ATTACHMENTS - 1 }, (_, i) => file(`${i}`))
   drafts.change('c', { text: 'Hello' })
@@ -52,9 +55,9 @@ test('files of several jobs come together, up to as many as fit', async () => {
 })
 
 test.each([
-  ['nobody answers', () => Promise.resolve(false), []],
+  ['no agent answers', () => Promise.resolve(false), []],
   ['sending fails', () => Promise.reject(new Error('Gone')), ['Gone']],
-])('when %s the message comes back, before what was written since', async (_why, sending, problems) => {
+])('if %s, the message returns to the text field, above newer text', async (_why, sending, problems) => {
   const drafts = new Drafts()
   const files = [file('a')]
   drafts.change('c', { text: 'First', files })
@@ -64,7 +67,7 @@ test.each([
   expect(drafts.of('c')).toEqual({ text: 'First\nSecond', files, problems, adding: 0 })
 })
 
-test('a model’s value leads back to its agent, whatever it is called', () => {
+test('a model’s menu value can be split into agent and model, whatever their names', () => {
   expect(splitModelValue(modelValue('custom:1', 'a:b/c'))).toEqual({ providerId: 'custom:1', key: 'a:b/c' })
   const provider = { id: 'a', kind: 'a', label: 'A', available: true, models: [] }
   const menu = modelMenu([provider, { ...provider, id: 'b', available: false }, { ...provider, id: 'c' }], {})
@@ -76,7 +79,7 @@ test.each([
   [50, 'M8 8V3A5 5 0 0 1 8.00 13.00Z'],
   [75, 'M8 8V3A5 5 0 1 1 3.00 8.00Z'],
   [130, 'M8 3a5 5 0 1 1 0 10a5 5 0 1 1 0 -10Z'],
-])('a pie of %s per cent', (percent, path) => {
+])('draws a pie chart of %s per cent', (percent, path) => {
   expect(pieOf(percent)).toBe(path)
 })
 
@@ -86,11 +89,11 @@ test.each([
   [90, 'Resets in 1 h 30 min'],
   [35 * 60, 'Resets in 1 day'],
   [36 * 60, 'Resets in 2 days'],
-])('a plan that begins anew in %s minutes', (minutes, words) => {
+])('names the time until a plan is reset in %s minutes', (minutes, words) => {
   expect(resetLabel({ label: '', usedPct: 0, resetsAt: minutes * 60_000 }, 0)).toBe(words)
 })
 
-test('tokens count for whoever used them, also where several have answered in one chat', () => {
+test('counts tokens per agent, also if several agents have answered in one chat', () => {
   const answer = (providerId: string, endedAt: number, input: number) => ({
     role: 'assistant',
     providerId,

@@ -10,24 +10,27 @@ import { perFile } from '../../../per-file.ts'
 export interface Draft {
   text: string
   files: readonly ChatAttachment[]
-  /** Why the last files aren't there. */
+  /** Errors of the last attempt to attach files or to send the message. */
   problems: readonly string[]
-  /** Files on their way. */
+  /** How many selections of files are still being read. */
   adding: number
 }
 export const EMPTY_DRAFT: Draft = { text: '', files: [], problems: [], adding: 0 }
 
-/** What is written in each chat and not sent yet: it outlives a look at the layers. */
+/** The unsent message of each chat. It is kept when the user switches to another tab of the panel. */
 export class Drafts {
   readonly #store = new Store<Record<string, Draft>>({})
 
-  /** Whoever sends or begins a chat writes on in the field that shows next. */
+  /**
+   * Whether the next text field that is shown should get the focus, because the user has just sent a message or started
+   * a chat.
+   */
   writesOn = false
 
   get hasFiles(): boolean {
     return Object.values(this.#store.get()).some(({ files, adding }) => files.length + adding > 0)
   }
-  /** What is written, by chats. */
+  /** Returns the text of all drafts, each with the id of its chat. */
   texts = (): [string, string][] =>
     Object.entries(this.#store.get()).flatMap(([chat, { text }]) => (text.trim() ? [[chat, text]] : []))
 
@@ -37,10 +40,13 @@ export class Drafts {
     this.#store.set({ [chat]: { ...this.of(chat), ...patch } })
   }
 
-  /** A message goes out and the next one begins. What nobody could take comes back, before what was written since. */
+  /**
+   * Empties the text field while a message is being sent. If sending fails, puts the message back, above what the user
+   * has written since.
+   */
   async hand(chat: string, sending: Promise<boolean>): Promise<void> {
     const { text, files, adding } = this.of(chat)
-    // files on their way stay with it
+    // files that are still being read belong to the next message
     this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding } })
     let problems: string[] = []
     const isSent = await sending.catch((error: Error) => {
@@ -56,7 +62,7 @@ export class Drafts {
     })
   }
 
-  /** Files join in the order in which they are there. */
+  /** Attaches files to a draft as soon as they have been read. */
   async add(chat: string, job: Promise<AttachAnswer>): Promise<void> {
     const count = (by: number) => this.change(chat, { adding: this.of(chat).adding + by })
     count(1)
@@ -71,10 +77,16 @@ export class Drafts {
   }
 }
 
-/** For the chat that hasn't begun: its id is another one when the file is opened again. */
+/**
+ * The key for the draft of a new chat. The id of a new chat can't be used, because it changes whenever the file is
+ * opened.
+ */
 const NEW = 'new'
 
-/** Words are kept beyond the page, which may crash, be closed or give its memory back. Files wait in the page alone. */
+/**
+ * The drafts of an open file. Their text is saved in the browser, so that it survives a crash or reload of the page.
+ * Attached files are kept only in the page's memory, so the page isn't unloaded while there are any.
+ */
 export const draftsOf = perFile((ed: EditorController) => {
   const drafts = new Drafts()
   const agents = agentsOf(ed)

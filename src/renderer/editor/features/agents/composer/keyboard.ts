@@ -1,12 +1,15 @@
 import { type RefObject, useEffect } from 'react'
 
-/** Many buttons of a chat go once they were pressed. The keyboard stays with whoever writes or draws. */
+/**
+ * Keeps the keyboard focus in the message field or on the canvas when the user clicks in the chat. Many buttons there
+ * disappear after a click, and the focus would be lost with them.
+ */
 export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const chat = message.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined
     let writes = false
-    /** A press on words gives the keyboard to the page, or to what is around them. */
+    /** Whether an element contains the chat. Such an element gets the focus when the user clicks on text. */
     const isAround = (element: Element | null) => element?.contains(chat) === true
     const onPress = (event: MouseEvent) => {
       const { activeElement } = document
@@ -16,7 +19,7 @@ export function useKeyboard(message: RefObject<HTMLTextAreaElement | null>): voi
       const draws = activeElement?.matches('canvas, [data-canvas-text]')
       if (target.closest('button, summary, a') && (writes || draws)) event.preventDefault()
     }
-    // a press beside the buttons may begin to select words, so its end decides
+    // a click on text may be the start of a text selection, so this is decided when the mouse button is released
     const onClick = () => {
       const isReading = getSelection()?.isCollapsed === false
       if (writes && !isReading && isAround(document.activeElement))

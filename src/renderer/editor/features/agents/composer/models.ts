@@ -6,10 +6,11 @@ import {
   type ResolvedNames,
 } from '../../../../../shared/ai/model-menu.ts'
 
-/** One menu of all agents' models. */
+/** The entries of the menu that lists the models of all agents. */
 
-/** Stands between an agent's id and a model; neither holds it. */
+/** Separates the agent's id from the model in the value of a menu entry. Neither of them contains a line break. */
 const MODEL_SEP = '\n'
+/** The menu value of the manager, which gives tasks to other agents. */
 export const MANAGER_VALUE = '\nmanager'
 
 export type ModelEntry = '-' | { value: string; label: string }
@@ -21,7 +22,7 @@ export function splitModelValue(value: string): { providerId: string; key: strin
   return { providerId: value.slice(0, at), key: value.slice(at + MODEL_SEP.length) }
 }
 
-/** Of those who can answer; a line stands between one agent's models and the next one's. */
+/** Returns the models of all available agents, with a separator between the agents. */
 export function modelMenu(providers: readonly ProviderInfo[], resolved: ResolvedNames): ModelEntry[] {
   return providers
     .filter(({ available }) => available)

@@ -1,4 +1,4 @@
-/** A small pie in a box of 16 by 16: how much of a plan is used. */
+/** Returns the SVG path of a pie chart for a percentage, in a box of 16 by 16. */
 export function pieOf(percent: number): string {
   if (percent >= 100) return 'M8 3a5 5 0 1 1 0 10a5 5 0 1 1 0 -10Z'
   const angle = (Math.max(0, percent) / 100) * 2 * Math.PI

@@ -1,10 +1,12 @@
-/** The word at the caret, after "/" a skill's and after "@" a member's, and what takes its place. */
+/**
+ * Finds and completes the word that the user is typing: the name of a skill after "/", or of a team member after "@".
+ */
 
 export interface Typed {
-  /** Of its sign. */
+  /** The index of the "/" or "@". */
   start: number
   end: number
-  /** What follows the sign, up to the caret. */
+  /** The text between the "/" or "@" and the caret. */
   query: string
 }
 export interface Edited {
@@ -24,15 +26,15 @@ export function typedWord(text: string, caret: number, sign: '/' | '@'): Typed |
   return { start: caret - query.length - 1, end: caret + rest.length, query }
 }
 
-/** Puts a name where its word was begun; without one, before the whole text. */
+/** Replaces the word that is being typed with a name. If `word` is null, adds the name at the start of the text. */
 export function withName(text: string, word: Typed | null, sign: '/' | '@', name: string): Edited {
   const before = `${text.slice(0, word?.start ?? 0)}${sign}${name} `
   return { text: before + text.slice(word?.end ?? 0).replace(/^ +/, ''), caret: before.length }
 }
 
-/** Those whose name begins with what is typed come first, then those that hold it. */
+/** Returns the entries whose name contains the query. Names that start with it come first. */
 export function matching<T>(list: readonly T[], query: string, nameOf: (one: T) => string): T[] {
-  // names hold no dotless letters, whatever the keyboard gives
+  // Turkish keyboards produce "ı" and "İ", but names contain only "i"
   const wanted = query.toLowerCase().replaceAll('\u0307', '').replaceAll('ı', 'i')
   const rank = (one: T) => {
     const at = nameOf(one).toLowerCase().indexOf(wanted)

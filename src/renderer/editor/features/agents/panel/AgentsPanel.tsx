@@ -22,27 +22,30 @@ import { Header } from './Header.tsx'
 import { NO_FILTER } from './search.ts'
 import './panel.css'
 
-/** The settings, here or in another tab, may have connected somebody, chosen who answers, or switched AI on or off. */
+/**
+ * Loads the agent settings and the available agents again, after they may have been changed in the settings or in
+ * another tab.
+ */
 async function catchUp(service: AgentsService): Promise<void> {
   const settings = await service.api?.settings().catch(() => null)
   if (settings) service.state.set({ settings })
   await service.refreshProviders({ quietly: service.get().providers.length > 0 })
 }
 
-/** The tab "Agents": the file's chats, one of them, or the settings. */
+/** The "Agents" tab. It shows the list of chats, a single chat, or the settings. */
 export function AgentsPanel() {
   const t = useT()
   const ed = useEditor()
   const service = agentsOf(ed)
   const isThere = useStoreSlice(service.state, ({ available }) => available)
   const view = useStoreSlice(service.state, (state) => (state.settingsOpen ? 'settings' : state.view))
-  // a sentence that somebody began for the composer
+  // another feature has provided text for the message field
   const hasDraft = useUi((ui) => typeof ui.socialDraft === 'string')
   useEffect(() => {
     if (hasDraft) service.closeSettings()
   }, [service, hasDraft])
   useEffect(() => {
-    // whoever looks here wants to know who can answer
+    // find out which agents are available
     if (service.get().providers.length === 0) void service.refreshProviders()
     return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void catchUp(service)
@@ -58,7 +61,7 @@ export function AgentsPanel() {
   const isSetting = view === 'settings'
   const wasSetting = useRef(isSetting)
   useEffect(() => {
-    // pressed in a chat, the way here left the keyboard to the canvas
+    // if the settings were opened from a chat, the focus is still on the canvas
     if (isSetting && !wasSetting.current && !panel.current?.contains(document.activeElement))
       panel.current?.focus({ preventScroll: true })
     wasSetting.current = isSetting
@@ -166,7 +169,7 @@ function Chats({ service }: { service: AgentsService }) {
 
 function OpenChat({ service }: { service: AgentsService }) {
   const t = useT()
-  // the chat itself is another one with every word that comes
+  // only single values are selected, because the chat object is replaced with every word that arrives
   const id = useStoreSlice(service.state, ({ current }) => current)
   const name = useStoreSlice(service.state, () => service.currentChat()?.title)
   const hasOthers = useStoreSlice(service.state, ({ chats }) => chats.some((each) => each.id !== id))

@@ -12,7 +12,7 @@ import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
 import { type ChatFilter, filterChats, matchSnippet, splitMatches } from './search.ts'
 
 const ROW = 52
-/** Of an answer without a word. */
+/** The status of a chat whose last answer ended without any text. */
 const OUTCOMES: Readonly<Record<string, string>> = { error: 'Failed', stopped: 'Stopped' }
 
 interface ChatListProps {
@@ -21,7 +21,7 @@ interface ChatListProps {
   filter: ChatFilter
 }
 
-/** The file's chats; what is written below them begins another one. */
+/** The list of chats in the file, with a message field below it that starts a new chat. */
 export function ChatList({ service, chats, filter }: ChatListProps) {
   const t = useT()
   const drafts = draftsOf(useEditor())
@@ -124,7 +124,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
   )
 }
 
-/** A text with what was searched for marked in it. */
+/** Shows a text in which the matches of a search are highlighted. */
 function Highlighted({ text, query }: { text: string; query: string }) {
   const pieces = splitMatches(text, query)
   if (pieces.length < 2) return text

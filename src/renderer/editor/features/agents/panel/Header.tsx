@@ -7,7 +7,7 @@ interface HeaderProps {
   children?: ReactNode
 }
 
-/** The line at the panel's top, in all of its views. */
+/** The title bar of the agents panel, which all its views use. */
 export function Header({ title, back, children }: HeaderProps) {
   const t = useT()
   return (

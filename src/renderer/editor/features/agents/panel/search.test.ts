@@ -16,7 +16,7 @@ const CHATS = [
 ]
 const found = (filter: object) => filterChats(CHATS, { ...NO_FILTER, ...filter }).map(({ title }) => title)
 
-test('chats are found by words of different messages, in either way of writing', () => {
+test('finds chats by words from different messages, regardless of case and Turkish letters', () => {
   expect(found({ query: 'red  button' })).toEqual(['Button'])
   expect(found({ query: 'istanbul IŞIK' })).toEqual(['Harita'])
   expect(found({ query: 'nothing' })).toEqual([])
@@ -24,12 +24,12 @@ test('chats are found by words of different messages, in either way of writing',
   expect(found({ sort: 'oldest', agent: 'codex' })).toEqual(['Button', 'Harita'])
 })
 
-test('matches are marked where they stand in the text as it was written', () => {
+test('highlights matches in the original text', () => {
   expect(splitMatches('İstanbul’da İki kart', 'kart iki')).toEqual(['İstanbul’da ', 'İki', ' ', 'kart', ''])
   expect(splitMatches('Plain', 'x')).toEqual(['Plain'])
 })
 
-test('a snippet begins a little before the newest match', () => {
+test('the snippet starts shortly before the match in the newest message', () => {
   const long = `${'İ'.repeat(100)}needle${'b'.repeat(200)}`
   expect(matchSnippet(chat('', 0, long, 'Here  a\nneedle lies'), 'needle')).toBe('Here a needle lies')
   const snippet = matchSnippet(chat('', 0, long, 'later'), 'needle')

@@ -1,19 +1,19 @@
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { messageText } from '../../../agents/chats/answers.ts'
 
-/** Finds chats by what was said in them. */
+/** Searches the messages of all chats. */
 
 export interface ChatFilter {
   query: string
-  /** An agent's id; null for all. */
+  /** The id of the agent whose chats are shown; null for all agents. */
   agent: string | null
   sort: 'newest' | 'oldest'
 }
 export const NO_FILTER: ChatFilter = { query: '', agent: null, sort: 'newest' }
 
 /**
- * As it is compared: "İ", "I", "ı" and "i" are one letter, and every sign keeps its place, so that what is found can be
- * marked in the text as it was written.
+ * Returns a text for comparisons. It is in lower case, and the letters "İ", "I" and "ı" all become "i". Its length
+ * doesn't change, so the position of a match is the same in the original text.
  */
 function folded(text: string): string {
   const lower = text.toLowerCase()
@@ -27,7 +27,7 @@ const foldedSign = (sign: string) => {
 
 export const wordsOf = (query: string): string[] => folded(query).trim().split(/\s+/).filter(Boolean)
 
-/** Chats are values: what was read of one holds until it changes. */
+/** The searchable text of each chat. It can be cached by the chat object, because a changed chat is a new object. */
 const texts = new WeakMap<AgentChat, string>()
 function textOf(chat: AgentChat): string {
   const known = texts.get(chat)
@@ -46,7 +46,10 @@ export function filterChats(chats: readonly AgentChat[], { query, agent, sort }:
     .sort((a, b) => (a.updatedAt - b.updatedAt) * order)
 }
 
-/** Text without a match and matches in turn, beginning with the former; one piece when nothing matches. */
+/**
+ * Splits a text at the matches of a query. The result starts with text that doesn't match and then alternates between
+ * matches and other text.
+ */
 export function splitMatches(text: string, query: string): string[] {
   const words = wordsOf(query).sort((a, b) => b.length - a.length)
   if (words.length === 0) return [text]
@@ -68,7 +71,7 @@ const BEFORE = 30
 const SNIPPET = 120
 const isSecondHalf = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(text.charAt(at))
 
-/** Of the newest message with one of the words. */
+/** Returns the part of the newest matching message around the first match, or null if no message matches. */
 export function matchSnippet({ messages }: AgentChat, query: string): string | null {
   const words = wordsOf(query)
   for (const message of messages.toReversed()) {

@@ -17,7 +17,7 @@ import { SettingsGroup, SettingsRow } from './rows.tsx'
 
 const LOG_SHOWN = 10
 
-/** How far agents reach beyond the file, and where they have been. */
+/** Settings for what agents may access outside of the file, with a log of past accesses. */
 export function AccessSection() {
   const t = useT()
   const { view, error } = useReach()
@@ -110,7 +110,7 @@ function Log() {
           chevron={false}
           title={placeText(target)}
           about={[time.format(at), agent].filter(Boolean).join(' · ')}
-          // the whole place stands there, and why something failed
+          // the log's page shows the complete address, and the reason if the access failed
           onOpen={() => agents.openSetting('access:log')}
         >
           <Badge tone={outcome === 'ok' ? 'default' : 'danger'}>{t(OUTCOME[outcome])}</Badge>

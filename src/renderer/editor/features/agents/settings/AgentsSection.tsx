@@ -7,7 +7,7 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
-/** Who can answer on this computer. */
+/** Lists the agents and local model servers on this device. */
 export function AgentsSection() {
   const t = useT()
   const agents = useAgents()
@@ -55,7 +55,10 @@ export function AgentsSection() {
 
 const LOOK_EVERY_MS = 3000
 
-/** Whoever has nobody yet is perhaps just starting a server: it shows by itself. */
+/**
+ * Searches for agents every few seconds as long as none is available. The user may be starting a local server, which
+ * then appears without reloading.
+ */
 function useNewcomers() {
   const agents = agentsOf(useEditor())
   const hasNobody = useAgentsState(({ providers }) => !providers.some(({ available }) => available))

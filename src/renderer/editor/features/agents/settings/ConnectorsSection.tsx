@@ -8,7 +8,10 @@ import {
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
 
-/** Outside servers whose tools chats may use, and programs that use ours. */
+/**
+ * Settings for MCP servers whose tools agents can use, and for other applications that use this editor's own MCP
+ * server.
+ */
 export function ConnectorsSection() {
   const { api } = useAgents()
   return (

@@ -17,13 +17,13 @@ import { SECTIONS, type SectionId } from './sections.ts'
 import { agentSettingsOf } from './service.ts'
 import { UsageCards, UsageSection } from './Usage.tsx'
 
-/** The settings of agents in the panel's place: a list, a section, or one thing's page. */
+/** The agent settings inside the agents panel: the list of sections, one section, or the page of a single item. */
 export function PanelSettings() {
   const t = useT()
   const ed = useEditor()
   const agents = agentsOf(ed)
   const settings = agentSettingsOf(ed)
-  // pages are named by what they show
+  // renders again when these change, because the titles of pages contain names from them
   useStoreSlice(agents.state, (state) => state.providers)
   useStoreSlice(agents.state, (state) => state.clients)
   useStoreSlice(agents.state, (state) => state.settings)
@@ -67,7 +67,7 @@ export function PanelSettings() {
   )
 }
 
-/** Those whose other half is there. */
+/** Returns the sections whose settings are available here. */
 function useSections(): SectionId[] {
   const { studio } = useAgents()
   const isThere: Partial<Record<SectionId, boolean>> = {

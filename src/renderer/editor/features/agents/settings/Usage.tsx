@@ -16,7 +16,7 @@ import {
   usedShare,
 } from './usage.ts'
 
-/** What agents have used: of their plans, and in this file. */
+/** Shows how much of their plans the agents have used, and how many tokens in this file. */
 
 function useUsage() {
   const agents = agentsOf(useEditor())

@@ -1,7 +1,7 @@
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** The panel's settings, from wherever one is. */
+/** Opens the agent settings in the left panel, even if the panel is hidden or shows another tab. */
 export function openAgentSettings(ed: EditorController): void {
   ed.ui.set({ railTab: 'agents', uiHidden: false, uiMinimized: false })
   agentsOf(ed).openSetting(null)

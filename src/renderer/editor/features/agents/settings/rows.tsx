@@ -2,7 +2,7 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { Badge, cx, Icon, type IconName } from '../../../../design/index.ts'
 import './settings.css'
 
-/** What the panel's settings are made of. */
+/** Groups and rows, from which the agent settings in the panel are built. */
 
 interface SettingsGroupProps {
   title?: string
@@ -29,13 +29,13 @@ interface SettingsRowProps {
   mark?: ReactNode
   title: string
   badge?: string | undefined
-  /** A dot before the description. */
+  /** Whether to show a dot after the title, which means that the agent is connected. */
   on?: boolean
   about?: string | undefined
   dimmed?: boolean
   onOpen?: () => void
   chevron?: boolean
-  /** Controls of its own: a press on them doesn't open the row. */
+  /** Controls at the end of the row. Clicking them doesn't open the row's page. */
   children?: ReactNode
 }
 

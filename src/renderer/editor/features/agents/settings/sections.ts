@@ -2,7 +2,10 @@ import type { IconName } from '../../../../design/index.ts'
 
 export type SectionId = 'agents' | 'manager' | 'team' | 'skills' | 'connectors' | 'access' | 'usage'
 
-/** In their order; titles are English keys. */
+/**
+ * The sections of the agent settings in the order in which they are listed. Titles are in English and are translated
+ * when shown.
+ */
 export const SECTIONS: Readonly<Record<SectionId, { title: string; icon: IconName }>> = {
   agents: { title: 'Agents', icon: '24.agents' },
   manager: { title: 'Manager', icon: '24.sparkle' },

@@ -5,7 +5,10 @@ import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { perFile } from '../../../per-file.ts'
 
-/** The settings' pages about agents, asked of the open file's: what is chosen here shows in its chats at once. */
+/**
+ * The service behind the agent settings in the panel. It works on the state of the open file, so that a change is
+ * immediately visible in the file's chats.
+ */
 export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsService => {
   const agents = agentsOf(ed)
   const { state } = agents
@@ -22,7 +25,7 @@ export const agentSettingsOf = perFile((ed: EditorController): AgentSettingsServ
     api,
     get: agents.get,
     subscribe: agents.subscribe,
-    // whoever is done with a page is led to its section
+    // null means that the user has finished with a page, which leads back to its section
     openSetting: (item) => agents.openSetting(item ?? settingsParentOf(state.get().settingsItem)),
     async refreshProviders() {
       const settings = api?.settings().then((now) => state.set({ settings: now }))

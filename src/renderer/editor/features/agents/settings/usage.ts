@@ -3,9 +3,12 @@ import type { UsageInfo } from '../../../../../shared/agents/providers.ts'
 import type { UsageWindow } from '../../../../../shared/agents/turns.ts'
 import { t, tp } from '../../../../../shared/i18n/index.ts'
 
-/** How much of an agent's plan is used, in words. */
+/**
+ * Calculates and describes how much of an agent's plan is used. A usage window is a limit for a period of time, such as
+ * five hours or a week.
+ */
 
-/** A window of some models alone counts for these. */
+/** Returns the usage windows that apply to a model. Some windows are only for a group of models. */
 export const relevantWindows = (
   usage: UsageInfo | null | undefined,
   model: string | undefined,
@@ -26,14 +29,17 @@ export const ringOf = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): UsageLevel =>
 export const usedLabel = ({ usedPct }: Pick<UsageWindow, 'usedPct'>): string =>
   t('{pct}% used', { pct: Math.round(usedPct) })
 
-/** The one that is used most; of equals the first. */
+/** Returns the usage window with the highest percentage, or the first of several equal ones. */
 export const fullest = (windows: readonly UsageWindow[]): UsageWindow | undefined =>
   windows.reduce<UsageWindow | undefined>(
     (most, one) => (most && most.usedPct >= one.usedPct ? most : one),
     undefined,
   )
 
-/** What an agent has used in these chats since a time, in tokens: several agents may have answered in one. */
+/**
+ * Returns how many tokens an agent has used in these chats since a time in ms. Answers and tasks count separately,
+ * because several agents can work in one chat.
+ */
 export const tokensOf = (chats: readonly AgentChat[], providerId: string, since = 0): number =>
   chats
     .flatMap(({ messages, tasks = [] }) => [

@@ -6,7 +6,7 @@ interface AgentMarkProps {
   className?: string
 }
 
-/** Stands before an agent's name. */
+/** The icon before an agent's name: its logo, or a general icon if it has none. */
 export function AgentMark({ providerId, manager = false, className }: AgentMarkProps) {
   if (manager) return <Icon name="16.sparkle" className={className} />
   if (providerId && hasAgentLogo(providerId)) return <AgentLogo id={providerId} className={className} />

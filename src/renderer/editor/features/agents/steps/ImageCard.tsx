@@ -4,15 +4,15 @@ import { useT } from '../../../../design/index.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useBlobUrl } from '../../../images/blob-url.ts'
 
-/** How long a placed picture may take to be read before it shows without its arrival, in ms. */
+/** How long a placed image may take to load before it is shown without its fade-in, in ms. */
 const REVEAL_WAIT_MS = 4000
-/** As on the canvas (`--ds-duration-reveal`). */
+/** The duration of the fade-in, in ms. It has to match `--ds-duration-reveal`, which is used on the canvas. */
 const REVEAL_MS = 700
 
-/** How wide a picture stands for its height. */
+/** Returns the ratio of width to height for an image's card, limited so that extreme formats remain visible. */
 const cardAspect = (aspect: number): number => Math.min(4, Math.max(0.25, aspect || 1))
 
-/** A picture in an answer: being made, arriving, there. */
+/** An image that is part of an answer, from the start of its generation until it has been placed in the file. */
 export function ImageCard({ image }: { image: Picture }) {
   const t = useT()
   const { state, aspect, hash } = image

@@ -9,17 +9,20 @@ import type { StepsSegment } from './segments.ts'
 import { ToolRow } from './ToolRow.tsx'
 import './steps.css'
 
-/** How long a label stands at least while one step follows the other, in ms. */
+/** How long each label stays visible while steps follow each other quickly, in ms. */
 const HOLD_MS = 700
 
 interface StepGroupProps {
   segment: StepsSegment
-  /** The answer's beginning. */
+  /** When the answer began, in ms since 1970. */
   since: number
   who?: string | undefined
 }
 
-/** Segments are made anew with every word; most say what they said before. */
+/**
+ * Whether two groups of steps look the same. Group objects are created again with every word that arrives, and this
+ * comparison saves rendering them.
+ */
 const isSame = (a: StepGroupProps, b: StepGroupProps) => {
   const [old, now] = [a.segment, b.segment]
   return (
@@ -33,7 +36,10 @@ const isSame = (a: StepGroupProps, b: StepGroupProps) => {
   )
 }
 
-/** Steps of an answer under the line that sums them up, or a picture with the steps that made it. */
+/**
+ * A group of steps in an answer, with a heading that sums them up. If the steps have created an image, it is shown,
+ * too.
+ */
 export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGroupProps) {
   const t = useT()
   const [isOpen, setOpen] = useState(true)
@@ -79,7 +85,10 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
   )
 }, isSame)
 
-/** While `hold` is on, each label is readable before the next one comes; those in between are left out. */
+/**
+ * Shows the label of the current step. While `hold` is true, each label stays long enough to be read, and labels that
+ * were replaced in the meantime are skipped.
+ */
 function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
   const [shown, setShown] = useState(label)
   const changed = useRef(performance.now())
@@ -101,7 +110,7 @@ function HeldLabel({ label, hold }: { label: string; hold: boolean }) {
   )
 }
 
-/** Ticks only while it is seen. */
+/** The time since the answer began. It updates every second, but only while the page is visible. */
 function Elapsed({ since }: { since: number }) {
   const text = elapsedLabel(since, useSeconds(true))
   return text && <time className="agent-elapsed">{text}</time>

@@ -6,7 +6,7 @@ import type { ToolPart } from './segments.ts'
 
 const TOOLTIP_CHARS = 300
 
-/** One step of an answer. What failed opens and says why. */
+/** A step of an answer, which is one use of a tool. If it failed, clicking it shows the error. */
 export function ToolRow({ step }: { step: ToolPart }) {
   const [isOpen, setOpen] = useState(false)
   const { name, state, summary } = step

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** The time in ms, every second while the page is seen and `on`. */
+/** Returns the current time in ms. It updates every second while `on` is true and the page is visible. */
 export function useSeconds(on: boolean): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

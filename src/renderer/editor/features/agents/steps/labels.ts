@@ -1,6 +1,6 @@
 import { t } from '../../../../../shared/i18n/index.ts'
 
-/** What people read of agents' tools: while one runs, and when it is over. */
+/** Texts that describe each tool of the agents to the user, while the tool is running and after it has finished. */
 
 type Texts = readonly [running: string | null, over: string]
 
@@ -16,7 +16,7 @@ const ATTACHED: Texts = ['Looking at the attached file…', 'Looked at the attac
 
 export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
   get_selection: ['Looking at the selection…', 'Looked at the selection'],
-  // the agents' own tools for files
+  // tools that the agents bring themselves, to read attached files
   view_file: ATTACHED,
   Read: ATTACHED,
   get_metadata: ['Reading the layers…', 'Read the layers'],
@@ -154,7 +154,10 @@ export const TOOL_TEXTS: Readonly<Record<string, Texts>> = {
 const textsOf = (name: string): Texts | undefined =>
   Object.hasOwn(TOOL_TEXTS, name) ? TOOL_TEXTS[name] : undefined
 
-/** A connector's tool bears the connector's name before its own. */
+/**
+ * Converts a tool's name to readable text. Names of tools from connectors start with the connector's name and "__",
+ * which is removed.
+ */
 function plainName(name: string): string {
   const own = name.slice(name.lastIndexOf('__') + 2)
   const words = (name.includes('__') && own ? own : name).replaceAll('_', ' ').trim()
@@ -182,7 +185,7 @@ export const stepsSummary = (steps: readonly { name: string }[]): string => {
 
 const QUIET_S = 5
 
-/** How long an answer has been running; nothing for its first seconds. */
+/** Returns how long an answer has been running, or an empty text during its first seconds. */
 export function elapsedLabel(startedAt: number | undefined, now: number): string {
   const seconds = startedAt ? Math.floor((now - startedAt) / 1000) : 0
   return seconds < QUIET_S ? '' : durationLabel(seconds)
@@ -195,7 +198,10 @@ export function durationLabel(seconds: number): string {
 
 const DETAIL_CHARS = 60
 
-/** What a finished step's answer adds to its label, where people can read it: not records, not that all went well. */
+/**
+ * Returns what a tool reported after it finished, if the user can understand it. Returns an empty text for data, for
+ * long texts, and for messages that merely report success.
+ */
 export function stepDetail(name: string, summary: string | undefined): string {
   const text = summary?.trim().replace(`${name}: `, '') ?? ''
   const isForAgents = /^[{[<]/.test(text) || text.includes('\n') || text.startsWith('everything applied')

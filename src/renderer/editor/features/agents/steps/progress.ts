@@ -4,7 +4,7 @@ import { t, tx } from '../../../../../shared/i18n/index.ts'
 import { thinking, toolActiveLabel, toolLabel } from './labels.ts'
 import type { ToolPart } from './segments.ts'
 
-/** What the dock says of a chat's last answer. */
+/** Computes the summary of a chat's last answer, which is shown between the messages and the message field. */
 
 export interface ProgressPhase {
   label: string
@@ -16,10 +16,10 @@ export interface ProgressRow {
   providerId?: string
   title: string
   state: StudioTask['state']
-  /** For the owner's word. */
+  /** Whether the task is waiting for the user's permission. */
   waiting: boolean
   step: string
-  /** That have ended. */
+  /** The number of finished steps. */
   steps: number
   startedAt?: number
   endedAt?: number
@@ -35,10 +35,10 @@ export interface RunProgress {
   label: string
   phases: ProgressPhase[]
   done: number
-  /** Null while nobody knows. */
+  /** The total number of steps or tasks; null while it isn't known. */
   total: number | null
   unit: 'steps' | 'tasks'
-  /** 0 to 100; null while nobody knows. */
+  /** The progress in per cent, from 0 to 100; null while it isn't known. */
   pct: number | null
   rows: ProgressRow[]
   working: number
@@ -106,7 +106,7 @@ function phaseList(labels: readonly string[], at: number, outcome: Outcome): Pro
 export interface ProgressOptions {
   running: boolean
   consents: readonly ConsentRequest[]
-  /** Whether the manager still waits for a card's answer. */
+  /** Returns whether a question of the manager is still waiting for the user's answer. */
   cardOpen?: (cardId: string) => boolean
 }
 
@@ -114,7 +114,7 @@ export function runProgress(chat: AgentChat | undefined, options: ProgressOption
   const answer = chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
   if (!chat || !answer) return undefined
   const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
-  // what a manager gave out goes on after its last word
+  // tasks that the manager gave to other agents may continue after its answer has ended
   const live = (options.running && answer.state === 'running') || tasks.some(isLive)
   const outcome: Outcome = live
     ? 'running'

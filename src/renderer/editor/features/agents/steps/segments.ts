@@ -2,7 +2,7 @@ import type { AnswerMessage, ImageCard, MessagePart } from '../../../../../share
 import { t } from '../../../../../shared/i18n/index.ts'
 import { stepsSummary, thinking, toolActiveLabel, toolLabel } from './labels.ts'
 
-/** An answer's parts as they are read: words, then steps under one heading, then a picture, then words again. */
+/** Splits an answer into what the chat shows one below the other: texts, groups of steps with a heading, and images. */
 
 export type ToolPart = Extract<MessagePart, { kind: 'tool' }>
 export interface TextSegment {
@@ -12,7 +12,10 @@ export interface TextSegment {
 }
 export interface StepsSegment {
   kind: 'steps' | 'image'
-  /** Follows from the parts' places alone: an opened group stays open while the answer grows. */
+  /**
+   * Depends only on the position of the segment's first part in the answer. It therefore stays the same while the
+   * answer gets longer, and a group that the user has opened stays open.
+   */
   key: string
   steps: ToolPart[]
   image?: ImageCard
@@ -53,7 +56,7 @@ const emptySteps = (at: number): StepsSegment => ({
   label: '',
 })
 
-/** The one group that works now. */
+/** Returns the group of steps that the agent is working on, so that the chat highlights it. */
 function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
   const groups = segments.filter((segment): segment is StepsSegment => segment.kind !== 'text')
   const last = segments.at(-1)
@@ -64,7 +67,7 @@ function activeOf(segments: readonly Segment[]): StepsSegment | undefined {
   )
 }
 
-/** What a running answer is doing. */
+/** Returns the text for what the agent is doing now, or undefined if the answer has ended. */
 function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
   if (state !== 'running') return undefined
   const running = parts.findLast((part): part is ToolPart => isTool(part) && part.state === 'running')
@@ -76,12 +79,13 @@ function activityOf({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): s
   return isTool(last) ? toolLabel(last.name) : thinking()
 }
 
+/** Collects the parts of an answer into segments, in the order in which they arrived. */
 class Folding {
   readonly segments: Segment[] = []
   #open: StepsSegment | null = null
-  /** By the step that makes the picture. */
+  /** The segment of each generated image, by the id of the step that generates it. */
   readonly #made = new Map<string, StepsSegment>()
-  /** Pictures that somebody has still to place. */
+  /** Segments of images that the agent hasn't placed in the file yet. */
   readonly #waiting: StepsSegment[] = []
 
   constructor(private readonly parts: readonly MessagePart[]) {
@@ -143,7 +147,10 @@ class Folding {
     group.image = image
   }
 
-  /** The step right before a picture that came from a file: it belongs to the picture. */
+  /**
+   * Returns the step before an image if that step has placed the image from a file, and removes it from its group. The
+   * step then belongs to the image's segment.
+   */
   #takePlacing(at: number): ToolPart | undefined {
     const before = this.parts[at - 1]
     if (!isTool(before, PLACES)) return undefined

@@ -19,13 +19,13 @@ const image = (id: string, state: 'generating' | 'ready' | 'placed', more: objec
   ...more,
 })
 
-test('every tool of ours has its words, in both languages', () => {
+test('every tool has texts in both languages', () => {
   expect(TOOLS.filter(({ name }) => !Object.hasOwn(TOOL_TEXTS, name)).map(({ name }) => name)).toEqual([])
   const texts = Object.values(TOOL_TEXTS).flat()
   expect(texts.filter((words) => words !== null && !Object.hasOwn(TR, words))).toEqual([])
 })
 
-test('tools without words are called by what they are named', () => {
+test('tools without texts are shown by their names', () => {
   const named = ['Read', 'read', 'export_posts', 'stop_task', '_', 'mcp__my_site__find_pages', 'constructor']
   expect(named.map(toolActiveLabel)).toEqual([
     ...['Looking at the attached file…', 'Read…', 'Export posts…', 'Stop task…', 'Working…'],
@@ -57,7 +57,7 @@ const shape = (segment: Segment) =>
 const read = (state: AnswerMessage['state'], ...parts: MessagePart[]) =>
   segmentsOf({ state, parts }).map(shape)
 
-test('an answer reads as words, steps and pictures in turn', () => {
+test('splits an answer into texts, groups of steps and images', () => {
   const [a, b, c] = [step('a', 'get_selection'), step('b', 'create_nodes'), text('Done')]
   expect(read('done', text('First'), a, text(' \n'), b, c)).toEqual([
     'First',
@@ -77,15 +77,15 @@ test('an answer reads as words, steps and pictures in turn', () => {
     ['Looked at the selection', 'a'],
     ['Generate image', 'm,p'],
   ])
-  // expected before anybody made it
+  // an image that was announced before the agent generated it
   expect(read('done', image('x', 'placed', { asked: true, tool: 'm' }), make, place)).toEqual([
     ['Generate image', 'm,p'],
   ])
-  // from a file: nobody made it
+  // an image from a file, which no step has generated
   expect(read('done', place, image('image:hash:1', 'placed'))).toEqual([['Place image', 'p']])
 })
 
-test('a group keeps its key while its answer grows', () => {
+test('a group keeps its key while its answer gets longer', () => {
   const parts = [text('One'), step('a', 'create_nodes', 'running')]
   const keys = (all: MessagePart[]) => segmentsOf({ state: 'running', parts: all }).map(({ key }) => key)
   expect(keys([...parts, text('Two'), step('b', 'get_screenshot')]).slice(0, 2)).toEqual(keys(parts))
@@ -124,7 +124,7 @@ const question = (turnId: string, chatId = 'c') => ({ reqId: 1, chatId, turnId }
 const phaseOf = (progress: ReturnType<typeof runProgress>) =>
   progress?.phases.findIndex(({ state }) => state === 'now' || state === 'ended')
 
-test('the dock tells what one agent does, and says nothing of an answer that was only words', () => {
+test('summarises what a single agent does; an answer without steps has no summary', () => {
   const options = { running: true, consents: [] }
   const over = { state: 'done' as const, parts: [text('Hello')] }
   expect(runProgress(chat(over), { ...options, running: false })).toBeUndefined()
@@ -145,7 +145,7 @@ test('the dock tells what one agent does, and says nothing of an answer that was
   expect(headLine(stopped, 'Codex', '')).toEqual({ title: 'Stopped', rest: '1m 05s' })
 })
 
-test('the dock has a line for each of a manager’s tasks, once there are two', () => {
+test('lists the tasks of a manager if there are at least two', () => {
   const parts = [step('a', 'create_nodes', 'running')]
   const worker = { turnId: 'w', provider: 'Codex', state: 'running', parts } as const
   const tasks = [task('one', 'done'), task('two', 'running', { worker }), task('three', 'queued')]
@@ -155,7 +155,7 @@ test('the dock has a line for each of a manager’s tasks, once there are two', 
   expect(live.rows.map(({ step: line }) => line)).toEqual(['Done', 'Creating layers…', 'Queued'])
   expect(headLine(live, 'Studio', 'Codex').title).toBe('2 agents working')
   expect(taskStep(tasks[1]!, true)).toBe('Waiting for approval')
-  // the manager has said its last word, and they go on
+  // the manager's answer has ended, but the tasks continue
   const after = runProgress(chat({ manager: true, state: 'done' }, tasks), { ...options, running: false })!
   expect(headLine(after, 'Studio', 'Codex').title).toBe('2 agents working')
   const asked = runProgress(chat({ manager: true }, tasks), { ...options, consents: [question('w', 'x')] })!
@@ -167,7 +167,7 @@ test('the dock has a line for each of a manager’s tasks, once there are two', 
     pct: null,
     total: null,
   })
-  // its own answer is over, what it gave out isn't
+  // the manager's answer has ended, but a task is still waiting for permission
   const later = runProgress(chat({ manager: true, state: 'done', endedAt: 1000 }, tasks.slice(1, 2)), {
     running: false,
     consents: [question('w', 'x')],

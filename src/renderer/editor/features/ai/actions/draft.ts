@@ -35,7 +35,10 @@ async function planOf(
   return readDraft(answer, ids)
 }
 
-/** Makes a screen from a sentence and shows it; answers its layer. */
+/**
+ * Creates a screen from a description and moves the view to it. Returns the id of its frame, or null if that failed or
+ * was cancelled.
+ */
 export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promise<string | null> =>
   ai.execute('first-draft', true, async (signal) => {
     const { ed } = ai
@@ -54,7 +57,7 @@ export const firstDraft = (ai: AiRunner, prompt: string, library: string): Promi
     return frame
   })
 
-/** The same screen with a changed plan. */
+/** Changes the plan of the current draft as described in `prompt`, and builds the screen again. */
 export async function changeDraft(ai: AiRunner, prompt: string): Promise<string | null> {
   const session = ai.get().draft
   if (!session) return null
@@ -69,7 +72,10 @@ export async function changeDraft(ai: AiRunner, prompt: string): Promise<string 
   })
 }
 
-/** The same words in another theme, or with other colours, corners, gaps and fonts. */
+/**
+ * Builds the current draft again with the same texts, but in another theme or with other colours, corners, spacing and
+ * fonts.
+ */
 export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): string | null {
   const { draft, run } = ai.get()
   if (!draft || run) return null
@@ -84,7 +90,10 @@ export function restyleDraft(ai: AiRunner, { theme, style }: DraftRestyle): stri
   }
 }
 
-/** Puts the draft anew where the old one is, in one step; at a free place when that is gone. */
+/**
+ * Replaces the old frame of a draft with a new one at the same position, as one undo step. If the old frame no longer
+ * exists, a free position is used.
+ */
 function rebuild(ai: AiRunner, session: DraftSession): DraftSession {
   const { ed } = ai
   const { plan, theme, style } = session

@@ -1,4 +1,4 @@
-/** What the controller runs, in a part of the application that comes when somebody first asks for it. */
+/** The AI actions. `AiActionsController` loads this module when the first action is started. */
 export { changeDraft, firstDraft, restyleDraft } from './draft.ts'
 export { addInteractions } from './interactions.ts'
 export { renameLayers } from './rename.ts'

@@ -17,7 +17,7 @@ import { ADD_INTERACTIONS } from '../state.ts'
 
 const INTERACTIONS_MAX_FRAMES = 10
 const INTERACTIONS_TIMEOUT_MS = 60_000
-/** So that people see one kind of links come after the other. */
+/** A pause between the kinds of links that are added, in ms, so that the user can see them appear one after another. */
 const INTERACTIONS_STAGE_MS = 200
 
 export interface FoundInteraction {
@@ -27,7 +27,7 @@ export interface FoundInteraction {
   destinationId?: string
 }
 
-/** Words that buttons and links have, in English and Turkish. */
+/** Matches words that are typical of buttons and links, in English and Turkish. */
 const BUTTON_WORDS = new RegExp(
   `(?<!\\p{L})(${[
     'button|btn|cta|link|menu|tab|back|next|close|cancel|continue|submit|save|send|done|ok|yes|no|skip|start',
@@ -59,7 +59,7 @@ const leadsSomewhere = ({ event, actions = [] }: EnginePrototypeInteraction): bo
       connectionType !== 'NONE' && (connectionType !== 'INTERNAL_NODE' || !!transitionNodeID),
   )
 
-/** A click on the layer does something already. */
+/** Whether a click on the layer already has an effect in the prototype. */
 const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: string): boolean =>
   liveInteractions(engine.readNode(id, { fields: ['prototypeInteractions'] })?.prototypeInteractions).some(
     leadsSomewhere,
@@ -67,7 +67,10 @@ const hasClick = ({ engine }: Pick<EditorController, 'engine'>, id: string): boo
 
 const isAction = (value: unknown): value is InteractionAction => INTERACTION_ACTIONS.includes(value as never)
 
-/** `frameOf`: the screen that a layer lies in. */
+/**
+ * Reads the links from the model's answer. Ignores links from or to unknown layers and links from a screen to itself.
+ * `frameOf` returns the screen that contains a layer.
+ */
 function readInteractions(
   json: unknown,
   sources: ReadonlySet<string>,
@@ -95,7 +98,10 @@ function readInteractions(
 
 const INSTANT = { type: 'INSTANT' }
 
-/** As the prototype's tool takes it. On a screen that opens above another one, a further one takes its place. */
+/**
+ * Converts a link to the form in which it is added to the prototype. A link from an overlay to another overlay replaces
+ * the first one instead of covering it.
+ */
 function writtenAction({ action, destinationId }: FoundInteraction, isOnOverlay: boolean): object {
   if (action === 'CLOSE' || action === 'BACK') return { type: action }
   const type = action === 'NAVIGATE' ? 'NAVIGATE' : isOnOverlay ? 'SWAP_OVERLAY' : 'OPEN_OVERLAY'
@@ -148,7 +154,7 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
   }))
 }
 
-/** Links the selected screens into a prototype; answers how many links there are now. */
+/** Lets a model find links between the selected screens and adds them to the prototype. Returns how many were added. */
 export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): Promise<number | null> =>
   ai.execute('add-interactions', fromPanel, async (signal) => {
     const frames = screensAmong(ai.ed, ai.ed.selection)
@@ -174,7 +180,7 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: Started): P
       for (const [i, { label, links }] of stages.entries()) {
         if (i > 0) await new Promise((done) => setTimeout(done, INTERACTIONS_STAGE_MS))
         await ai.ed.whenFree()
-        // what was written stays
+        // after a cancellation, links that were already added stay
         if (signal.aborted) break
         ai.showStage(label)
         const written = ai.apply(

@@ -16,7 +16,10 @@ import { wholeOrNothing } from '../writing/whole.ts'
 const RENAME_MAX_LAYERS = 500
 const MOST_PICTURES = 8
 
-/** How many layers got names; null when it was refused, stopped or failed. */
+/**
+ * Lets a model name the layers that still have default names. Returns how many were renamed, or null if the action was
+ * refused, cancelled or failed.
+ */
 export async function renameLayers(
   ai: AiRunner,
   {

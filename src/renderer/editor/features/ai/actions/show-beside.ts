@@ -1,14 +1,21 @@
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** What the menu takes of the canvas at its left edge, with room around it, in px. */
+/** The width that the open menu takes at the left edge of the canvas, in px. */
 const MENU = 304
+/** The space to leave around the screen, in px. */
 const MARGIN = 40
-/** The tools at the bottom. */
+/** The height of the toolbar at the bottom, in px. */
 const TOOLBAR = 48
-/** A long page is shown from its top rather than so small that nobody can read it. */
+/**
+ * A long page isn't reduced to fit the height completely, because it would be unreadable. It is shown from its top, at
+ * this share of the zoom at which its width fits, or larger.
+ */
 const SMALLEST = 0.6
 
-/** Shows a new screen beside the menu in which its look is chosen. */
+/**
+ * Moves the view so that a new screen is visible next to the open menu, in which the user can change the screen's
+ * style.
+ */
 export function showBeside({ engine, canvas }: EditorController, frame: string): void {
   const box = engine.pageBox([frame])
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()

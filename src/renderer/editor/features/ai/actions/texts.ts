@@ -38,7 +38,10 @@ const textsIn = (layers: readonly LayerInfo[]): LayerInfo[] =>
 
 const fontKey = ({ family, style }: { family: string; style: string }) => `${family}\n${style}`.toLowerCase()
 
-/** The selected texts. `range`: of a text that is being edited only the selected words. `single`: not more than one. */
+/**
+ * Returns the selected texts, or throws an error for the user if they can't be changed. With `range`, only the selected
+ * characters of a text that is being edited are returned. With `single`, only one text may be selected.
+ */
 function textTargets(
   { engine, selection }: Pick<EditorController, 'engine' | 'selection'>,
   { range = false, single = false } = {},
@@ -82,11 +85,14 @@ interface TextRun {
   action: AiTextAction
   signal: AbortSignal
   pairOf(texts: readonly AskedText[], context: string, ids: readonly string[]): PromptPair
-  /** Reads an answer that is whole. */
+  /** Reads the complete answer of the model. */
   read?(json: unknown, ids: readonly string[]): Map<string, string>
 }
 
-/** Asks about the texts, a part of the trees at a time, and writes what comes; answers how many have changed. */
+/**
+ * Asks a model about the texts in batches and writes the answers into the layers while they arrive. Returns how many
+ * texts have changed.
+ */
 async function streamTexts(
   ai: AiRunner,
   { roots, targets }: Targets,
@@ -116,7 +122,10 @@ async function streamTexts(
   })
 }
 
-/** How many layers say something else now; null when it was refused, stopped or failed. */
+/**
+ * Rewrites, shortens or translates the selected texts. Returns how many layers have changed, or null if the action was
+ * refused, cancelled or failed.
+ */
 export const editTexts = (
   ai: AiRunner,
   task: TextTask,
@@ -130,7 +139,10 @@ export const editTexts = (
     }),
   )
 
-/** Texts that must differ from each other, and what those of them say that were answered already. */
+/**
+ * Makes sure that repeated layers, such as the titles of cards, get different texts. Remembers the texts of earlier
+ * batches.
+ */
 class Differing {
   readonly #groups: string[][]
   readonly #given = new Map<string, string>()
@@ -142,7 +154,10 @@ class Differing {
       .filter(({ length }) => length > 1)
   }
 
-  /** A long list comes in several requests: each is told what its part of a group can't say any more. */
+  /**
+   * Returns the groups of texts in a batch that have to differ, with the texts that earlier batches have already used
+   * for each group.
+   */
   of(ids: readonly string[]) {
     const asked = new Set(ids)
     return this.#groups
@@ -162,7 +177,7 @@ class Differing {
   }
 }
 
-/** Gives placeholders words that fit the design. `refs`: layers to select before. */
+/** Replaces placeholder texts with content that fits the design. `refs` are layers to select first. */
 export const replaceContent = (
   ai: AiRunner,
   about: string,

@@ -3,7 +3,7 @@ import { readNamesSoFar, readRename, readTexts, readTextsSoFar } from './answers
 
 const WORDS = 'Fırın 🥐\nher gün\\taze "çıtır"'
 
-test('wherever an answer is cut, its texts hold whole signs only and grow towards what they say in the end', () => {
+test('partial answers contain only whole characters, and their texts only get longer', () => {
   const escaped = [...JSON.stringify(WORDS)]
     .map((sign) =>
       sign > '~'
@@ -25,27 +25,31 @@ test('wherever an answer is cut, its texts hold whole signs only and grow toward
   }
 })
 
-test('names count once their last letter has come', () => {
+test('reads a name only when it is complete', () => {
   const raw =
     '{"names":[{"id":"1:2","name":" Sign  up\\n button "},{"id":"9:9","name":"No"},{"id":"1:3","name":"Ava'
   expect([...readNamesSoFar(raw, ['1:2', '1:3'])]).toEqual([['1:2', 'Sign up button']])
 })
 
 test.each<[string, () => unknown, RegExp]>([
-  ['a name that is none', () => readRename({ names: [{ id: '1', name: 4 }] }, ['1']), /an id and a name/],
-  ['nothing but blanks', () => readRename({ names: [{ id: '1', name: ' ' }] }, ['1']), /renamed none/],
+  [
+    'a name that isn’t a text',
+    () => readRename({ names: [{ id: '1', name: 4 }] }, ['1']),
+    /an id and a name/,
+  ],
+  ['an empty name', () => readRename({ names: [{ id: '1', name: ' ' }] }, ['1']), /renamed none/],
   ['other layers', () => readTexts({ texts: [{ id: '2', characters: 'a' }] }, ['1']), /changed none/],
   ['no list', () => readTexts({}, ['1']), /changed none/],
   [
-    'cards that say the same',
+    'the same text for repeated cards',
     () => readTexts({ texts: ['1', '2'].map((id) => ({ id, characters: 'a' })) }, ['1', '2'], [['1', '2']]),
     /same text/,
   ],
   [
-    'what another part of the list was given',
+    'a text that an earlier batch has used',
     () => readTexts({ texts: [{ id: '1', characters: 'a' }] }, ['1'], [['1']], () => ['a']),
     /same text/,
   ],
-])('an answer with %s is refused', (_what, read, reason) => {
+])('refuses an answer with %s', (_what, read, reason) => {
   expect(read).toThrow(reason)
 })

@@ -8,14 +8,14 @@ export const cleanName = (name: string): string =>
   clip(name.replace(/\s+/g, ' ').trim(), MAX_LAYER_NAME).trim()
 const cleanText = (characters: string) => characters.replace(/\r\n?/g, '\n')
 
-// ---------------------------------------------------------------- whole answers
+// ---------------------------------------------------------------- reading complete answers
 
 function entries(json: unknown, name: string): unknown[] {
   const list = isObject(json) ? json[name] : undefined
   return Array.isArray(list) ? list : []
 }
 
-/** Names by layer. */
+/** Reads the new names from a model's answer, by the ids of their layers. Throws if the answer isn't usable. */
 export function readRename(json: unknown, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
@@ -29,7 +29,10 @@ export function readRename(json: unknown, ids: readonly string[]): Map<string, s
   return names
 }
 
-/** Texts by layer. `groups`: layers that must say different things; `taken`: what others of them say already. */
+/**
+ * Reads the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if texts
+ * in one of the `groups` are equal. `taken` returns the texts that other layers of a group already have.
+ */
 export function readTexts(
   json: unknown,
   ids: readonly string[],
@@ -51,7 +54,7 @@ export function readTexts(
   return texts
 }
 
-// ---------------------------------------------------------------- answers that are still being written
+// ---------------------------------------------------------------- reading answers while they are arriving
 
 const STRING = String.raw`"(?:[^"\\]|\\.)*"`
 const NAMED = new RegExp(String.raw`\{\s*"id"\s*:\s*(${STRING})\s*,\s*"name"\s*:\s*(${STRING})\s*\}`, 'gs')
@@ -65,7 +68,7 @@ function decoded(literal: string): string | null {
   }
 }
 
-/** The names that are whole by now. */
+/** Reads all complete names from the part of an answer that has arrived. */
 export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const names = new Map<string, string>()
@@ -76,10 +79,13 @@ export function readNamesSoFar(raw: string, ids: readonly string[]): Map<string,
   return names
 }
 
-/** An escape such as "\u00e7" may have come by half. */
+/**
+ * How many characters at the end of a partial text may have to be dropped, because they are an incomplete escape
+ * sequence such as "\u00e7".
+ */
 const LONGEST_CUT = 5
 
-/** The texts as far as they have come. */
+/** Reads all texts, including the incomplete last one, from the part of an answer that has arrived. */
 export function readTextsSoFar(raw: string, ids: readonly string[]): Map<string, string> {
   const asked = new Set(ids)
   const texts = new Map<string, string>()
@@ -97,9 +103,9 @@ export function readTextsSoFar(raw: string, ids: readonly string[]): Map<string,
     for (let dropped = 0; dropped <= LONGEST_CUT && from + dropped <= raw.length; dropped++) {
       const text = decoded(`"${raw.slice(from, raw.length - dropped)}"`)
       if (text === null) continue
-      // the other half of a sign is on its way, and so may be the "\n" of a "\r\n"
+      // drop a character of which only the first half has arrived, and a "\r" whose "\n" may still follow
       const begun = cleanText(wholeEnd(text).replace(/\r$/, ''))
-      // a layer isn't emptied before its first letter is there
+      // a layer keeps its old text until the first character of the new one has arrived
       if (begun) texts.set(id, begun)
       break
     }

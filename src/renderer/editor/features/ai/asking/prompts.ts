@@ -1,4 +1,7 @@
-/** What models are asked. Each word here was weighed against answers: change none of them in passing. */
+/**
+ * The instructions for the models. Their wording was tested with real answers, so don't change it without testing it
+ * again.
+ */
 
 export interface PromptPair {
   system: string
@@ -8,7 +11,7 @@ export interface PromptPair {
 export type TextTask =
   | { kind: 'rewrite'; prompt: string }
   | { kind: 'shorten' }
-  /** `language`: its English name. */
+  /** `language` is the English name of the language. */
   | { kind: 'translate'; language: string }
 
 export interface AskedText {
@@ -50,7 +53,10 @@ export const textPrompt = (task: TextTask, texts: readonly AskedText[], context:
   prompt: `Texts:\n${textLines(texts)}\n\nWhere they are:\n${context}`,
 })
 
-/** `groups`: texts that must differ. `taken`: what others of a group were given in an earlier request. */
+/**
+ * Returns the instructions for replacing placeholder texts. Texts in one of the `groups` have to differ. `taken`
+ * contains texts that earlier requests have already used for such a group.
+ */
 export function replaceContentPrompt(
   texts: readonly AskedText[],
   groups: readonly (readonly string[])[],

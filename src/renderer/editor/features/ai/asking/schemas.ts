@@ -1,4 +1,4 @@
-/** What answers must look like, as JSON Schemas. */
+/** JSON schemas for the answers of the models. */
 
 const text = { type: 'string' }
 const listOf = (name: string, members: Record<string, object>, required = Object.keys(members)) => ({

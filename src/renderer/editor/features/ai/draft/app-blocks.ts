@@ -18,7 +18,7 @@ import type { DraftLook } from './look.ts'
 import type { BlockBuilder } from './web-blocks.ts'
 
 const YES = /^(yes|true|1|evet)$/i
-/** A switch's states, as plans name them. */
+/** The values that a plan gives for a setting with a switch. */
 const SWITCH = /^(on|off)$/i
 
 const capitals = (L: DraftLook, words: string) => words.toLocaleUpperCase(L.language)
@@ -31,10 +31,11 @@ function switchOf(L: DraftLook, isOn: boolean): Spec {
   return row('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
 }
 
-/** Longer ones are set smaller, in letters. */
+/** Longer titles, in characters, are set in a smaller size. */
 const WIDE_TITLE = 18
-/** A message that is short is as wide as its words. */
+/** The width of a message bubble with a long text, in px. A bubble with a short text is as wide as the text. */
 const WIDE_BUBBLE = 272
+/** The number of characters from which a message counts as long. */
 const WIDE_LETTERS = 30
 
 export const APP: Readonly<Record<string, BlockBuilder>> = {

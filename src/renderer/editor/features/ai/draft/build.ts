@@ -10,14 +10,17 @@ import { type BlockBuilder, WEB } from './web-blocks.ts'
 
 const BLOCKS: Readonly<Record<string, BlockBuilder>> = { ...WEB, ...APP }
 
-/** By its letters; where only words that both languages spell alike are there, as the person's. */
+/**
+ * Returns the language of a plan's texts. Turkish is recognised by its letters. If the texts could be either, the
+ * language of the user interface decides.
+ */
 function languageOf({ blocks }: DraftPlan): DraftLook['language'] {
   const words = blocks.flatMap(({ props }) => Object.values(props)).join(' ')
   if (/[ğışĞİŞ]/.test(words)) return 'tr'
   return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
 }
 
-/** The whole screen as one layer; without `at` it finds a free place by itself. */
+/** Returns the whole screen as a frame with all its blocks. Without `at`, the frame is placed at a free position. */
 export function buildDraft(
   plan: DraftPlan,
   kit: BlockKit,
@@ -45,7 +48,7 @@ export function buildDraft(
   }
 }
 
-/** The first layer that a call made. */
+/** Returns the id of the first layer that a tool call has created. Throws if the call failed. */
 export function created({ content, isError }: ToolResult): string {
   const words = content.map((part) => (part.type === 'text' ? part.text : '')).join('')
   const id = isError ? undefined : (JSON.parse(words) as { created?: { id: string }[] }).created?.[0]?.id

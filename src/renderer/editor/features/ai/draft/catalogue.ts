@@ -1,8 +1,8 @@
-/** What a model is told of the blocks that a screen can be made of. */
+/** A building block for screens, such as a navigation bar, as it is described to the model that plans a screen. */
 export interface KitBlock {
   id: string
   description: string
-  /** What each says, by its name. */
+  /** The names of the block's properties, each with a description of its content. */
   props: Readonly<Record<string, string>>
 }
 

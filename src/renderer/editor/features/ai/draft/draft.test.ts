@@ -11,15 +11,15 @@ test.each([
   ['Fırın uygulaması için sepet ekranı', 'app'],
   ['A landing page for an app', 'website'],
   ['Wireframe of a login screen', 'app-wireframe'],
-])('“%s” is planned with the kit %s', (prompt, kit) => expect(kitFor('auto', prompt).id).toBe(kit))
+])('plans “%s” with the kit %s', (prompt, kit) => expect(kitFor('auto', prompt).id).toBe(kit))
 
 test.each([
   ['#ffcc00', '#141414'],
   ['#1e40af', '#FFFFFF'],
   ['blue', '#FFFFFF'],
-])('on %s %s can be read', (color, on) => expect(onColor(color)).toBe(on))
+])('on the background %s, the readable text colour is %s', (color, on) => expect(onColor(color)).toBe(on))
 
-test('of a plan only what the library has is taken, and not too much of it', () => {
+test('drops unknown blocks from a plan and limits its size', () => {
   const blocks = [
     { block: 'other' },
     ...Array(30).fill({ block: 'nav', props: { links: Array(20).fill('a'), x: null } }),
@@ -33,7 +33,7 @@ test('of a plan only what the library has is taken, and not too much of it', () 
 const LONG = 'Müşteri değerlendirmeleri ve yanıtları'
 
 test.each(KITS.flatMap((kit) => kit.themes.map((theme) => [`${kit.id} ${theme.id}`, kit, theme] as const)))(
-  'in %s every block holds long words in its place',
+  'in %s, no block lets long words stick out',
   async (_name, kit, theme) => {
     const { env, ed } = await agent()
     const plan: DraftPlan = {

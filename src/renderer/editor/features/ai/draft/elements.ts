@@ -3,7 +3,7 @@ import type { FontRole } from './kits.ts'
 import type { DraftLook } from './look.ts'
 import type { BlockProps } from './plan.ts'
 
-/** What blocks are built of: layers as `createNodes` takes them. */
+/** The description of a layer, from which `createNodes` creates it. Blocks are built from these. */
 export type Spec = Record<string, unknown>
 
 export type TextRole = 'display' | 'title' | 'heading' | 'body' | 'label' | 'small'
@@ -22,12 +22,12 @@ const FONTS: Readonly<Record<TextRole, FontRole>> = {
   small: 'body',
 }
 const LARGE: readonly TextRole[] = ['display', 'title']
-/** Of a section's edge to what is in it, in px: [vertical, horizontal]. */
+/** The padding of a section in px: [vertical, horizontal]. */
 const SECTION_PAD = { web: [80, 120], app: [16, 16] } as const
 const LONGEST_NAME = 60
 
 export const sizeOf = (L: DraftLook, role: TextRole): number => SIZES[L.web ? 'web' : 'app'][role]
-/** What a section leaves for what is in it. */
+/** Returns the width of a section's content, without its padding. */
 export const innerWidth = (L: DraftLook): number => L.width - 2 * SECTION_PAD[L.web ? 'web' : 'app'][1]
 export const named = (words: string): string => clip(words, LONGEST_NAME)
 
@@ -35,7 +35,7 @@ export interface TextOptions {
   name?: string
   color?: string
   align?: 'LEFT' | 'CENTER' | 'RIGHT'
-  /** As wide as what it lies in, and as high as it needs. */
+  /** Whether the text is as wide as its parent and wraps. Otherwise it is as wide as its longest line. */
   fill?: boolean
 }
 
@@ -58,7 +58,7 @@ export function text(
     ...(isLarge && { letterSpacing: '-2%' }),
     fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
     ...(align && { textAlignHorizontal: align }),
-    // no single word is left for the last line
+    // balanced lines keep a single word from being left on the last line
     ...(fill && (isLarge || align === 'CENTER') && { textWrapStyle: 'BALANCE' }),
     ...(fill
       ? { textAutoResize: 'HEIGHT', layoutSizingHorizontal: 'FILL' }
@@ -68,12 +68,12 @@ export function text(
 
 export interface BoxOptions {
   gap?: number
-  /** A colour. */
+  /** The fill colour. */
   fill?: string
-  /** All sides, [vertical, horizontal] or [top, right, bottom, left]. */
+  /** The padding in px: one value for all sides, [vertical, horizontal] or [top, right, bottom, left]. */
   pad?: number | readonly number[]
   radius?: number
-  /** A colour. */
+  /** The colour of the stroke. */
   stroke?: string
   align?: 'MIN' | 'CENTER' | 'MAX'
   justify?: 'MIN' | 'CENTER' | 'MAX' | 'SPACE_BETWEEN'
@@ -121,7 +121,7 @@ export const column = (name: string, children: Spec[], options?: BoxOptions): Sp
 
 export interface ShapeOptions {
   radius?: number
-  /** As wide as what it lies in, when left out. */
+  /** The width in px. If absent, the shape is as wide as its parent. */
   width?: number
 }
 
@@ -139,7 +139,7 @@ export const rect = (
   ...(radius !== undefined && { cornerRadius: radius }),
 })
 
-/** So much of the second colour in the first; both as hex texts. */
+/** Mixes two hexadecimal colours. `share` is the part of the second colour, from 0 to 1. */
 function mixed(from: string, to: string, share: number): string {
   const channels = [1, 3, 5].map((at) => {
     const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
@@ -150,7 +150,7 @@ function mixed(from: string, to: string, share: number): string {
   return `#${channels.join('')}`
 }
 
-/** Where a picture goes: in a wireframe a crossed box. `about`: what it shows. */
+/** Returns a placeholder for an image that shows `about`. In wireframes it is a crossed box. */
 export function picture(
   L: DraftLook,
   about: string,
@@ -200,22 +200,25 @@ export function section(L: DraftLook, name: string, children: Spec[], options: B
   return column(name, children, { pad, gap: L.web ? 4 * L.s : 2 * L.s, ...options })
 }
 
-/** At the end of a line: long words share it with those before them, and wrap. */
+/** Returns a text at the end of a row. A long one wraps and shares the width with the text before it. */
 export const trailing = (L: DraftLook, role: TextRole, words: string, options: TextOptions = {}): Spec =>
   text(L, role, words, words.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options)
 
-// ---------------------------------------------------------------- what a plan says
+// ---------------------------------------------------------------- reading the properties of a planned block
 
 const LINES = /\r?\n/
 const SIGNS = /;|,(?!\d)/
 
-/** A text of a block; `fallback` where the plan has none. */
+/** Returns a property of a block as text, or `fallback` if the plan doesn't contain it. */
 export function said(props: BlockProps, name: string, fallback = ''): string {
   const value = props[name]
   return (Array.isArray(value) ? value.join(' ') : String(value ?? '')).trim() || fallback
 }
 
-/** A list of a block. A model may have written it as one text: by lines, else with signs between. */
+/**
+ * Returns a property of a block as a list. If the model wrote it as one text, it is split into lines, or else at commas
+ * and semicolons.
+ */
 export function listed(
   props: BlockProps,
   name: string,
@@ -229,7 +232,7 @@ export function listed(
   return items.some(Boolean) ? items : fallback
 }
 
-/** The entry that belongs to another list's. */
+/** Returns the entry at the same index as in a related list, or `fallback` if the list is too short. */
 export const nth = (list: readonly string[], index: number, fallback = ''): string => list[index] || fallback
 
 export interface FormWords {
@@ -239,7 +242,7 @@ export interface FormWords {
   submit: string
 }
 
-/** Fields under each other, with a button when there is something to submit. */
+/** Returns a form with its fields in a column. It has a button if `submit` contains a label for it. */
 export function formBlock(
   L: DraftLook,
   name: string,

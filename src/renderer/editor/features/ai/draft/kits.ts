@@ -1,6 +1,6 @@
 import { APP_BLOCKS, type KitBlock, WEB_BLOCKS } from './catalogue.ts'
 
-/** Colours as hex texts. */
+/** The colours of a theme as hexadecimal texts. */
 export interface Palette {
   background: string
   surface: string
@@ -16,19 +16,19 @@ export type FontRole = 'title' | 'body' | 'label'
 
 export interface KitTheme {
   id: string
-  /** English. */
+  /** The theme's name in English. It is translated when it is shown. */
   label: string
   light: Palette
   dark: Palette
   radius: number
-  /** What gaps and paddings are counted in, in px. */
+  /** The unit of all gaps and paddings, in px. */
   spacing: number
   fonts: Readonly<Record<FontRole, { family: string; style: string }>>
 }
 
 export interface BlockKit {
   id: string
-  /** English. */
+  /** The kit's name in English. It is translated when it is shown. */
   label: string
   platform: 'web' | 'app'
   style: 'standard' | 'wireframe'
@@ -37,14 +37,15 @@ export interface BlockKit {
   themes: readonly KitTheme[]
 }
 
-/** What people change of a theme. */
+/** The changes that the user has made to a theme. */
 export interface DraftStyle {
   mode?: 'light' | 'dark'
   primary?: string
   radius?: number
   spacing?: number
-  /** Families, and the styles that they have. */
+  /** The chosen font family for each role. */
   fonts?: Partial<Record<FontRole, string>>
+  /** The styles that each chosen font family has, so that the closest one can be used. */
   fontStyles?: Partial<Record<FontRole, readonly string[]>>
 }
 export const DEFAULT_STYLE: DraftStyle = {}
@@ -176,7 +177,7 @@ export const KITS: readonly BlockKit[] = [
 
 export const kitById = (id: string): BlockKit => KITS.find((kit) => kit.id === id) ?? KITS[0]!
 
-/** A word of one of these beginnings, in English or Turkish. */
+/** Returns a pattern for words that start with one of these beginnings. */
 const words = (...beginnings: string[]) => new RegExp(`(?<!\\p{L})(${beginnings.join('|')})`, 'iu')
 const WIRE_WORDS = words('wireframe', 'wire frame', 'low[- ]fidelity', 'lo-?fi', 'tel kafes', 'tel çerçeve')
 const WEB_WORDS = words(
@@ -191,7 +192,10 @@ const WEB_WORDS = words(
 )
 const APP_WORDS = words('apps?(?!\\p{L})', 'screen', 'mobile', 'ios', 'android', 'uygulama', 'ekran', 'mobil')
 
-/** "auto": as the words of a prompt have it. */
+/**
+ * Returns the kit with this id. For "auto", the words of the prompt decide between website and app, and between
+ * wireframe and standard.
+ */
 export function kitFor(library: string, prompt: string): BlockKit {
   if (library !== 'auto') return kitById(library)
   const isApp = APP_WORDS.test(prompt) && !WEB_WORDS.test(prompt)

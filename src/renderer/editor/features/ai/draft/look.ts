@@ -8,18 +8,23 @@ import {
   type Palette,
 } from './kits.ts'
 
-/** What blocks are drawn with. */
+/**
+ * The theme of a draft, with the user's changes applied. The names of its fields are short, because blocks use them in
+ * nearly every line.
+ */
 export interface DraftLook {
+  /** The colours. */
   p: Palette
-  /** Corner radius. */
+  /** The corner radius in px. */
   r: number
-  /** The unit of spacing. */
+  /** The unit of all gaps and paddings, in px. */
   s: number
+  /** The font for each role. */
   f: Readonly<Record<FontRole, { family: string; style: string }>>
   web: boolean
   wire: boolean
   width: number
-  /** Whose rules capitals follow. */
+  /** The language of the texts, which decides how they are converted to capitals. */
   language: 'tr' | 'en'
 }
 
@@ -28,7 +33,7 @@ const linear = (channel: number): number => {
   return v <= 0.03928 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4
 }
 
-/** What can be read on a colour. */
+/** Returns black or white, whichever is readable on a background colour. */
 export function onColor(hex: string): string {
   const digits = /^#?([0-9a-f]{6})/i.exec(hex)?.[1]
   if (!digits) return '#FFFFFF'

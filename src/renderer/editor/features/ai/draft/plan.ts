@@ -7,24 +7,27 @@ import type { BlockKit, DraftStyle } from './kits.ts'
 
 export type BlockProps = Readonly<Record<string, string | number | readonly string[]>>
 
-/** A screen as a model plans it: blocks of a kit from top to bottom, with their words. */
+/** A screen as the model has planned it: a list of blocks from top to bottom, with their texts. */
 export interface DraftPlan {
   name: string
   platform: 'web' | 'app'
   blocks: readonly { block: string; props: BlockProps }[]
 }
 
-/** The draft that is being worked on while the menu stays open. */
+/** The draft that the user can still change while the menu is open. */
 export interface DraftSession {
-  /** The first one. */
+  /** The description from which the draft was created. Later changes aren't included. */
   prompt: string
   plan: DraftPlan
-  /** By their ids. */
+  /** The id of the kit, which contains the blocks and themes. */
   kit: string
   theme: string
   style: DraftStyle
   frame: string
-  /** Its layers before it was built anew: an undo brings the last of them back. */
+  /**
+   * Ids of the frames that earlier versions of the draft had. If the user undoes a change, the latest of them exists
+   * again.
+   */
   before: readonly string[]
 }
 
@@ -44,7 +47,10 @@ const blockCatalogue = ({ blocks }: BlockKit): string =>
     })
     .join('\n')
 
-/** `previous`: the plan that is to be changed. */
+/**
+ * Returns the instructions for planning a screen. If `previous` is given, the model changes that plan instead of making
+ * a new one.
+ */
 export function firstDraftPrompt(prompt: string, kit: BlockKit, previous?: DraftPlan): PromptPair {
   const isApp = kit.platform === 'app'
   const what = isApp ? 'mobile app screen (390 wide)' : 'website page (1440 wide)'

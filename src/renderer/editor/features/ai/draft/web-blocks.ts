@@ -23,14 +23,15 @@ export type BlockBuilder = (L: DraftLook, props: BlockProps) => Spec
 
 const CARD = 380
 const PLAN = 360
-/** Lines longer than this are hard to read. */
+/** The maximum width of texts in px, because longer lines are hard to read. */
 const COLUMN = 880
+/** The average width of a character compared with the font size. */
 const LETTER = 0.6
 
 const grown = (name: string, children: Spec[], options = {}) =>
   column(name, children, { width: 'HUG', ...options })
 
-/** The largest of two sizes in which no word leaves its column. */
+/** Returns the larger of two text sizes if the longest word fits into the column with it, otherwise the smaller one. */
 const fitting = (L: DraftLook, words: readonly string[], width: number): TextRole => {
   const longest = Math.max(...words.map((each) => each.length))
   return longest * sizeOf(L, 'display') * LETTER <= width ? 'display' : 'title'

@@ -8,33 +8,40 @@ export interface Font {
   style: string
 }
 
-/** A layer as models are told of it, with all that lies in it. */
+/** The properties of a layer that AI actions use, with all its children. */
 export interface LayerInfo {
   id: string
   type: string
   name: string
   hidden: boolean
-  /** Its opacity is 0. */
+  /** Whether the layer's opacity is 0. */
   transparent: boolean
   locked: boolean
   width: number
   height: number
-  /** Of texts; `autoRename`: the name still follows the characters. */
+  /** The characters of a text layer. */
   text?: string
+  /** Whether the name of a text layer still follows its characters. */
   autoRename?: boolean
   font?: Font
   runFonts?: Font[]
   imageFill: boolean
-  /** Of instances: their component's. */
+  /** For an instance, the name of its main component. */
   mainName?: string
-  /** Its name says the values that it stands for. */
+  /** Whether the layer is a variant, whose name consists of its property values. */
   isVariant: boolean
   inInstance: boolean
-  /** The layer right on the page that it lies in, or is; null when it lies nowhere. */
+  /**
+   * Id of the top-level layer that contains this layer, or of the layer itself if it is directly on the page. Null if
+   * it isn't on any page.
+   */
   top: string | null
-  /** From below `top` down to it. */
+  /**
+   * The position below the top-level layer, as the names of all layers that lead to it. Copies of a layer have the same
+   * path.
+   */
   path: string
-  /** Topmost first. */
+  /** The child layers, topmost first. */
   children: LayerInfo[]
 }
 
@@ -53,7 +60,10 @@ const FIELDS = [
 ]
 const DEEPEST = 200
 
-/** Equal places in two copies have equal steps: a name, and which one of that name it is. */
+/**
+ * Returns a name for each child that also counts earlier children with the same name, such as "Icon#1". Copies of a
+ * layer therefore get the same names for their children.
+ */
 function pathSteps(names: readonly string[]): string[] {
   const counts = new Map<string, number>()
   return names.map((name) => {
@@ -63,7 +73,7 @@ function pathSteps(names: readonly string[]): string[] {
   })
 }
 
-/** Where a layer lies, counted from the one right on the page. */
+/** Returns the path of a layer below its top-level layer, and whether it is inside an instance. */
 export function placeOf({ engine }: Editor, id: string): LayerPlace {
   const path: string[] = []
   let inInstance = false
@@ -87,7 +97,10 @@ export function placeOf({ engine }: Editor, id: string): LayerPlace {
 const fontOf = (font: { family?: string; style?: string } | undefined): Font | undefined =>
   font?.family ? { family: font.family, style: font.style || 'Regular' } : undefined
 
-/** The layers with all that lies in them; one that lies in another of them comes with that one alone. */
+/**
+ * Reads layers with all their children. A layer that is inside another layer of the list is returned only as part of
+ * that layer.
+ */
 export function readLayers({ engine }: Editor, refs: readonly string[]): LayerInfo[] {
   const nodes = new Map<string, NodeRecord>()
   const mains = new Map<string, string>()

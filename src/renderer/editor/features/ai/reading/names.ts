@@ -1,6 +1,6 @@
 import type { LayerInfo } from './layers.ts'
 
-/** What tools, commands and imports call layers, with a number or "copy" after it or not. */
+/** Default names that tools, commands and imports give to layers. A number or "copy" may follow. */
 const GIVEN = [
   ...['Frame', 'Group', 'Section', 'Slice', 'Component', 'Component set', 'Instance', 'Slot', 'Layer'],
   ...['Rectangle', 'Ellipse', 'Polygon', 'Star', 'Line', 'Arrow', 'Vector', 'Vectorized', 'Text', 'Image'],
@@ -8,14 +8,16 @@ const GIVEN = [
 ]
 const GIVEN_NAME = new RegExp(`^(${GIVEN.join('|')})( ?\\d+)?( copy( \\d+)?)*$`, 'iu')
 
-/** Nobody chose the name. An instance that is called like its component goes by it. */
+/** Whether a layer still has its default name. An instance with the name of its component counts as named. */
 const hasDefaultName = ({ name, autoRename, mainName }: LayerInfo): boolean =>
   autoRename === true || name.trim() === '' || (GIVEN_NAME.test(name.trim()) && name !== mainName)
 
-/** Variants' names are their values. */
+/** Whether a layer can be renamed. Variants can't, because their names contain their property values. */
 const renamable = ({ isVariant }: LayerInfo): boolean => !isVariant
 
-/** The layers that want a name; `anyway`: also those that have one. */
+/**
+ * Returns the layers that should get a new name. With `anyway`, layers that already have a chosen name are included.
+ */
 export function renameCandidates(roots: readonly LayerInfo[], anyway = false): LayerInfo[] {
   return roots.flatMap((layer) => {
     const { hidden, transparent, locked, inInstance, type, children } = layer
@@ -25,7 +27,10 @@ export function renameCandidates(roots: readonly LayerInfo[], anyway = false): L
   })
 }
 
-/** Copies under different layers of the page share a name: the first of each group is asked about. */
+/**
+ * Groups layers that are in the same position of different top-level layers, such as copies of a card. A model is asked
+ * only for the name of the first one, and all others get the same name.
+ */
 export function matchGroups(candidates: readonly LayerInfo[]): LayerInfo[][] {
   const groups: LayerInfo[][] = []
   const byPlace = new Map<string, LayerInfo[]>()
@@ -43,7 +48,7 @@ export function matchGroups(candidates: readonly LayerInfo[]): LayerInfo[][] {
   return groups
 }
 
-/** How many layers people see of the trees. */
+/** Counts the visible layers in these trees. */
 export const countShown = (roots: readonly LayerInfo[]): number =>
   roots.reduce(
     (sum, { hidden, transparent, children }) => sum + (hidden || transparent ? 0 : 1) + countShown(children),

@@ -1,7 +1,7 @@
 import { clip } from '../../../../../shared/text/clip.ts'
 import type { LayerInfo } from './layers.ts'
 
-/** What a model is told of a layer. */
+/** The properties of a layer that are sent to a model. */
 export interface OutlineNode {
   id: string
   type: string
@@ -9,17 +9,20 @@ export interface OutlineNode {
   width: number
   height: number
   text?: string
-  /** What the question has to do with it. */
+  /** A label that tells the model what to do with this layer, such as "rename". */
   mark?: string
   children?: OutlineNode[]
 }
 
-/** A request then fits into the 4,000 tokens that many models on people's own computers take. */
+/**
+ * The maximum number of layers in a request. It then fits into 4,000 tokens, the limit of many models that run on the
+ * user's own device.
+ */
 const OUTLINE_MAX_LAYERS = 80
 const OUTLINE_MAX_DEPTH = 10
 const OUTLINE_MAX_TEXT = 200
 
-/** A line for each layer, indented by where it lies. */
+/** Returns the layers as text for a model, one per line and indented by their depth. */
 export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string {
   const lines: string[] = []
   const add = ({ id, type, name, width, height, text, mark, children = [] }: OutlineNode, level: number) => {
@@ -36,7 +39,7 @@ export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string 
   return lines.join('\n')
 }
 
-/** How many layers and levels a tree has. */
+/** Counts the layers and levels of a tree. */
 function extent({ children }: LayerInfo): { layers: number; levels: number } {
   let [layers, levels] = [1, 1]
   for (const child of children) {
@@ -64,7 +67,7 @@ const nodeOf = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNode => {
   }
 }
 
-/** The trees in pieces of a size that a model can be asked about, in their order. */
+/** Splits trees of layers into batches that are small enough for one request, in their original order. */
 export function outlineBatches(
   roots: readonly LayerInfo[],
   mark: Mark = () => undefined,
@@ -93,7 +96,7 @@ export function outlineBatches(
   return batches
 }
 
-/** The layers of a batch that carry a mark. */
+/** Returns the ids of all layers in a batch that have a certain mark. */
 export function idsMarked(nodes: readonly OutlineNode[], mark: string): string[] {
   return nodes.flatMap((node) => [
     ...(node.mark === mark ? [node.id] : []),

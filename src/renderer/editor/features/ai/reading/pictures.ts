@@ -6,16 +6,16 @@ import { encodePng } from '../../../agents/png.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from './layers.ts'
 
-/** The longer side at most, in px. */
+/** The maximum length of an image's longer side in px. */
 const LARGEST = 1024
 
 export interface Picture {
   name: string
-  /** PNG as base64. */
+  /** The image as a PNG file in base64. */
   data: string
 }
 
-/** The layers as people see them; one that can't be drawn is left out. */
+/** Draws layers as images for a model. Layers that can't be drawn are left out. */
 export async function layerImages(
   { engine }: Pick<EditorController, 'engine'>,
   layers: readonly LayerInfo[],

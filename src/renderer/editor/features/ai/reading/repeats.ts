@@ -1,6 +1,9 @@
 import type { LayerInfo } from './layers.ts'
 
-/** Equal for layers that are built alike. A text whose name follows its words may say something else in each. */
+/**
+ * Returns a text that is equal for layers with the same structure. Names of texts that follow their characters are
+ * ignored, because each copy may contain another text.
+ */
 const signature = ({ type, name, autoRename, children }: LayerInfo): string =>
   `${type}:${autoRename ? '' : name}(${children.map(signature).join(',')})`
 
@@ -12,7 +15,9 @@ const textPaths = ({ type, children }: LayerInfo, path: readonly number[] = []):
 const at = (layer: LayerInfo | undefined, path: readonly number[]): LayerInfo | undefined =>
   path.reduce((found, i) => found?.children[i], layer)
 
-/** Texts that stand at the same place of repeated layers, such as the titles of cards. */
+/**
+ * Returns groups of texts that are in the same position of repeated layers, such as the titles of all cards in a list.
+ */
 export function repeatGroups(roots: readonly LayerInfo[]): string[][] {
   const groups: string[][] = []
   const visit = (layers: readonly LayerInfo[]) => {

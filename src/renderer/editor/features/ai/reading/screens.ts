@@ -1,7 +1,7 @@
 import { isFrame } from '../../../../../shared/document/kinds.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** Of the layers those that are screens, frames right on the page, in their order. */
+/** Returns the layers that are screens, which means frames directly on the page. */
 export function screensAmong({ engine, store }: EditorController, refs: readonly string[]): string[] {
   const nodes = engine.readNodes(refs, { fields: ['parentIndex', 'resizeToFit', 'isStateGroup'] })
   const screens = new Set(

@@ -4,7 +4,10 @@ import { aiOf } from '../controller.ts'
 import { areScreens } from '../reading/screens.ts'
 import { useAiState } from './AiPanel.tsx'
 
-/** Links the selected screens; stands in the prototype panel while more than one is selected. */
+/**
+ * A button in the prototype panel that lets AI link the selected screens. It is shown if at least two screens are
+ * selected.
+ */
 export function AddInteractionsButton() {
   const t = useT()
   const ed = useEditor()

@@ -16,7 +16,7 @@ function Pill({ children }: { children: ReactNode }) {
   )
 }
 
-/** What runs outside the menu, and what is offered or told after. */
+/** Shows the progress of AI actions that were started outside of the Actions menu, and the banners that follow them. */
 export function AiHost() {
   const t = useT()
   const ai = aiOf(useEditor())

@@ -24,7 +24,7 @@ import './ai.css'
 export const useAiState = (ai: AiActionsController): AiActionsState =>
   useSyncExternalStore(ai.subscribe, ai.get)
 
-/** The menu's page while something of AI is asked for, runs or went wrong. */
+/** The page of the Actions menu with the form, the progress or the error of an AI action. */
 export function AiPage() {
   const ed = useEditor()
   return <AiPanelView ai={aiOf(ed)} onDone={() => closeActions(ed)} />
@@ -32,7 +32,7 @@ export function AiPage() {
 
 interface Props {
   ai: AiActionsController
-  /** An action that was started here is done. */
+  /** Called when an action that was started on this page has finished. */
   onDone: () => void
 }
 
@@ -42,10 +42,11 @@ function AiPanelView({ ai, onDone }: Props) {
   const action = run?.action ?? form ?? error?.action
   const page = useRef<HTMLDivElement>(null)
   const { open: isInSettings } = useSettingsState()
-  // whoever was told to connect somebody comes back from there
+  // after the settings are closed, checks whether the user has connected an AI service
   useEffect(() => (isInSettings ? () => void ai.lookForProviders() : undefined), [isInSettings, ai])
   const isTold = run !== null || error !== null
-  // the field that had the keys is gone: Escape and Delete mustn't reach the selection meanwhile
+  // the text field with the focus has disappeared; without focus on this page, Escape and Delete would affect the
+  // selected layers
   useEffect(() => {
     const { activeElement, body } = document
     if (isTold && (!activeElement || activeElement === body)) page.current?.focus({ preventScroll: true })

@@ -10,7 +10,10 @@ import type { DraftSession } from '../draft/plan.ts'
 import type { AiActionsState } from '../state.ts'
 import { PromptForm } from './Forms.tsx'
 
-/** The draft is built anew once a value rests for so long, in ms: a drag would leave a hundred steps. */
+/**
+ * How long a value has to stay the same before the draft is built again, in ms. Otherwise dragging a slider would
+ * create a hundred undo steps.
+ */
 const REST_MS = 250
 
 interface Props {
@@ -18,7 +21,10 @@ interface Props {
   state: AiActionsState
 }
 
-/** A sentence becomes a screen; then its look and its words can be changed as long as the menu is open. */
+/**
+ * The form that creates a screen from a description. Afterwards it lets the user change the style and the content until
+ * the menu is closed.
+ */
 export function FirstDraft({ ai, state: { draft } }: Props) {
   const t = useT()
   const [library, setLibrary] = useState('auto')
@@ -74,9 +80,12 @@ function useFamilies(): FontFamilyGroup[] {
 function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
   const t = useT()
   const families = useFamilies()
-  // what the controls show is ahead of the draft
+  // the style that the controls show; the draft follows a little later
   const [style, setStyle] = useState<DraftStyle>(draft.style)
-  /** The same for whoever waited for a font, while other controls were moved. */
+  /**
+   * The same style as a ref. After waiting for a font, `setFamily` needs the present style, because the user may have
+   * moved other controls meanwhile.
+   */
   const latest = useRef(style)
   const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; style: DraftStyle } | null>(null)
   const settle = () => {
@@ -86,7 +95,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
     waiting.current = null
     ai.restyleDraft({ style: last })
   }
-  // before the menu's end ends the draft's session
+  // a layout effect, because it has to apply the last change before closing the menu ends the draft's session
   useLayoutEffect(() => settle, [])
 
   const { themes } = kitById(draft.kit)
@@ -105,7 +114,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
   const setFamily = async (roles: readonly FontRole[], family: string) => {
     const styles = families.find((each) => each.family === family)?.styles ?? []
     const of = <Value,>(value: Value) => Object.fromEntries(roles.map((role) => [role, value]))
-    // the letters' sizes decide where everything stands
+    // the font has to be loaded first, because the size of its characters affects the layout
     for (const role of roles) fonts.request(family, closestStyle(styles, theme.fonts[role].style))
     await fonts.settled()
     const { fonts: known, fontStyles } = latest.current
@@ -139,7 +148,7 @@ function Styling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }
               dark={style.mode === 'dark'}
               chosen={each === theme}
               onChoose={() => {
-                // its own colour, corners and gaps are the point of it
+                // another theme resets the colour, corners and spacing, because these make up the theme
                 const { primary, radius, spacing, ...kept } = style
                 const cleared = { primary: undefined, radius: undefined, spacing: undefined }
                 clearTimeout(waiting.current?.timer)
@@ -210,7 +219,7 @@ interface ThemeButtonProps {
   onChoose: () => void
 }
 
-/** A small page in the theme's colours. */
+/** A button with a small preview of a theme's colours and corners. */
 function ThemeButton({ theme, dark, chosen, onChoose }: ThemeButtonProps) {
   const t = useT()
   const { background, surface, text, muted, primary } = dark ? theme.dark : theme.light

@@ -6,15 +6,15 @@ interface PromptFormProps {
   placeholder: string
   button: string
   required: boolean
-  /** What was typed before. */
+  /** The initial text, which is what the user had typed before. */
   typed?: string
   onType?: (text: string) => void
   onSubmit: (text: string) => void
-  /** Between the field and the button. */
+  /** Further controls between the text field and the button. */
   children?: ReactNode
 }
 
-/** A field for what somebody wishes, and the button that begins it. */
+/** A text field for instructions to the AI, with a button that starts the action. */
 export function PromptForm({
   placeholder,
   button,
@@ -56,7 +56,7 @@ export function PromptForm({
   )
 }
 
-/** `onPick` gets the language's English name. */
+/** A list of languages with a search field. `onPick` receives the English name of the chosen language. */
 export function Languages({ onPick }: { onPick: (language: string) => void }) {
   const t = useT()
   const id = useId()

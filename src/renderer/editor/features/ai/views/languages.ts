@@ -1,6 +1,6 @@
 import { getLocale } from '../../../../../shared/i18n/index.ts'
 
-/** Into which texts are translated, by their codes. */
+/** The codes of the languages into which texts can be translated. */
 const TRANSLATE_LANGUAGES = [
   ...['en', 'tr', 'es', 'fr', 'de', 'it', 'pt-BR', 'pt-PT', 'nl', 'sv', 'da', 'nb', 'fi', 'is', 'pl', 'cs'],
   ...['sk', 'hu', 'ro', 'bg', 'el', 'ru', 'uk', 'sr', 'hr', 'sl', 'sq', 'mk', 'lt', 'lv', 'et', 'ar', 'he'],
@@ -10,9 +10,9 @@ const TRANSLATE_LANGUAGES = [
 
 export interface Language {
   code: string
-  /** What models are told. */
+  /** The English name, which is used in the instructions to the model. */
   english: string
-  /** In the person's language. */
+  /** The name in the language of the user interface. */
   name: string
 }
 
@@ -21,7 +21,7 @@ const namesIn = (locale: string) => {
   return (code: string) => names.of(code) ?? code
 }
 
-/** Those whose name has the words in it, in English or in the person's language. */
+/** Returns the languages whose name contains the query, in English or in the language of the user interface. */
 export function findLanguages(query: string): Language[] {
   const locale = getLocale()
   const [english, own] = [namesIn('en'), namesIn(locale)]

@@ -7,19 +7,23 @@ import type { UnfinishedNames } from './unfinished.ts'
 
 interface Original {
   name: string
-  /** Of texts. */
+  /** Whether the name of a text layer follows its characters. */
   autoRename?: boolean
 }
 
-/** Names that are written as soon as the model has said them. */
+/** Renames layers as soon as the model has returned their names, while the rest of the answer is still arriving. */
 export class NameStream {
   isCrossed = false
   #isOver = false
-  /** By the group's first layer, which alone is asked about. */
+  /**
+   * The names written so far, by the id of the first layer in each group. The other layers of a group get the same
+   * name.
+   */
   readonly #written = new Map<string, string>()
   readonly #waiting = new Map<string, string>()
-  /** By layer; `#given` has the names that they got. */
+  /** The original names by layer id. */
   readonly #originals = new Map<string, Original>()
+  /** The new names by layer id. */
   readonly #given = new Map<string, string>()
 
   constructor(
@@ -33,12 +37,12 @@ export class NameStream {
     if (this.#isOver) return
     for (const [leader, name] of names)
       if (this.#written.get(leader) !== name) this.#waiting.set(leader, name)
-    // what is written above the person's own step is written at once
+    // after a change of the user, nothing is written until the answer is complete, and then everything at once
     if (this.isCrossed) return
     try {
       this.#flush()
     } catch {
-      // they wait for the next ones, and the last write says what is wrong
+      // the names are tried again with the next ones; `finish` reports an error that persists
     }
   }
 
@@ -63,7 +67,7 @@ export class NameStream {
 
   finish(): number {
     if (this.isCrossed && this.#given.size > 0) {
-      // an undo of what comes now takes all names back
+      // restore the old names first, so that one undo step takes back all new names
       this.#putBack()
       this.#given.clear()
       for (const [leader, name] of this.#written)
@@ -91,12 +95,12 @@ export class NameStream {
     const writes = asked.flatMap(({ id, known, name }) => {
       const node = nodes.get(id)
       const from = node?.name ?? ''
-      // a name that somebody has given since stays
+      // don't overwrite a name that the user has chosen meanwhile
       if (!node || from !== (this.#given.get(id) ?? known)) return []
       const isText = node.type === 'TEXT'
       if (!this.#originals.has(id))
         this.#originals.set(id, { name: from, ...(isText && { autoRename: node.autoRename ?? true }) })
-      // a text's name would follow its words again
+      // otherwise the name of a text would follow its characters again
       const fields: WrittenFields = { name, ...(isText && { autoRename: false }) }
       return { id, from, name, fields }
     })
@@ -105,7 +109,7 @@ export class NameStream {
       if (status === OK || engine.setProps([id], fields) === OK) renamed.push({ id, from, to: name })
   }
 
-  /** Gives the layers their old names back, but for those that somebody has renamed since. */
+  /** Gives the layers their original names back, except for layers that somebody else has renamed meanwhile. */
   #putBack() {
     const { engine } = this.ed
     const own = engine
@@ -119,7 +123,10 @@ export class NameStream {
       }, this.isCrossed)
   }
 
-  /** Never fails: what couldn't be put back is at the next opening. */
+  /**
+   * Restores the original names after a cancellation or an error. Never throws: names that can't be restored now are
+   * restored when the file is opened again.
+   */
   restore(): void {
     clearRenameAnimations()
     try {

@@ -6,24 +6,27 @@ import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
 import { type OriginalText, originalText, putBackText, type UnfinishedTexts } from './unfinished.ts'
 
-/** Between two writes of texts that are still growing, in ms. */
+/** How often texts are written to their layers while they are arriving, in ms. */
 const TEXT_STREAM_MS = 120
 
 export interface TextTarget {
   layer: LayerInfo
-  /** The characters that are to change. */
+  /** The characters to replace. */
   text: string
-  /** They are only this part of the layer's text. */
+  /** The position of these characters, if they are only a part of the layer's text. */
   range?: readonly [start: number, end: number]
 }
 
-/** Runs a write as the action's one step, or `aside` of all steps. */
+/**
+ * Runs a function that writes to the document. All its writes belong to one undo step, except those with `aside`, which
+ * create none.
+ */
 export type WriteStep = (write: () => void, aside?: boolean) => void
 
 const textDataFor = (old: TextData, characters: string, range?: TextTarget['range']): TextData =>
   range ? replaceText(old, range[0], range[1], characters) : renewText(old, characters)
 
-/** Texts that are written into their layers while the model still says them. */
+/** Writes texts to their layers while the model's answer is still arriving. */
 export class TextStream {
   isCrossed = false
   #isOver = false
@@ -32,9 +35,9 @@ export class TextStream {
   readonly #final = new Map<string, string>()
   readonly #written = new Map<string, string>()
   readonly #originals = new Map<string, OriginalText>()
-  /** What a layer says since the last write. */
+  /** The complete text of each layer after the last write. */
   readonly #said = new Map<string, string>()
-  /** Layers that somebody else has written to since: what they say stays. */
+  /** Layers that somebody else has changed meanwhile. Their texts aren't overwritten. */
   readonly #lost = new Set<string>()
 
   constructor(
@@ -44,14 +47,14 @@ export class TextStream {
     private readonly unfinished?: UnfinishedTexts,
   ) {}
 
-  /** What of the texts has come by now. */
+  /** Takes the texts that have arrived so far. The last one may be incomplete. */
   update(values: ReadonlyMap<string, string>): void {
     for (const [id, value] of values)
       if (!this.#final.has(id) && this.#written.get(id) !== value) this.#pending.set(id, value)
     this.#schedule()
   }
 
-  /** Whole texts, which nothing changes any more. */
+  /** Takes complete texts, which won't change any more. */
   done(values: ReadonlyMap<string, string>): void {
     for (const [id, value] of values) {
       this.#final.set(id, value)
@@ -64,12 +67,12 @@ export class TextStream {
     if (this.#pending.size === 0 || this.#isOver) return
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      // what is written above the person's own step is written at once
+      // after a change of the user, nothing is written until the answer is complete, and then everything at once
       if (this.isCrossed) return
       try {
         this.#flush()
       } catch (error) {
-        // the last write says what is wrong
+        // the engine is busy, so try again later; `finish` reports all other errors
         if (error instanceof EngineBusy) this.#schedule()
       }
     }, TEXT_STREAM_MS)
@@ -86,7 +89,7 @@ export class TextStream {
     return node && ((node.textData ?? {}) as TextData)
   }
 
-  /** Writes what waits. */
+  /** Writes the texts that have arrived since the last write. */
   #flush() {
     if (this.#pending.size === 0) return
     const values = new Map(this.#pending)
@@ -121,7 +124,7 @@ export class TextStream {
 
   finish(): number {
     if (this.isCrossed && this.#originals.size > 0) {
-      // an undo of what comes now must not end at half a text
+      // restore the old texts first, so that no undo step leads to an incomplete text
       this.#putBack()
       for (const [id, { was }] of this.#originals) this.#said.set(id, was.characters ?? '')
       for (const [id, value] of this.#final) this.#pending.set(id, value)
@@ -135,7 +138,7 @@ export class TextStream {
     }).length
   }
 
-  /** Gives the layers their old texts back, but for those that somebody has changed since. */
+  /** Gives the layers their original texts back, except for layers that somebody else has changed meanwhile. */
   #putBack() {
     for (const [id, said] of this.#said) if (this.#read(id)?.characters !== said) this.#lost.add(id)
     const own = [...this.#originals].filter(([id]) => !this.#lost.has(id))
@@ -145,7 +148,10 @@ export class TextStream {
       }, this.isCrossed)
   }
 
-  /** Never fails: what couldn't be put back is at the next opening. */
+  /**
+   * Restores the original texts after a cancellation or an error. Never throws: texts that can't be restored now are
+   * restored when the file is opened again.
+   */
   restore(): void {
     try {
       this.#putBack()

@@ -10,13 +10,16 @@ type Binding = NonNullable<NonNullable<NodeRecord['parameterConsumptionMap']>['e
 
 export interface OriginalText {
   was: TextData
-  /** Its name follows its words. */
+  /** Whether the layer's name follows its characters. */
   follows: boolean
-  /** The variable that it showed; writing over it ends that. */
+  /** The binding to a variable that provided the text. Writing a text removes the binding. */
   binding?: Binding
 }
 
-/** What an answer has replaced so far. `now` stands there in the meantime: whoever finds something else lets it be. */
+/**
+ * A text that an unfinished answer has replaced. `now` is the text written so far; if the layer contains another one,
+ * somebody has changed it, and it isn't restored.
+ */
 interface ReplacedText extends OriginalText {
   now: string
 }
@@ -40,7 +43,10 @@ export const originalText = (ed: Writes, id: string, was: TextData, follows: boo
   return { was, follows, ...(binding && { binding }) }
 }
 
-/** A text as it was before; of an instance it goes by its component again, unless it said something of its own. */
+/**
+ * Restores the original text of a layer. In an instance, the override is removed so that the text follows its component
+ * again, unless the text already differed before.
+ */
 export function putBackText(ed: Writes, id: string, { was, follows, binding }: OriginalText) {
   const { engine } = ed
   const entries = binding && [...bindingsOf(ed, id).filter((each) => !isOfText(each)), binding]
@@ -61,7 +67,10 @@ export function putBackText(ed: Writes, id: string, { was, follows, binding }: O
 
 type Entry = ReplacedText | ReplacedName
 
-/** Kept beside the file while an answer comes, so that a crash leaves nothing half done in it. */
+/**
+ * Saves the original values next to the document while an answer is arriving. If the application crashes, they can be
+ * restored when the file is opened again.
+ */
 class Unfinished<Replaced extends Entry> {
   readonly #replaced: Record<string, Replaced> = {}
 
@@ -71,7 +80,7 @@ class Unfinished<Replaced extends Entry> {
   ) {}
 
   note(id: string, replaced: Replaced): void {
-    // a picture within the letters can't be kept as text
+    // some texts contain binary data, which JSON can't store
     if (sameData(JSON.parse(JSON.stringify(replaced.was)), replaced.was)) this.#replaced[id] = replaced
   }
 
@@ -89,7 +98,7 @@ export type UnfinishedNames = Unfinished<ReplacedName>
 export const unfinishedTexts = (source: Kept): UnfinishedTexts => new Unfinished(source, 'unfinishedTexts')
 export const unfinishedNames = (source: Kept): UnfinishedNames => new Unfinished(source, 'unfinishedNames')
 
-/** Takes back what an answer had begun when the application ended without a word. */
+/** Restores texts and names that were left incomplete when the application crashed during an AI action. */
 export function putBackUnfinished(ed: EditorController): void {
   const { uiState } = ed.source
   if (ed.ui.get().viewOnly) return
@@ -107,7 +116,7 @@ export function putBackUnfinished(ed: EditorController): void {
         ed.engine.setEach(names.map(([id, { was }]) => ({ refs: [id], fields: was })))
       })
   } catch (error) {
-    // the next opening tries again
+    // the saved values are kept, so that the next opening tries again
     return console.warn('ai: what wasn’t finished wasn’t put back', error)
   }
   if (uiState?.unfinishedTexts || uiState?.unfinishedNames)

@@ -1,21 +1,28 @@
 import { onPersonsChange } from '../banners.ts'
 import type { AiRunner } from '../runner.ts'
 
-/** What is written into layers while the model still says it. */
+/** Writes texts or names to the document while a model's answer is still arriving. */
 interface Stream {
-  /** The person has changed something since: what is written now is a step above theirs. */
+  /**
+   * Whether the user has changed the document since the first write. Later writes then need an undo step of their own,
+   * above that of the user.
+   */
   isCrossed: boolean
-  /** Nothing more comes, and nothing more may be written. */
+  /** Stops writing. Whatever hasn't been written yet is dropped. */
   end(): void
-  /** Writes what is left and answers how many layers have changed. The hand must be free. */
+  /**
+   * Writes everything that is left and returns how many layers have changed. May only be called while the user isn't
+   * dragging anything.
+   */
   finish(): number
-  /** Gives the layers back what they had. The hand must be free. */
+  /** Restores the original values of the layers. May only be called while the user isn't dragging anything. */
   restore(): void
 }
 
 /**
- * Lets an answer into the file whole, or not at all. As long as it comes, the person's own change ends it. Once it is
- * whole it is paid for: then it waits until their hand is free, and is written beside what they did.
+ * Makes sure that an answer is written to the document either completely or not at all. If the user changes something
+ * while the answer is arriving, the action is cancelled. A complete answer, which has been paid for, is always written,
+ * but only after the user has finished a drag.
  */
 export async function wholeOrNothing(
   ai: AiRunner,
@@ -37,7 +44,7 @@ export async function wholeOrNothing(
     return stream.finish()
   } catch (error) {
     stream.end()
-    // of a file that was closed meanwhile the next opening puts it back
+    // if the file was closed meanwhile, the original values are restored when it is opened again
     if (await ed.whenFree()) stream.restore()
     throw error
   } finally {
