@@ -10,11 +10,11 @@ import { type Method, Welcome } from './Welcome.tsx'
 interface WelcomeScreenProps {
   account: AccountCalls
   version?: string
-  /** Why logging in failed, if the login was done on another page that led back to this one. */
+  /** Why logging in has failed on the service's own page, which then led back to this one. */
   initialError?: string | null
 }
 
-/** The login page, for the account of the desktop application or of the browser. */
+/** The login page. `account` logs the user in, either in the desktop application or in a browser. */
 export function WelcomeScreen({ account, version, initialError = null }: WelcomeScreenProps) {
   const [state, setState] = useState<AccountState | null>(null)
   const [method, setMethod] = useState<Method | null>(null)

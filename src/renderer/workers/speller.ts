@@ -5,7 +5,7 @@ export type Language = (typeof LANGUAGES)[number]
 
 /** Maximum number of words to check in a text. The rest isn't checked. */
 const MOST_WORDS = 2000
-/** Longer words aren't checked. In characters. */
+/** Maximum length of a word to check, in characters. */
 const LONGEST = 63
 const MOST_SUGGESTIONS = 5
 

@@ -15,7 +15,7 @@ export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly
     marksOf.set(ending, [...(marksOf.get(ending) ?? []), mark])
   const own = new Set(added)
 
-  /** Returns the start of the line that contains the byte at this position. */
+  /** Returns the position where the line begins that contains byte `at`. */
   const lineAt = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
 
   /**
