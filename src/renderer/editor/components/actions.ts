@@ -39,7 +39,7 @@ export function canPushChanges(ed: EditorController): boolean {
   return !!ref && !more && engineInfo(ed, ref)?.canPush === true && engineAllows(ed, 'PUSH_CHANGES_TO_MAIN')
 }
 
-// ---------------------------------------------------------------- going to the main component and back to the instance
+// ---------------------------------------------------------------- going to the main component and back
 
 interface ReturnMemory {
   main: string

@@ -115,8 +115,7 @@ export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
 export const followOtherTabs = (ed: WithUi): (() => void) =>
   followKept(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
-// ---------------------------------------------------------------- preferences that are also saved in the user's
-// account
+// ---------------------------------------------------------------- preferences synchronised with the account
 
 interface Roaming {
   key: PreferenceKey

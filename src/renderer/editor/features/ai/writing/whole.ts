@@ -4,8 +4,8 @@ import type { AiRunner } from '../runner.ts'
 /** Writes texts or names to the document while a model's answer is still arriving. */
 interface Stream {
   /**
-   * Whether the user has changed the document since the first write. Later writes then need an undo step of their own,
-   * above that of the user.
+   * Whether the user has changed the document since the first write. Later writes then can't join the first undo step,
+   * because the user's step is in between.
    */
   isCrossed: boolean
   /** Stops writing. Whatever hasn't been written yet is dropped. */
