@@ -154,7 +154,9 @@ test('a page that dies says so, the others go on, and Reload brings it back', as
   const view = views.find((one: { visible: boolean }) => one.visible)
   const client = await app.browser.newBrowserCDPSession()
   const { targetInfos } = await client.send('Target.getTargets')
-  const target = targetInfos.find(({ url }) => url.includes(`//${view.view}.`))!
+  // the empty frame that kept the process for this page has the same host name, and may still be there
+  const isPage = ({ url }: { url: string }) => url.includes(`//${view.view}.`) && !url.endsWith('/_blank')
+  const target = targetInfos.find(isPage)!
   const { sessionId } = await client.send('Target.attachToTarget', { targetId: target.targetId })
   await client.send('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' })
 
