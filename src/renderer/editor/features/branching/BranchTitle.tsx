@@ -4,7 +4,7 @@ import { useUi } from '../../controller/hooks.ts'
 import { useBranching } from './state.ts'
 import './branching.css'
 
-/** The open file's name; a branch's after that of its main file. */
+/** The name of the open file. For a branch, its main file's name and a badge come first. */
 export function BranchTitle() {
   const t = useT()
   const name = useUi((ui) => ui.fileName)

@@ -35,7 +35,7 @@ export function CreateBranch({ branching }: { branching: Branching }) {
     try {
       return (await branching.branches.create(branching.fileKey, given)).branchFileKey
     } catch (error) {
-      // a store in a page keeps no branches: there a copy does
+      // In a plain browser, the store doesn't support branches. Create an ordinary copy instead.
       if ((error as { code?: string }).code !== 'unavailable' || !fileOps) throw error
       return (await fileOps.branch(given)).fileKey
     }

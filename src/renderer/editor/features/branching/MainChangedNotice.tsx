@@ -3,7 +3,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { branchingOf, useBranching } from './state.ts'
 import './branching.css'
 
-/** Tells a branch that its main file has moved on. */
+/** Notice in a branch that its main file has changed since the branch was created or last updated. */
 export function MainChangedNotice() {
   const t = useT()
   const branching = branchingOf(useEditor())

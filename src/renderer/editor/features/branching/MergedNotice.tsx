@@ -4,7 +4,10 @@ import { openFile } from '../../links/open-file.ts'
 import { branchingOf, useBranching } from './state.ts'
 import './branching.css'
 
-/** A branch of this computer's own file can still be drawn in once it was merged: nobody should do so unawares. */
+/**
+ * Warning in a branch that is already merged. Branches of local files can still be edited then, but the changes no
+ * longer reach the main file.
+ */
 export function MergedNotice() {
   const t = useT()
   const branching = branchingOf(useEditor())

@@ -66,7 +66,10 @@ function AllBranches({ branching }: { branching: BranchingService }) {
   )
 }
 
-/** An undo of what came before a merge would change what was merged, where nobody looks. */
+/**
+ * Clears the undo history when a branch is merged into the open file. Undoing older steps would silently change merged
+ * content. A user who tries gets a message that points to the version history.
+ */
 function endUndoAt(ed: EditorController) {
   ed.engine.forgetUndoHistory()
   undoEndOf(ed).tell = () =>
@@ -82,7 +85,7 @@ function endUndoAt(ed: EditorController) {
 const recordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
 const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
 
-/** Trying something in a copy that can come home. */
+/** Branches: copies of a file in which changes can be tried out, reviewed and merged back. */
 export const feature: Feature = {
   tools: async () => (await import('./tools.ts')).tools,
   places: { 'over.branching': Branching, 'file.title': BranchTitle },
@@ -125,8 +128,8 @@ export const feature: Feature = {
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null
-      // the window gives the keyboard back to the menu that opened it, once it is gone; behind another tab it would take
-      // the keys of whoever works there
+      // When a branch window closes, it returns the focus to the menu that opened it. Move the focus on to the canvas,
+      // except in a background tab, where this would take the keyboard from the visible tab.
       if (wasOpen && !isOpen) setTimeout(() => ed.engine.destroyed || !isShown() || ed.focusCanvas())
       wasOpen = isOpen
     })

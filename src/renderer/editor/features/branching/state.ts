@@ -11,20 +11,23 @@ export type BranchWindow =
   { kind: 'create' | 'branches' } | { kind: 'review' | 'update'; branchFileKey: string }
 
 export interface BranchingState {
-  /** Of the open file, when it is a branch. */
+  /** The open file's branch record, or null if the file isn't a branch. */
   record: BranchRecord | null
   mainName: string | null
-  /** The main file moved on since the branch was made or last updated. */
+  /** Whether the main file has changed since the branch was created or last updated. */
   mainChanged: boolean
-  /** Until then nothing is said of the main file's changes. */
+  /** Until this time, in ms since 1970, the notice about changes in the main file stays hidden. */
   quietUntil: number
   window: BranchWindow | null
 }
 
-/** Somebody who edits the main file at the same time would bring a dismissed notice back every second. */
+/**
+ * How long a dismissed notice stays hidden. Without this, it would reappear with every edit that somebody makes in the
+ * main file.
+ */
 const QUIET_MS = 10 * 60_000
 
-/** What an open file knows of its branch, and of its main file. */
+/** The branch state of an open file: its own branch record if it is a branch, and what is known about the main file. */
 export class Branching {
   readonly state = new Store<BranchingState>({
     record: null,
@@ -33,7 +36,7 @@ export class Branching {
     quietUntil: 0,
     window: null,
   })
-  /** Somebody at this computer merges a branch into the open file. */
+  /** Emitted when a branch is about to be merged into the open file from this device. */
   readonly merging = new Emitter<void>()
   readonly #store: StoreClient
   readonly #stops: readonly (() => void)[]
@@ -46,7 +49,7 @@ export class Branching {
     this.#store = store
     this.#stops = [
       store.branches.watch((event) => this.#follow(event)),
-      // work that its branch didn't take goes on in a file of its own
+      // A branch whose changes the service refuses becomes an ordinary file. It then no longer has a branch record.
       store.workspace.watch((event) => {
         const isFreed = event.type === 'file.updated' && event.file.fileKey === fileKey && !event.file.branch
         if (isFreed && this.state.get().record) void this.#take(null, ++this.#reading)
@@ -59,7 +62,9 @@ export class Branching {
     return this.#store.branches
   }
 
-  /** Of the open file or, on a branch, of the file that it came from. */
+  /**
+   * The key of the main file. On a branch, this is the file that the branch was created from; otherwise the open file.
+   */
   get mainFileKey(): string {
     return this.state.get().record?.mainFileKey ?? this.fileKey
   }
@@ -71,7 +76,7 @@ export class Branching {
 
   async refresh(): Promise<void> {
     const reading = ++this.#reading
-    // a file that is no branch is refused
+    // This request fails if the file isn't a branch.
     const record = await this.branches.get(this.fileKey).catch(() => null)
     await this.#take(record, reading)
   }
@@ -84,7 +89,10 @@ export class Branching {
     else if (event.branch.branchFileKey === this.fileKey) void this.#take(event.branch, ++this.#reading)
   }
 
-  /** Answers come in any order: only the last asked for counts. */
+  /**
+   * Updates the state with a loaded record. Ignored if a newer request (with a higher `reading` number) has been made
+   * since.
+   */
   async #take(record: BranchRecord | null, reading: number) {
     if (!record) {
       if (reading === this.#reading) this.state.set({ record, mainChanged: false })
@@ -107,7 +115,10 @@ export class Branching {
     )
   }
 
-  /** For whoever was asked for one, or has an answer; a branch that is merged or archived has none any more. */
+  /**
+   * Opens the review window, for people who come from a review notification. Does nothing if the branch is merged or
+   * archived.
+   */
   async showReview(): Promise<void> {
     const record = await this.branches.get(this.fileKey).catch(() => null)
     if (record?.status === 'active') this.open({ kind: 'review', branchFileKey: this.fileKey })
@@ -127,7 +138,7 @@ const branchingIn = perFile(({ source: { fileKey } }: Pick<EditorController, 'so
   return { branching, dispose: () => branching?.dispose() }
 })
 
-/** Null for a document that is no file of the workspace. */
+/** Returns the branch state of an open file, or null if the document isn't a file in the workspace. */
 export const branchingOf = (ed: Pick<EditorController, 'source'>): Branching | null =>
   branchingIn(ed).branching
 
@@ -139,7 +150,10 @@ const NONE = new Store<BranchingState>({
   window: null,
 })
 
-/** `select` must answer a kept value, not make a new object. */
+/**
+ * Returns a value from the branch state, and renders again when it changes. `select` must return a stored value: a new
+ * object on each call would make the component render endlessly.
+ */
 export function useBranching<R>(select: (state: BranchingState) => R): R {
   const { subscribe, get } = branchingOf(useEditor())?.state ?? NONE
   return useSyncExternalStore(subscribe, () => select(get()))

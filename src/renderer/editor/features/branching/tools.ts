@@ -2,14 +2,17 @@ import { type ToolResult, textResult } from '../../../../shared/agents/tool-call
 import { type AgentRuns, refuse, type ToolEnv, textArg } from '../../agents/calls/env.ts'
 import { branchingOf } from './state.ts'
 
-/** Main does what else can be done with files; a branch needs the open one. */
+/**
+ * Runs the agents' tool `file_action` for the action "branch", which needs the open file. The main process handles its
+ * other actions.
+ */
 async function fileAction(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { ed } = env
   if (args.action !== 'branch') return refuse(`action: ${String(args.action)} isn't done here.`)
   const branching = branchingOf(ed)
   if (!branching) return refuse("This file can't have branches.")
   const name = textArg(args.name, 'name', 200).trim()
-  // the branch begins with every edit
+  // Save pending edits first, so that the branch contains them.
   await ed.flush()
   const { branchFileKey } = await branching.branches.create(branching.fileKey, name)
   return textResult({

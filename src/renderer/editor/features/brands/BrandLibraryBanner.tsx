@@ -13,7 +13,10 @@ import { thumbnailPage } from '../../social/convert.ts'
 import { editorWriter } from '../../social/records.ts'
 import { OtherBrands } from './OtherBrands.tsx'
 
-/** In the file that lends brands to others: whether it has them as they are now. */
+/**
+ * A banner in the file that shares brands as a library. Shows whether the library contains the latest changes of this
+ * device's brands.
+ */
 export function BrandLibraryBanner() {
   const ed = useEditor()
   const { brands } = useBrands()
@@ -32,7 +35,7 @@ function Shown({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
   const ed = useEditor()
   const [busy, setBusy] = useState(false)
-  /** Brands of others, while it is asked what becomes of them. */
+  /** Names of brands that are in the library but not on this device, while the user is asked whether to keep them. */
   const [others, setOthers] = useState<readonly string[]>([])
   const started = useRef(false)
   useDocumentVersion()

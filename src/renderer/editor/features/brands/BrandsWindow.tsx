@@ -9,7 +9,7 @@ const BrandsView = lazy(() =>
   import('../../../brands/BrandsView.tsx').then((found) => ({ default: found.BrandsView })),
 )
 
-/** The brands, over the open file. */
+/** The Brands screen, shown over the open file. */
 export function BrandsWindow() {
   const t = useT()
   const ed = useEditor()
@@ -30,7 +30,7 @@ export function BrandsWindow() {
       data-no-rail={noRail || undefined}
       onKeyDown={(event) => {
         event.stopPropagation()
-        // dialogs and menus opened from here have their own
+        // Dialogs and menus opened from here handle Escape themselves.
         const isOwn = event.currentTarget.contains(event.target as Element)
         if (event.key === 'Escape' && isOwn && !event.defaultPrevented) close()
       }}

@@ -4,8 +4,6 @@ import { Button, Spinner, useT } from '../../../design/index.ts'
 import type { CardForm } from '../agents/cards/forms.ts'
 import { CARD_SHOWN } from '../agents/cards/shown.ts'
 
-/** The forms of the Brands screen, as a manager asks its owner to fill them in. */
-
 const BrandForm = lazy(() =>
   import('../../../brands/BrandForm.tsx').then((found) => ({ default: found.BrandForm })),
 )
@@ -13,13 +11,16 @@ const ProductForm = lazy(() =>
   import('../../../brands/ProductForm.tsx').then((found) => ({ default: found.ProductForm })),
 )
 
-/** Once what loads late stands there. */
+/** Notifies the chat that the card is visible, once its lazily loaded form has rendered. */
 function Form({ children }: { children: ReactNode }) {
   const form = useRef<HTMLDivElement>(null)
   useEffect(() => void form.current?.dispatchEvent(new Event(CARD_SHOWN, { bubbles: true })), [])
   return <div ref={form}>{children}</div>
 }
 
+/**
+ * A card in the agents' chat that asks the user to fill in a brand or a product. Uses the forms of the Brands screen.
+ */
 export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const t = useT()
   const { brands, error } = useBrands()

@@ -3,12 +3,12 @@ import { Button, Checkbox, Dialog, useT } from '../../../design/index.ts'
 
 interface Props {
   names: readonly string[]
-  /** Gets the names of those that go. */
+  /** Called with the names of the brands to remove from the library. */
   onUpdate: (gone: readonly string[]) => void
   onClose: () => void
 }
 
-/** What becomes of the library's brands that this computer doesn't have. */
+/** Asks whether to keep the library's brands that don't exist on this device. */
 export function OtherBrands({ names, onUpdate, onClose }: Props) {
   const t = useT()
   const [chosen, setChosen] = useState<readonly string[]>([])

@@ -9,7 +9,7 @@ import { draftForAgent } from '../../social/menu.ts'
 
 const FAILED = 'Reading the label failed: '
 
-/** Agents read tools' answers in English; people read them in their own language. */
+/** Translates a tool's error message for the user. Tools return it in English, for agents. */
 const forPeople = (text: string): string =>
   text.startsWith(FAILED)
     ? t('Reading the label failed: {reason}', { reason: t(text.slice(FAILED.length)) })
@@ -17,12 +17,12 @@ const forPeople = (text: string): string =>
       ? t(text)
       : t("The label couldn't be read")
 
-/** What the Brands window hands to the agents of its file. */
+/** What users can start from the Brands window with the help of the open file's agents. */
 export const editorBrandsActions = perFile(
   (ed: EditorController): BrandsActions => ({
     askAgent: (text) => draftForAgent(ed, text),
     designPosts({ id, name: brand }, products) {
-      // a board that wears a brand keeps it
+      // Posts that already use another brand keep it.
       if (!socialOf(ed).get().brandId) ed.ui.set({ socialBrandId: id })
       const names = products.map(({ name }) => name).join(', ')
       draftForAgent(

@@ -7,7 +7,9 @@ import { BrandsCardForm } from './CardForms.tsx'
 provideCardForm('brand-form', BrandsCardForm)
 provideCardForm('product-form', BrandsCardForm)
 
-/** The brands that designs wear: where they are kept, and the file that lends them to others. */
+/**
+ * Brands: the window in which they are edited, the banner of the file that shares them as a library, and agents' tools.
+ */
 export const feature: Feature = {
   places: { 'over.brands': BrandsWindow, 'view.brand-library': BrandLibraryBanner },
   tools: async () => (await import('./tools/index.ts')).tools,

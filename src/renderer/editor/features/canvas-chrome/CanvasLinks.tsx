@@ -8,10 +8,10 @@ import './ui.ts'
 
 const MARGIN = 6
 const HIDE_MS = 250
-/** The chip below its link, and the menu beside the pointer. */
+/** Distance between a link and the chip below it, and between the pointer and the menu. In px. */
 const BELOW = 4
 
-/** Where a button with several links leads. */
+/** The menu that opens when the user clicks a button on the canvas that has several links. */
 export function ButtonMenu() {
   const t = useT()
   const ed = useEditor()
@@ -35,7 +35,7 @@ export function ButtonMenu() {
   )
 }
 
-/** The chip under a link: it tells where the link leads, and goes there. */
+/** The chip below a text link on the canvas while the pointer is over the link. It names the target and opens it. */
 export function CanvasLinks() {
   const ed = useEditor()
   const link = useUi((ui) => ui.canvasLink)

@@ -17,10 +17,13 @@ import {
   withoutDisabled,
 } from '../../menus/index.ts'
 
-/** Of the pointer, so that the release of the opening press hits no entry. */
+/**
+ * Distance between the pointer and the menu, in px. Without it, releasing the button that opened the menu would choose
+ * an entry.
+ */
 const BESIDE = 4
 
-/** By the ruler's axis: guides lie along the ruler they come from. */
+/** Menu entries for each ruler. X is the left ruler, from which vertical guides are dragged, and Y the top one. */
 const RULER_MENU = {
   X: ['view.rulers', '-', 'canvas.remove-vertical-guides'],
   Y: ['view.rulers', '-', 'canvas.remove-horizontal-guides'],
@@ -49,10 +52,10 @@ function entriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
   return canvasMenu(ed, layersAt(ed, menu.layers ?? []), { row: menu.canvas === null })
 }
 
-/** The menu at the pointer, on the canvas, its rulers and the rows of the layers. */
+/** The context menu of the canvas, of its rulers and of rows in the Layers panel. */
 export function CanvasMenu() {
   const menu = useUi((ui) => ui.contextMenu)
-  // a new menu at another place is another menu
+  // A menu that opens at another position is a new one, with its first entry highlighted again.
   return menu && <Menu key={`${menu.x} ${menu.y}`} menu={menu} />
 }
 

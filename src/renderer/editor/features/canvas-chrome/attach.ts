@@ -2,14 +2,14 @@ import { trackNames } from '../../../../shared/geometry/grid-tracks.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import './ui.ts'
 
-/** Puts what the engine asks for over the canvas into the UI state. */
+/** Opens the menus and fields that the engine requests over the canvas, by updating the editor's UI state. */
 export function attachCanvasChrome(ed: EditorController): () => void {
   const { engine, ui } = ed
-  /** The canvas's corner in the page. */
+  /** The canvas's position in the window. The engine's coordinates are relative to it. */
   const corner = () => ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
   const offs = [
     engine.on('CONTEXT_MENU', ({ x, y, guide, misspelled }) => {
-      // whoever marks words has a menu for them
+      // Misspelled words have their own menu, with suggestions.
       if (misspelled !== undefined) return
       const { left, top } = corner()
       const layers = engine.hitTest(x, y)

@@ -8,12 +8,12 @@ import { buttonEntry, buttonOf } from '../../links/buttons.ts'
 import { followLink } from '../../links/follow.ts'
 import './ui.ts'
 
-/** px that a hand may slip between press and release. */
+/** How far the pointer may move between press and release to count as a click, in px. */
 const SLIP = 4
 
 /**
- * The button that is seen at a point: the front layer there, or what it lies in. One that is selected, or something in
- * it, is there to be worked on.
+ * Returns the button at a point, if the frontmost layer there (`hits[0]`) is one or is inside one. Returns null if the
+ * button or a layer inside it is selected, because the user is then editing it.
  */
 export function buttonAmong(ed: EditorController, hits: readonly string[]): string | null {
   for (const node of upFrom(ed, hits[0])) {
@@ -25,7 +25,7 @@ export function buttonAmong(ed: EditorController, hits: readonly string[]): stri
   return null
 }
 
-/** Links that lead somewhere, by their place among all of the button's. */
+/** Returns the button's links that have a valid target. `index` is the position among all of its links. */
 export function usableLinks(ed: EditorController, button: string) {
   return (buttonOf(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
     const { target, label } = buttonEntry(ed, link)
@@ -45,13 +45,14 @@ function runButton(ed: EditorController, button: string, x: number, y: number): 
 }
 
 /**
- * Presses on a button follow its links; with the key that picks layers they select it, and a selected one is a layer
- * like all others. `under` answers the button at a point of the page, while buttons work at all.
+ * Makes buttons on the canvas work: a click opens the button's link. A click with Control (Command on a Mac) selects
+ * the button instead, and a selected button behaves like any other layer. `under` returns the button at the pointer, or
+ * null while buttons don't react.
  */
 export function attachButtons(ed: EditorController, under: (event: PointerEvent) => string | null) {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
-  // before the canvas, but after the document, where menus and popovers learn that they should close
+  // Handle a press before the canvas does, but after the listeners on `document`, which close open menus and popovers.
   const { body } = document
   let pressed: { id: number; x: number; y: number; button: string } | null = null
   const take = (event: PointerEvent) => {
@@ -68,7 +69,7 @@ export function attachButtons(ed: EditorController, under: (event: PointerEvent)
       const button = under(event)
       if (!button) return
       take(event)
-      // what was typed into a field belongs to the present selection
+      // Leave the focused field before the selection changes, so that its value goes to the layers selected until now.
       ed.focusCanvas()
       if (selects) ed.engine.setSelection([button])
       else pressed = { id: event.pointerId, x: event.clientX, y: event.clientY, button }

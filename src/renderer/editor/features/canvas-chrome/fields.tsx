@@ -4,7 +4,7 @@ import { commitInlineValue } from './inline-value.ts'
 import './canvas-chrome.css'
 import './ui.ts'
 
-/** A frame's title as a field, where the title stood. */
+/** The text field in which a frame is renamed on the canvas. It covers the frame's title. */
 export function TitleRename() {
   const t = useT()
   const ed = useEditor()
@@ -28,7 +28,7 @@ export function TitleRename() {
   )
 }
 
-/** A gap or a padding as a field, on the area that shows it. */
+/** The number field in which a gap or padding is typed on the canvas. It covers the area of that gap or padding. */
 export function InlineValueEdit() {
   const t = useT()
   const ed = useEditor()

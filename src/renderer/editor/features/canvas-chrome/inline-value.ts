@@ -9,7 +9,7 @@ const [LEFT, TOP, RIGHT, BOTTOM] = [
   'stackPaddingBottom',
 ] as const
 
-/** The paddings that an area of the canvas stands for. */
+/** The layer fields that each padding area on the canvas changes. */
 const INLINE_FIELD: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly string[]>> = {
   PADDING_LEFT: [LEFT],
   PADDING_TOP: [TOP],
@@ -20,7 +20,7 @@ const INLINE_FIELD: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly strin
   PADDING_ALL: [LEFT, TOP, RIGHT, BOTTOM],
 }
 
-/** Writes what was typed on the canvas. A gap may be negative, a padding not. */
+/** Sets the gap or padding that the user typed on the canvas. Gaps may be negative, paddings can't. */
 export function commitInlineValue(
   ed: Pick<EditorController, 'setProps' | 'store'>,
   ref: string,

@@ -20,11 +20,11 @@ interface LinkBox extends StoredLink {
 interface LinkUnder {
   target: LinkTarget
   box: LinkBox['bounds']
-  /** From the text to the page. */
+  /** Transform from the text layer's coordinates to the page's. */
   m: Matrix
 }
 
-/** The link of a text at a point of the page; `hits` are the layers there, topmost first. */
+/** Returns the text link at a point of the page, or null. `hits` are the layers at this point, topmost first. */
 function linkUnder(ed: EditorController, hits: readonly string[], at: Point): LinkUnder | null {
   for (const ref of hits) {
     if (ed.store.readNode(ref)?.type !== 'TEXT') continue
@@ -45,7 +45,7 @@ function linkUnder(ed: EditorController, hits: readonly string[], at: Point): Li
 
 const MOVE: EngineToolName = 'MOVE'
 
-/** Shows where a text's link leads while the pointer is over it, and lets buttons be pressed. */
+/** Shows the target of a text link while the pointer is over it, and makes buttons on the canvas clickable. */
 export function attachCanvasLinks(ed: EditorController): () => void {
   const { engine, ui } = ed
   let at: Point | null = null
@@ -53,7 +53,8 @@ export function attachCanvasLinks(ed: EditorController): () => void {
 
   const isActive = () =>
     !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
-  // a hand that pans, a handle or pictures that wait for their place come first
+  // Buttons only react while the canvas shows the default cursor. Any other means that the user is panning, for
+  // example, or over a handle.
   let cursor = 'DEFAULT'
   const buttonIn = (hits: readonly string[]) =>
     cursor === 'DEFAULT' && !ui.get().placingImages ? buttonAmong(ed, hits) : null
@@ -61,7 +62,8 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
     return { x: clientX - left, y: clientY - top }
   }
-  // beside the engine's own cursor, which is back as soon as the pointer has left
+  // The hand cursor comes from an attribute and leaves the engine's own cursor unchanged, which returns as soon as the
+  // pointer leaves the button.
   const showHand = (on: boolean) => ed.canvas?.toggleAttribute('data-button', on)
 
   const look = () => {
@@ -72,7 +74,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     const button = buttonIn(hits)
     showHand(button !== null)
     if (button) {
-      // not the word or icon in it
+      // Highlight the whole button, not the text or icon inside it.
       engine.setHover([button])
       if (ui.get().canvasLink) ui.set({ canvasLink: null })
       return

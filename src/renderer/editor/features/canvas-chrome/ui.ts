@@ -7,16 +7,19 @@ interface Rect {
   height: number
 }
 
-/** What lies over the canvas at a place of the document; in the page's pixels, gone when the camera moves. */
+/**
+ * UI state of fields, chips and menus that are shown at a position on the canvas. Coordinates are in px, relative to
+ * the window.
+ */
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The frame whose title is a field now. */
+    /** The frame whose title is being edited on the canvas. */
     titleRename?: { ref: string; name: string; x: number; y: number; height: number } | null
-    /** A gap or a padding being typed where it lies. */
+    /** The gap or padding that is being typed on the canvas. */
     inlineValueEdit?: (Rect & { ref: string; field: string; value: number }) | null
-    /** The chip under a link of a text. */
+    /** The chip with the target of the text link under the pointer. */
     canvasLink?: (Rect & { target: LinkTarget; label: string }) | null
-    /** The links of a button that has several, where it was pressed. */
+    /** The menu with the links of a button that was clicked, at the pointer's position. */
     buttonMenu?: { x: number; y: number; button: string } | null
   }
 }

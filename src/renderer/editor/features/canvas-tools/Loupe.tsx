@@ -11,10 +11,11 @@ import {
 } from './eyedropper.ts'
 import './loupe.css'
 
-/** Canvas pixels across the loupe, and how large each shows. */
+/** Number of canvas pixels across the loupe. */
 const ACROSS = 11
+/** Size in px at which the loupe shows each canvas pixel. */
 const SCALE = 9
-/** From the pointer. */
+/** Distance between the pointer and the loupe, in px. */
 const BESIDE = 16
 
 interface Seen {
@@ -24,7 +25,10 @@ interface Seen {
   match: ColorMatch | null
 }
 
-/** Follows the pointer while a colour is picked, and shows the very pixels under it. */
+/**
+ * The magnifier next to the pointer while the user picks a colour. It shows the canvas pixels around the pointer, and
+ * the name or value of the colour in the middle.
+ */
 export function Loupe() {
   const ed = useEditor()
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)

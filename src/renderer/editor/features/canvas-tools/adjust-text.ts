@@ -13,17 +13,17 @@ const LABELS: Readonly<Record<Adjusted, string>> = {
   letterSpacing: 'Letter spacing',
 }
 const USUAL_SIZE = 12
-/** Of the font size, where nothing is laid out. */
+/** Line height relative to the font size, for texts without computed lines. */
 const AUTO_HEIGHT = 1.2
 
-/** In px, as it is drawn now, whoever decides it. */
+/** Returns the height of the line at a character as it is drawn now, in px, even if it is set to "Auto". */
 function lineHeightAt({ engine }: EditorController, ref: string, from: number, fontSize: number): number {
   const lines = engine.textLayout(ref)?.lines ?? []
   const line = lines.find(({ to }) => to > from) ?? lines.at(-1)
   return line?.height ?? fontSize * AUTO_HEIGHT
 }
 
-/** The next heavier or lighter style that the family has; the same one at the ends. */
+/** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
 function steppedStyle(style: string, step: number, available: readonly string[]): string {
   const { weight, italic } = styleWeight(style)
   const alike = available.filter((each) => styleWeight(each).italic === italic)
@@ -34,7 +34,7 @@ function steppedStyle(style: string, step: number, available: readonly string[])
   return next === weight ? style : styleFor(next, italic, alike)
 }
 
-/** One step on size, weight, line height or letter spacing of texts, as one step of undo. */
+/** Changes the size, weight, line height or letter spacing of texts by `step`, as one undo step. */
 export async function adjustText(
   ed: EditorController,
   refs: readonly string[],

@@ -5,7 +5,7 @@ import { applyPickedColor, matchColor } from './eyedropper.ts'
 
 const BACKGROUND = '5:20'
 
-test('a picked colour follows a variable only where that one has it', async () => {
+test('binds layers to a variable only if it has the picked colour there', async () => {
   const ed = await testEditor(VARIABLES_DOCUMENT as never)
   const { engine } = ed
   const fillOf = (id: string) => engine.readNode(id)!.fillPaints![0]!

@@ -5,7 +5,7 @@ import { paintVariable } from '../../../../shared/variables/records.ts'
 import { colorFormat, copyText } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** Channels from 0 to 1. */
+/** A colour with channels from 0 to 1. */
 export interface Rgb {
   r: number
   g: number
@@ -36,7 +36,7 @@ export function formatColor(color: Rgb, format: string): string {
   return rgbToHex(color).toUpperCase()
 }
 
-/** The canvas's own pixels around one of its points; the point's pixel stands in the middle. */
+/** Renders a square of the canvas, `size` device pixels wide, with the pixel at (x, y) in the middle. */
 export function canvasPixelsAround(
   ed: EditorController,
   x: number,
@@ -73,7 +73,7 @@ export function canvasColorAt(ed: EditorController, x: number, y: number): Rgb |
   return pixel?.width ? colorIn(pixel, 0) : null
 }
 
-/** Picked colours come from pixels: what gives the same pixel is the same colour. */
+/** Compares colours as 8-bit values, because picked colours come from pixels. */
 const same = (a: Rgb, b: Rgb) => byte(a.r) === byte(b.r) && byte(a.g) === byte(b.g) && byte(a.b) === byte(b.b)
 
 const opaque = (value: unknown): value is Rgb => {
@@ -81,7 +81,10 @@ const opaque = (value: unknown): value is Rgb => {
   return typeof color?.r === 'number' && typeof color.g === 'number' && (color.a ?? 1) >= 1
 }
 
-/** Whether a variable or a fill style gives a layer this colour: in another mode it may be another one. */
+/**
+ * Whether a variable or a fill style has this colour on the layer `ref`. Variables can have another colour in another
+ * mode.
+ */
 function gives({ engine }: EditorController, { kind, id }: ColorMatch, color: Rgb, ref?: string): boolean {
   const isIt = (value: unknown) => opaque(value) && same(value, color)
   if (kind === 'variable') return isIt(engine.resolveVariable(id, ref))
@@ -92,7 +95,10 @@ function gives({ engine }: EditorController, { kind, id }: ColorMatch, color: Rg
   return isIt((variable && engine.resolveVariable(variable, ref)) ?? paint.color)
 }
 
-/** The variable, else the fill style, that a colour stands for in this file, or at a layer of it. */
+/**
+ * Returns the variable or else the fill style that has exactly this colour, or null. `ref` is the layer whose variable
+ * modes apply.
+ */
 export function matchColor(ed: EditorController, color: Rgb, ref?: string): ColorMatch | null {
   const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
@@ -111,7 +117,10 @@ const firstSolid = (paints: readonly { type?: string }[]) => {
   return at < 0 ? paints.length : at
 }
 
-/** Gives the selection a picked colour; without one, or while inspecting, the clipboard gets it. */
+/**
+ * Fills the selected layers with a picked colour. If nothing is selected, or in Dev Mode, copies the colour to the
+ * clipboard.
+ */
 export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const { engine, selection } = ed
   if (selection.length === 0 || ed.ui.get().mode === 'dev') {
@@ -137,7 +146,7 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
       const at = firstSolid(fillPaints)
       const paints = [...fillPaints]
       paints[at] = fillPaints[at] ? { ...fillPaints[at], color: solid.color } : solid
-      // a paint that follows another variable would keep that one's colour
+      // Unbind the paint from its previous variable, which would override the picked colour.
       if (!follows) delete paints[at].colorVar
       engine.setProps([guid], { fillPaints: paints })
       if (follows)

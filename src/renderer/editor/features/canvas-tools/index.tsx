@@ -22,7 +22,7 @@ function attachCanvasTools(ed: EditorController): () => void {
     attachNudge(ed),
     followPathfinderOptions(ed),
     ed.engine.on('HAPTIC', () => hapticTick()),
-    // what a command refuses is told by whoever ran it
+    // Only canvas gestures are reported here. If the engine refuses a command, the code that ran it shows the reason.
     ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),
     ed.engine.on('AI_BUTTON', () => ed.ui.set({ actionsOpen: true, uiHidden: false })),
     ed.engine.on('COLOR_PICK', ({ x, y }) => {

@@ -9,11 +9,11 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { namesOf } from '../../links/follow.ts'
 import './canvas-windows.css'
 
-/** The texts a link is given to, and the stretch of one that is being edited. */
+/** The text layers that get the link. While a text is being edited, `range` is the part of it that becomes the link. */
 interface Linked {
   refs: string[]
   range: { from: number; to: number } | null
-  /** In which the stretch lies: others may write in it before the link is there. */
+  /** The text to which `range` refers. Other users may change the text before the link is saved. */
   text: string
 }
 
@@ -30,7 +30,7 @@ function linkedTexts(ed: EditorController): Linked {
   return { refs: selectedTexts(ed), range: null, text: '' }
 }
 
-/** The whole link that the caret stands in or at an end of; null outside of links. */
+/** Returns the range of the link that contains or touches the caret, or null if there is none. */
 function linkAround({ engine }: EditorController, ref: string, caret: number): Linked['range'] {
   const node = engine.readNode(ref, { fields: ['textData', 'hyperlink'] })
   const { characters = '', characterStyleIDs = [], styleOverrideTable = [] } = node?.textData ?? {}
@@ -48,7 +48,7 @@ function linkAround({ engine }: EditorController, ref: string, caret: number): L
   return { from, to }
 }
 
-/** The link that all of it has; null for none, or for several. */
+/** Returns the link that all of these texts have in common, or null if they have none or different ones. */
 function currentLink(ed: EditorController, { refs, range }: Linked) {
   const links = refs.map((ref) => {
     const length = ed.engine.readNode(ref, { fields: ['textData'] })?.textData?.characters?.length ?? 0
@@ -68,10 +68,10 @@ export function LinkEditor() {
 function Editor({ at }: { at: Box }) {
   const t = useT()
   const ed = useEditor()
-  // read when it opens: the field takes the keyboard from the text
+  // Read the text selection now, because it is lost when the link field gets the focus.
   const [linked] = useState(() => linkedTexts(ed))
   const [current] = useState(() => currentLink(ed, linked))
-  /** What was typed but is no link, and how often. */
+  /** The last input that wasn't a valid link, and how often that happened. */
   const [unread, setUnread] = useState({ text: '', count: 0 })
   const failed = useRef(false)
   const close = () => {
@@ -82,14 +82,14 @@ function Editor({ at }: { at: Box }) {
     const { refs, range, text } = linked
     const placeOf = placesIn(text, range ? textOf(ed, refs[0]!) : text)
     const now = range && { from: placeOf(range.from), to: placeOf(range.to) }
-    // its words are gone: without a stretch the whole text would get the link
+    // The linked words were deleted in the meantime. Without a range, the whole text would become a link.
     if (now && now.from >= now.to) return
     ed.batch(label, () => {
       if (now) ed.engine.setStyleRange(now)
       ed.engine.setProps(refs, fields)
     })
   }
-  /** False for a text that is no link: the field stays open with it. */
+  /** Saves the link. Returns false if the input isn't a valid link, so that the field stays open. */
   const commit = (text: string): boolean => {
     if (linked.refs.length === 0) return true
     if (!text.trim()) {

@@ -21,7 +21,7 @@ function kindOf(tree: LayerTree, id: string): string {
   return look ? layerKind(look, lookOf(tree, tree.nodes.get(id)?.parent)) : ''
 }
 
-/** The page's layers and those right inside them, the front ones first. */
+/** Returns the page's top-level layers and their direct children, frontmost first. */
 function mirrorItems(tree: LayerTree): MirrorItem[] {
   const page = tree.nodes.get(tree.page)
   const tops = [...(page?.children ?? [])].reverse().slice(0, MIRROR_MAX)
@@ -42,7 +42,7 @@ function mirrorItems(tree: LayerTree): MirrorItem[] {
   return take(tops, true)
 }
 
-/** What the canvas shows, as screen readers can read and select it. */
+/** An invisible list of the canvas's layers, with which users of screen readers can read and select them. */
 export function Mirror() {
   const on = useUi((ui) => pref(ui, 'screenReader'))
   return on ? <Items /> : null

@@ -9,7 +9,10 @@ interface SmallWindowProps {
   children: ReactNode
 }
 
-/** A few settings over the canvas: in the middle, a third down. It stays there while the window is resized. */
+/**
+ * A floating window for a few settings. It opens in the middle of the app window, a third of the way down, and stays
+ * there when the app window is resized.
+ */
 export function SmallWindow({ title, width, onClose, children }: SmallWindowProps) {
   const [anchor] = useState(() => new DOMRect(window.innerWidth / 2 - width / 2, window.innerHeight / 3))
   return (

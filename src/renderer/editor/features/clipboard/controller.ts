@@ -19,16 +19,19 @@ import { readArtwork, readSystemClipboard, readUnseen } from './system.ts'
 
 interface Copied {
   formats: ClipboardFormats
-  /** Their message, of layers. */
+  /** The copied layers as an encoded message. Missing if paints or effects were copied instead. */
   layers?: Uint8Array
 }
 
-/** The selection as the clipboard carries it; null when there is nothing to copy, or the file's owner forbids it. */
+/**
+ * Encodes the selection for the clipboard. Returns null if there is nothing to copy, or if the file's owner doesn't
+ * allow copying.
+ */
 function copied(ed: EditorController, cut = false): Copied | null {
   if (!exportAllowed(ed)) return null
   const rows = rowsClipboardFormats(ed)
   if (rows) return { formats: rows }
-  // what is chosen beside layers and can't be cut, such as a variable, leaves them where they are
+  // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
   if (cut && (chosenBeside(ed) || meansNothing(ed))) return null
   const layers = ed.engine.encodeSelectionKiwi({ cut })
   if (!layers?.length) return null
@@ -39,25 +42,37 @@ function copied(ed: EditorController, cut = false): Copied | null {
 export const copyFormats = (ed: EditorController, cut = false): ClipboardFormats | null =>
   copied(ed, cut)?.formats ?? null
 
-/** Tells a copy of this page by a few letters: a large one takes a second to come back from the system's clipboard. */
+/**
+ * Clipboard type for a random id, by which the page recognises its own last copy. Reading the copied layers back from
+ * the system's clipboard can take a second.
+ */
 const MARK_TYPE = 'application/x-mirelo-copy'
 
-/** More letters cost the page and the browser half a second each time that they go into the system's clipboard. */
+/**
+ * Larger copies, in characters, are written to the system's clipboard only once. Each time takes the page and the
+ * browser half a second.
+ */
 const MOST_TWICE = 2 ** 20
 
-/** What the system's clipboard gets of a copy: a large one only once, where its HTML holds the same layers. */
+/**
+ * Returns what to write to the system's clipboard. Large copies are written only as HTML, which contains the same
+ * layers as the application's own type.
+ */
 function toldOf(formats: ClipboardFormats): ClipboardFormats {
   const { [CLIPBOARD_TYPE]: own = '', ...others } = formats
   return own.length > MOST_TWICE && others['text/html']?.includes(own) ? others : formats
 }
 
-/** The event belongs to a field, to what stands over the canvas, or to a marked text of the page. */
+/**
+ * Whether a clipboard event isn't meant for layers, but for a text field, for something over the canvas, or for text
+ * that is selected on the page.
+ */
 const isPages = (ed: EditorController, { target }: Event) =>
   isEditable(target) ||
   isOffCanvas(ed, target) ||
   (getSelection()?.isCollapsed === false && !!String(getSelection()))
 
-/** Copies, cuts and pastes layers when the canvas or a panel has the keyboard. */
+/** Copies, cuts and pastes layers while the canvas or a panel has the focus. */
 export function attachClipboard(ed: EditorController): () => void {
   const end = new AbortController()
   const listen = (type: string, run: (event: ClipboardEvent) => void) =>
@@ -82,7 +97,7 @@ export function attachClipboard(ed: EditorController): () => void {
     data.setData(MARK_TYPE, mark)
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
-    // what was copied goes, also while its points are edited
+    // Delete exactly the layers that were copied, even if single points of a path are selected.
     if (cut && !deleteBeside(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
@@ -93,7 +108,8 @@ export function attachClipboard(ed: EditorController): () => void {
     const clipboard = clipboardOf(ed)
     const mode = clipboard.pendingPaste
     clipboard.pendingPaste = null
-    // An event may show nothing of a drawing. A browser would ask the user before it showed more.
+    // Paste events may not contain a copied drawing. The desktop app can read the rest of the clipboard; a browser
+    // would have to ask the user for permission.
     const seesMore = !!window.quorix
     if (data.types.length === 0 && seesMore) {
       event.preventDefault()
@@ -116,15 +132,15 @@ export function attachClipboard(ed: EditorController): () => void {
     const from = aimOf(ed)
     inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
   })
-  // On Linux a press of the wheel pastes the words that were marked last, in any program: only a field wants them. While
-  // another button is held its release comes as a move.
+  // On Linux, pressing the mouse wheel pastes the text that was last selected in any program. Allow this only in text
+  // fields. If another button is still pressed, the wheel's release arrives as a `pointermove`.
   for (const type of ['pointermove', 'pointerup', 'mouseup'] as const)
     document.addEventListener(
       type,
       (event) => event.button === 1 && !isEditable(event.target) && event.preventDefault(),
       { capture: true, signal: end.signal },
     )
-  // the page offers its own commands only where somebody says that there is something to copy
+  // Browsers enable their own "Copy", "Cut" and "Paste" menu entries only if the page cancels these events.
   for (const type of ['beforecopy', 'beforecut', 'beforepaste'])
     listen(type, (event) => event.preventDefault())
   return () => end.abort()
@@ -142,7 +158,10 @@ function lastPayload(ed: EditorController): ClipboardPayload | null {
   return lastCopy && readClipboard((type) => lastCopy[type])
 }
 
-/** Raises the page's own event where the keyboard is. A field that somebody left keeps its caret, and would get it instead. */
+/**
+ * Triggers the browser's own clipboard event on the canvas. A text field that was used before may still contain the
+ * caret and would receive the event instead, so the caret is removed first.
+ */
 function raise(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
   ed.focusCanvas()
   const caret = getSelection()
@@ -150,7 +169,10 @@ function raise(ed: EditorController, type: 'copy' | 'cut' | 'paste'): boolean {
   return document.execCommand(type)
 }
 
-/** Copy and cut for menus: through the page's own event where it raises one. */
+/**
+ * Copies or cuts for a menu entry, by triggering the browser's clipboard event. If the browser doesn't allow that,
+ * writes to the clipboard directly.
+ */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!mayExport(ed)) return
   if (raise(ed, cut ? 'cut' : 'copy')) return
@@ -160,7 +182,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   clipboard.lastCopy = formats
   const blobs = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
   const refs = ed.selection
-  // layers go only once the clipboard has them, and only those that it has
+  // Delete cut layers only after they were written to the clipboard, and only if the selection hasn't changed.
   const remove = () =>
     cut &&
     !ed.engine.destroyed &&
@@ -177,7 +199,7 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
   const clipboard = clipboardOf(ed)
   clipboard.pendingPaste = mode
   const raised = raise(ed, 'paste')
-  // an event that went to the page itself took no notice of it
+  // If something other than the canvas received the event, `mode` is still pending. It must not affect the next paste.
   clipboard.pendingPaste = null
   if (raised) return
   pasteFromSystem(ed, mode)
@@ -188,7 +210,7 @@ function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   const from = aimOf(ed)
   inTurn(ed, async () => {
     const system = await reading
-    // the editor's last copy is older than whatever the clipboard holds
+    // Prefer the system's clipboard: it is newer than what was last copied in this editor.
     const payload = system && readClipboard((type) => system.texts[type])
     if (payload) return pastePayload(ed, payload, mode)
     const foreign = foreignOf((type) => system?.texts[type], system?.files ?? [])

@@ -8,9 +8,9 @@ import { renderExport } from '../../export/render.ts'
 import { copyFormats } from './controller.ts'
 import { maySeeAll, PICTURE_AS_COPIED } from './system.ts'
 
-/** The selection for programs that take no layers: as a picture, as markup, as its words. */
+/** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 
-/** Sharp on a screen of double density. */
+/** Rendered at double size, to be sharp on high-resolution screens. */
 const PNG: Setting = {
   imageType: 'PNG',
   constraint: { type: 'CONTENT_SCALE', value: 2 },
@@ -23,7 +23,7 @@ const SVG: Setting = {
   svgOutlineText: true,
 }
 
-/** Null when there is nothing to draw, or it can't be drawn. */
+/** Exports the selection as an image. Returns null if there is nothing to draw or rendering fails. */
 async function rendered(ed: EditorController, setting: Setting) {
   const file = await renderExport(ed, [...ed.selection], setting)
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
@@ -50,7 +50,8 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
     copied()
   } catch (error) {
     if (!isRefusal(error)) return void failed()
-    // the page may write only while somebody works in it, and a large picture takes its time
+    // Browsers allow writing to the clipboard only shortly after a click or key press, and rendering a large image
+    // takes longer. Offer a button instead.
     const onAction = () =>
       void writePng(bytes).then(copied, () =>
         showToast({ kind: 'error', message: t("Couldn't copy as PNG") }),

@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { readUnits } from '../../../../shared/dev/units.ts'
 import { codeOf } from './copy-code.ts'
 
-test('code of a frame, with all that shows in it, in each language', async () => {
+test('writes the code of a frame and its visible layers in each language', async () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Card */ body { }' }),
@@ -14,9 +14,9 @@ test('code of a frame, with all that shows in it, in each language', async () =>
   )
   const all = await codeOf(engine, ['1:1'], 'css-all')
   expect(all.match(/^\/\*.*/gm)).toEqual(['/* Card * / body { } */', '/* Shown */'])
-  // who asks for a hidden layer gets it
+  // a hidden layer is included if it is copied itself
   expect(await codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
-  // what is copied along counts from the layer that holds it; alone it would say nothing
+  // copied children are positioned relative to the layer that contains them; a single layer needs no position
   expect(all.match(/position: \w+/g)).toEqual(['position: relative', 'position: absolute'])
   expect(await codeOf(engine, ['1:1'], 'css')).not.toContain('position')
   expect(await codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
@@ -27,7 +27,7 @@ test('code of a frame, with all that shows in it, in each language', async () =>
   expect(await codeOf(engine, ['1:1'], 'css', units)).toContain('width: 6.25rem;')
 })
 
-test('code of a document in Display P3 says the colours that its canvas shows', async () => {
+test('writes the colours of a Display P3 document as the canvas shows them', async () => {
   const color = (r: number, g: number, b: number) => ({ r, g, b, a: 1 })
   const fill = (paint: object) => ({ fillPaints: [{ visible: true, opacity: 1, ...paint }] }) as never
   const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
@@ -42,7 +42,7 @@ test('code of a document in Display P3 says the colours that its canvas shows', 
       layer('1:1', '0:1', '!', fill({ type: 'SOLID', color: color(0, 1, 0) })),
       layer('1:2', '0:1', '"', fill({ type: 'SOLID', color: color(0.5, 0.4, 0.3) })),
       layer('1:3', '0:1', '#', gradient(color(0, 1, 0), color(1, 0, 0))),
-      // sRGB has both, but mixes them otherwise
+      // both colours exist in sRGB, but sRGB would mix them differently
       layer('1:4', '0:1', '$', gradient(color(0.9, 0.3, 0.2), color(0.5, 0.9, 0.4))),
       layer('1:5', '0:1', '%', gradient(color(0, 0, 0), color(1, 1, 1))),
     ),
@@ -51,7 +51,7 @@ test('code of a document in Display P3 says the colours that its canvas shows', 
   const code = (ref: string) => codeOf(engine, [ref], 'css')
   expect(await code('1:1')).toContain('background: color(display-p3 0 1 0);')
   expect(await code('1:2')).toContain('background: #846549;')
-  // half way the canvas shows half of each
+  // the gradient is mixed in Display P3, as on the canvas
   expect(await code('1:3')).toContain(
     'linear-gradient(90deg in display-p3, color(display-p3 0 1 0) 0%, color(display-p3 1 0 0) 100%)',
   )

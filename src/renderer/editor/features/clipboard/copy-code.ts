@@ -20,10 +20,13 @@ const LANGUAGES: Readonly<Record<CodeFormat, CodeLanguage>> = {
   android: 'compose',
 }
 
-/** Whoever reads this knows that something happens, in ms. */
+/** After this time, in ms, a message shows that copying is still in progress. */
 const SILENT_MS = 400
 
-/** The layers' code, one after the other; with `css-all` that of all that shows in them too, each under its name. */
+/**
+ * Returns the code of layers, one after the other. The format `css-all` also includes the visible layers inside them,
+ * each below a comment with its name.
+ */
 export async function codeOf(
   engine: ViewerEngine,
   layers: readonly string[],
@@ -35,7 +38,7 @@ export async function codeOf(
   const all = format === 'css-all'
   const pause = sliced()
   const found: string[] = []
-  // the next one last
+  // A stack of layers, with the next one at the end.
   const left = [...layers].reverse()
   for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
     await pause()
@@ -43,26 +46,28 @@ export async function codeOf(
     const input = doc.inspect(layer)
     const own = input && sectionsText(codeSections(input, LANGUAGES[format], units))
     const text = all && input && own ? `${among(doc, input, own, units)}${own}` : own
-    // a name may hold what ends a comment
+    // A layer's name may contain the characters that end a CSS comment.
     if (input && text)
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
     if (!all) continue
-    // a drawing is one shape, whatever it was made of
+    // A vector graphic is written as one shape, without the layers it consists of.
     const inner = input && isVectorClass(input.node) ? [] : (doc.assetNode(layer)?.children ?? [])
     for (const id of inner.toReversed()) if (doc.assetNode(id)?.visible) left.push(id)
   }
   return found.join('\n\n')
 }
 
-/** What a layer's code says besides where the layers around it and in it are copied along. */
+/** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
 function among(doc: ViewerDoc, { node }: InspectInput, own: string, units: UnitSettings): string {
   const lines: string[] = []
-  // what is placed freely in it counts from it, as does an element of its own that draws its border; and browsers
-  // show what is placed freely over all that isn't, even what lies in front
+  // `position: relative` is needed in two cases. Absolutely positioned children, and a pseudo-element that draws the
+  // border, are positioned relative to this layer. And browsers draw absolutely positioned elements over all others,
+  // even over those that should be in front.
   const id = String(node.guid)
   const isHeld = doc.holdsPlaced(id) || own.includes('\n  position: absolute;') || doc.liesOnPlaced(id)
   if (isHeld && !/^position: absolute;/m.test(own)) lines.push('position: relative;')
-  // the canvas ends words at whole pixels: without that each word of a row would push the next one a little
+  // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
+  // the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
     lines.push(cssInUnit(`min-width: ${px(node.size.x)};`, units))
   return lines.map((line) => `${line}\n`).join('')

@@ -33,20 +33,20 @@ import { refusesLength } from '../../input/long-text.ts'
 import { inChat } from '../../input/targets.ts'
 import { fillPicture } from '../../social/templates/fill.ts'
 
-/** What other programs left on the clipboard. */
+/** Clipboard content that comes from other programs. */
 export interface Foreign {
   svg: string | null
-  /** What the drawing lost on its way here */
+  /** The parts of the drawing that couldn't be converted. */
   skipped?: Skipped
-  /** The markup of a spreadsheet's cells */
+  /** HTML with the cells of a spreadsheet. */
   table: string | null
   files: readonly File[]
-  /** What its only picture is to measure, where that isn't one unit for each pixel */
+  /** The size of the new layer if a single image is pasted. Without it, each pixel becomes one unit of the page. */
   layerSize?: Point | null
   text: string | null
 }
 
-/** `flavour` answers the clipboard's text of one type. */
+/** Collects what can be pasted from the clipboard. `flavour` returns the clipboard's text of a MIME type. */
 export function foreignOf(flavour: (type: string) => string | undefined, files: readonly File[]): Foreign {
   const svg = svgInTransfer(flavour)
   const html = svg ? undefined : flavour('text/html')
@@ -64,13 +64,16 @@ export const isEmpty = ({ svg, table, files, text }: Foreign): boolean =>
 const svgInTransfer = (flavour: (type: string) => string | undefined): string | null =>
   [flavour(SVG_TYPE), flavour('text/plain')].find((text) => text && isSvgText(text)) ?? null
 
-/** Text without the traces of the program it comes from; null when nothing readable is left. */
+/** Removes control characters and trailing line breaks from a text. Returns null if nothing readable is left. */
 function pastableText(text: string | null | undefined): string | null {
   const clean = text && plainText(text).replace(/\n+$/, '')
   return clean?.trim() ? clean : null
 }
 
-/** Where somebody was when they pasted: reading takes time, and meanwhile they click on. */
+/**
+ * The page, selection and middle of the view at the time of pasting. The user may click elsewhere while the clipboard
+ * is being read.
+ */
 interface Aim {
   page: string
   selection: readonly string[]
@@ -83,7 +86,7 @@ export const aimOf = (ed: EditorController): Aim => ({
   middle: ed.engine.viewCenter(),
 })
 
-/** Lands the first that works: a drawing, a table, files, else text. */
+/** Pastes the first of these that works: spreadsheet cells, a drawing, files or text. */
 export async function pasteForeign(
   ed: EditorController,
   foreign: Foreign,
@@ -101,10 +104,13 @@ export async function pasteForeign(
   else tellNothing()
 }
 
-/** Such as a PDF file: it can't be told from a clipboard that didn't work. */
+/**
+ * Explains that nothing was pasted, for example because a PDF file was copied. Otherwise users would think that pasting
+ * is broken.
+ */
 export const tellNothing = () => showToast({ message: t('Nothing on the clipboard can be pasted here') })
 
-/** Where a layer of some size has its corner when it lies in the middle of the view. */
+/** Returns the top left corner with which a layer of this size is in the middle of the view. */
 function centred(ed: EditorController, size = { x: 0, y: 0 }) {
   const centre = ed.engine.viewCenter()
   return { x: centre.x - size.x / 2, y: centre.y - size.y / 2 }
@@ -128,7 +134,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
   const table = spreadsheetCells(html)
   if (!table) return false
   const { rows, cut } = table
-  // its size isn't known before it is laid out: it starts in the middle
+  // The table's size is only known after layout, so its top left corner goes to the middle of the view.
   if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centred(ed))), mode) > 0 && cut) {
     const size = { rows: rows.length, columns: rows[0].length }
     showToast({ message: t('The table is too large. Its first {rows} × {columns} cells were pasted.', size) })
@@ -140,7 +146,7 @@ function pasteText(ed: EditorController, text: string, mode: PasteMode | null): 
   if (refusesLength(text)) return
   const size = textToMessage(text).nodeChanges?.[0]?.size
   const message = textToMessage(text, centred(ed, size))
-  // the engine gives it the colour of a new text
+  // Without a fill, the text gets the engine's default colour for new texts.
   for (const change of message.nodeChanges ?? []) delete change.fillPaints
   pasteInto(ed, message, mode)
 }
@@ -165,11 +171,11 @@ async function pasteFiles(
   const isPicture = images.length === 1 && drawings.length === 0
   if (mode) pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else landFiles(ed, drawings, images, from)
-  // an agent may be asked about them just now
+  // Keep the focus in the agents' chat, because the user may be writing about these files.
   if (!inChat(document.activeElement)) ed.focusCanvas()
 }
 
-/** Where they were meant to go, whatever was clicked or looked at since. */
+/** Adds files where the user pasted them, even if the page, the selection or the view has changed since. */
 function landFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
@@ -194,7 +200,7 @@ function landFiles(
     const at = { x: middle.x - x / 2, y: middle.y - y / 2 }
     count = placeFiles(ed, drawings, images, { page, into: page, at, from: at })
   }
-  // the next key is meant for what somebody chose meanwhile
+  // Restore the selection that the user has made since pasting, because the next key is meant for it.
   if (now.join() !== selection.join()) ed.engine.setSelection(now)
   return count
 }

@@ -6,7 +6,10 @@ import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
 import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'
 import { type CodeFormat, copyAsCode } from './copy-code.ts'
 
-/** Keys go to the page, which raises the event; menus ask for it. */
+/**
+ * Creates the command "Copy" or "Cut". Its shortcut is left to the browser (`native`), which triggers a clipboard
+ * event. Menus call `run`.
+ */
 const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
   id,
   label,

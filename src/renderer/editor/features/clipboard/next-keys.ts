@@ -4,17 +4,29 @@ import type { EditorController } from '../../controller/controller.ts'
 import { doAgain, eventOf } from '../../input/early.ts'
 import { isEditable, isOffCanvas } from '../../input/targets.ts'
 
-/** Whoever waited that long saw that nothing came yet, and means what is selected. */
+/**
+ * Keys that are pressed within this time after pasting are meant for the pasted layers. Later, users have noticed that
+ * nothing was pasted yet, and mean the layers that are still selected.
+ */
 const AT_ONCE_MS = 1000
-/** A network drive may take minutes, or never answer: then the keyboard is free again. */
+/**
+ * After this time, held keys are discarded and the keyboard works normally again. Reading from a network drive can take
+ * minutes or never end.
+ */
 const MOST_WAIT_MS = 10_000
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
-/** Keys without a command: they move layers, go into them, or set their opacity. */
+/**
+ * Keys that affect the selected layers without being a command's shortcut: they move layers, enter them or set their
+ * opacity.
+ */
 const LAYER_KEYS = /^(?:Arrow\w+|Enter|Tab|Digit\d|Numpad\d)$/
 
-/** Undo waits for what is on its way by itself. */
+/**
+ * Whether a key would change the selected layers. Undo and redo don't count, because they wait for a running paste by
+ * themselves.
+ */
 const isForLayers = (event: KeyboardEvent): boolean => {
   const { id, native } = commandForKey(event) ?? {}
   if (!id) return LAYER_KEYS.test(event.code)
@@ -24,21 +36,21 @@ const isForLayers = (event: KeyboardEvent): boolean => {
 let listening = new AbortController()
 
 /**
- * What is pasted takes a moment to be read, a longer one on a busy computer. Keys that follow at once are meant for it:
- * a Delete would take the layers that were selected before. They come after it, unless somebody clicks meanwhile.
+ * Holds back keys that the user presses right after pasting, until the pasted layers are there. Otherwise "Delete", for
+ * example, would remove the layers that were selected before. A click in the meantime discards the held keys.
  */
 export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): void {
   const { engine } = ed
   const before = engine.undoAt()
   const until = performance.now() + AT_ONCE_MS
   let kept: KeyboardEvent[] = []
-  // those after the next paste are meant for that one
+  // From now on, keys are held for this paste, not for the previous one.
   listening.abort()
   const listens = new AbortController()
   listening = listens
   const isMeant = (event: KeyboardEvent): boolean => {
     if (!event.isTrusted || isEditable(event.target) || isOffCanvas(ed, event.target)) return false
-    // a key that was held since before the paste is let go at once
+    // If a key was already down before the paste, its release is handled immediately.
     if (event.type === 'keyup')
       return kept.some(({ type, code }) => type === 'keydown' && code === event.code)
     if (kept.length > 0) return !commandForKey(event)?.native && !MODIFIERS.includes(event.key)
@@ -58,7 +70,7 @@ export function keepNextKeys(ed: EditorController, paste: Promise<unknown>): voi
   window.addEventListener('pointerdown', forget, { capture: true })
   const late = setTimeout(forget, MOST_WAIT_MS)
   const play = async () => {
-    // where nothing came, the layers that were selected before aren't meant either
+    // If nothing was pasted, discard the keys: they weren't meant for the layers that are still selected.
     if (engine.destroyed || engine.undoAt() === before) forget()
     for (let next = kept.shift(); next && !engine.destroyed; next = kept.shift()) await doAgain(ed, next)
     listens.abort()

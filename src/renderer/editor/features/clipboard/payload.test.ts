@@ -12,7 +12,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { pastePayload } from './payload.ts'
 
-test('a copy of another version brings its layers, with what they are made of', async () => {
+test('pastes an instance with its layers that was copied in another version of the application', async () => {
   const source = testEngine(
     documentOf(
       layer('1:1', '0:2', '!', { type: 'SYMBOL', name: 'Button' }),

@@ -15,22 +15,26 @@ import { pasteRows } from '../design-panel/rows.ts'
 import { rowsOfMessage } from '../design-panel/rows-message.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
-/** Copied rows are a few paints or effects: a larger copy isn't read for them. */
+/** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
 const MOST_ROW_BYTES = 2 ** 20
 
-/** The message of a copy, of this application or of one that speaks its format. */
+/**
+ * Returns copied layers as an encoded message in the current format. Copies from other versions and programs are
+ * converted.
+ */
 export async function bytesOf(
   payload: ClipboardPayload,
   onVuzir: (report: VuzirPasteReport) => void,
 ): Promise<Uint8Array | null> {
   if (payload.kind === 'layers') return payload.message
   if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
-  // copies are written without compression; only other programs' need the decoders
+  // Load the decompressors only if needed: this application doesn't compress what it copies.
   const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).boundedCodecs()
   return archiveMessage(payload.archive, {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),
-    // a copy of another version of this application names its parents without bringing them along
+    // Copies from other versions of this application refer to parent layers that they don't contain.
+    // `decodeOlderMessage` accepts that.
     convert: (schema, message) => {
       if (payload.meta?.app === OWN_APP) return decodeOlderMessage(schema, message).message
       const theirs = decodeAnySchema(schema, message, { clipboard: true }).message
@@ -50,7 +54,7 @@ export async function pastePayload(
   const bytes = await bytesOf(payload, (given) => {
     from.report = given
   }).catch(() => null)
-  // copied properties are never pasted as layers
+  // Copied properties have a paste command of their own. They must not be pasted as layers.
   if (!bytes || holdsProperties(bytes) || !(await ed.whenFieldLeft())) return false
   const { report } = from
   const rows = bytes.length < MOST_ROW_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
@@ -59,7 +63,7 @@ export async function pastePayload(
     return true
   }
   if (pasteEncoded(ed, bytes, mode) === 0) return false
-  // the next paste doesn't wait for pictures
+  // Missing images are loaded afterwards, so that the next paste doesn't have to wait.
   if (report) void afterVuzirPaste(ed, report).catch(reportError)
   return true
 }

@@ -3,31 +3,34 @@ import type { Point } from '../../../../shared/geometry/matrix.ts'
 import type { Skipped } from '../../../../shared/svg/importer.ts'
 import { SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 
-/** The system's clipboard outside of a paste event, or what such an event doesn't show of it. */
+/** Reads the system's clipboard, including formats that paste events don't contain. */
 
 export interface CopiedPicture {
   files: File[]
-  /** Of the layers that it shows, where it tells that */
+  /** The size of the copied layers in the document, if the image file specifies it. */
   layerSize: Point | null
 }
 
 export interface SystemClipboard extends Partial<CopiedPicture> {
-  /** By their types */
+  /** The clipboard's texts by MIME type. */
   texts: Record<string, string>
 }
 
 export interface Artwork {
   svg: string
-  /** What was left out before it came here */
+  /** Parts of the drawing that were left out when it was converted. */
   skipped?: Skipped
 }
 
-/** Cleaned markup would lose what holds the layers; nothing of it ever becomes part of the page. */
+/**
+ * Reads HTML without sanitising it, which would remove the copied layers that it contains. The HTML is never inserted
+ * into the page.
+ */
 const WHOLE = { unsanitized: ['text/html'] }
 
 /**
- * Whether the page may see all of the clipboard, and give it forms of its own. A browser would ask for that first, and
- * remember a No.
+ * Whether the page may read and write all clipboard formats without asking. Otherwise the browser would show a
+ * permission prompt, and remember if the user refuses.
  */
 export const maySeeAll = (): Promise<boolean> =>
   navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
@@ -35,7 +38,7 @@ export const maySeeAll = (): Promise<boolean> =>
     () => false,
   )
 
-/** None when it is refused or the page is out of focus. */
+/** Returns what is on the clipboard, or an empty list if access is refused or the page isn't focused. */
 async function items(): Promise<ClipboardItem[]> {
   try {
     const read = navigator.clipboard.read as (options?: typeof WHOLE) => Promise<ClipboardItem[]>
@@ -45,7 +48,7 @@ async function items(): Promise<ClipboardItem[]> {
   }
 }
 
-/** The first of some types that can be read. */
+/** Returns the clipboard's data in the first of these MIME types that can be read. */
 async function flavour(from: readonly ClipboardItem[], ...types: string[]): Promise<Blob | null> {
   for (const type of types) {
     const item = from.find((each) => each.types.includes(type))
@@ -55,7 +58,7 @@ async function flavour(from: readonly ClipboardItem[], ...types: string[]): Prom
   return null
 }
 
-/** Null when it is empty or can't be read. */
+/** Returns the clipboard's texts and image, or null if it is empty or can't be read. */
 export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   const all = await items()
   if (!all.some(({ types }) => types.length > 0)) return null
@@ -65,7 +68,10 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   return { texts, ...(await pictureIn(all, PICTURE_AS_COPIED, 'image/png')) }
 }
 
-/** The system's own form of a picture is encoded anew and forgets its density; this one stays as it is. */
+/**
+ * An additional clipboard format for PNG images that preserves the file. The browser encodes images of the type
+ * `image/png` again, which loses their resolution.
+ */
 export const PICTURE_AS_COPIED = 'web image/png'
 
 async function pictureIn(from: readonly ClipboardItem[], ...types: string[]): Promise<CopiedPicture | null> {
@@ -75,7 +81,10 @@ async function pictureIn(from: readonly ClipboardItem[], ...types: string[]): Pr
   return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: pngLayerSize(head) }
 }
 
-/** Paste events show only words and pictures, and those without their density. */
+/**
+ * Returns a copied drawing or image that paste events don't contain. Those only include text, and images without their
+ * resolution.
+ */
 export async function readUnseen(): Promise<Artwork | CopiedPicture | null> {
   if (!window.quorix && !(await maySeeAll())) return null
   const all = await items()
@@ -83,7 +92,7 @@ export async function readUnseen(): Promise<Artwork | CopiedPicture | null> {
   return svg ? { svg } : ((await pictureIn(all, PICTURE_AS_COPIED)) ?? readArtwork())
 }
 
-/** In the forms that only the main process can read. */
+/** Returns a copied vector drawing in formats that only the desktop app's main process can read. */
 export async function readArtwork(): Promise<Artwork | null> {
   const bridge = window.quorix?.role === 'editor' ? window.quorix.clipboard : null
   return bridge?.readVector().catch(() => null) ?? null

@@ -43,7 +43,7 @@ interface AttachmentViewerProps {
   onClose: () => void
 }
 
-/** Shows a comment's files over the whole window. */
+/** Shows a comment's attached images and videos one at a time, over the whole window. */
 export function AttachmentViewer({ images, list, at: first, onClose }: AttachmentViewerProps) {
   const t = useT()
   const [at, setAt] = useState(first)

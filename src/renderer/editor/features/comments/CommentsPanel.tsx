@@ -168,7 +168,10 @@ function Panel() {
   )
 }
 
-/** Arrows go through the threads. What else is for layers isn't meant by whoever is here. */
+/**
+ * Moves the focus between threads with the arrow keys. Keys that would change layers on the canvas are ignored while
+ * the list has the focus.
+ */
 function keepInList(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event
   if (!(target instanceof HTMLElement)) return
@@ -184,7 +187,7 @@ function keepInList(event: KeyboardEvent<HTMLElement>) {
 
 interface RowProps {
   thread: CommentThread
-  /** The name of its page. */
+  /** The name of the page that the thread is on. */
   place: string
   isOpen: boolean
   people: ReturnType<typeof useCommentsView>['people']

@@ -47,19 +47,24 @@ import {
 interface ComposerProps {
   label: string
   people: readonly Mentionable[]
-  /** What it begins with. */
+  /** The initial text and attachments. */
   written?: Written | undefined
-  /** Files can be added. */
+  /** Whether files can be attached. */
   takesFiles?: boolean
-  /** An existing comment is changed: the text stays after it was sent. */
+  /** Whether an existing comment is edited. Its text then stays in the field after submitting. */
   edits?: boolean
   autoFocus?: boolean
-  /** Where it stands: whoever puts it elsewhere writes on there. */
+  /**
+   * The position of the comment on the canvas. When it changes, the field gets the focus again, so that the user can
+   * continue writing.
+   */
   place?: object | undefined
-  /** Stands before the field. */
+  /** Shown before the field, for example the user's avatar. */
   lead?: ReactNode
   onChange?: (written: Written) => void
-  /** Resolves once it is known whether it was saved. If not, the field is made anew with it. */
+  /**
+   * Resolves when saving has succeeded or failed. After a failure, the caller creates the field again with the text.
+   */
   onSubmit: (written: Written) => Promise<unknown>
   onCancel: () => void
 }
@@ -74,7 +79,7 @@ const BY_WORD: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right'>
   ArrowRight: 'right',
 }
 
-/** Where comments are written: formatted text, people called by "@", and files. */
+/** The field in which comments are written, with formatting, mentions and attachments. */
 export function Composer({
   label,
   people,
@@ -94,11 +99,11 @@ export function Composer({
   const picked = useRef<HTMLInputElement>(null)
   const smile = useRef<HTMLSpanElement>(null)
   const lastRange = useRef<Range | null>(null)
-  /** What is selected in the field is dragged. */
+  /** Whether text selected in this field is being dragged. */
   const isDragging = useRef(false)
   const [text, setText] = useState(written?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
-  /** How many were sent. */
+  /** How many comments were submitted. Each gets a new field. */
   const [round, setRound] = useState(0)
   const [isBusy, setBusy] = useState(false)
   const [isAdding, setAdding] = useState(false)
@@ -119,10 +124,10 @@ export function Composer({
     const element = field.current
     if (!element) return
     if (written) fillField(element, withNames(segmentsOf(written), people, written.mentions))
-    // a field that comes back by itself interrupts nobody who types elsewhere
+    // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
     if (!autoFocus || (!edits && written && isTyping(document.activeElement))) return
     goToEnd(element)
-    // what it begins with is read once
+    // `written` is only the initial content, so the effect runs once.
   }, [])
 
   const now = (attachments: readonly CommentAttachment[] = files): Written => ({
@@ -135,7 +140,7 @@ export function Composer({
     setText(segmentsText(readSegments(element)))
     onChange?.(now())
   }
-  /** False when the caret is elsewhere. */
+  /** Remembers the position of the caret. Returns false if it isn't in this field. */
   const noteCaret = () => {
     const selection = getSelection()
     if (!selection?.anchorNode || !field.current?.contains(selection.anchorNode)) return false
@@ -178,7 +183,7 @@ export function Composer({
     if (placed.current !== place) back()
     placed.current = place
   }, [place])
-  // Enter sends again once the list of emoji is away
+  // When the emoji list closes, return the focus to the field, so that Enter sends the comment again.
   useEffect(() => (emoji ? back : undefined), [emoji])
   const insert = (piece: string) => {
     back()
@@ -225,13 +230,14 @@ export function Composer({
   }
   const submit = async () => {
     if (!field.current || isHeld) return
-    // answers wait for each other, and nobody who writes on for them
+    // Replies are sent one after another, and the user can write the next one in the meantime. Only an edited comment
+    // blocks its field until it is saved.
     setBusy(edits)
     const sent = now()
-    // at once: whoever writes on begins the next one
+    // Empty the field immediately, so that the user can write the next comment.
     if (!edits) {
       const isWriting = field.current === document.activeElement
-      // in a new field: the old one's words would come back by undo
+      // This needs a new field, because undo would bring the sent text back into the old one.
       flushSync(() => {
         setRound(round + 1)
         setFiles([])
@@ -247,7 +253,7 @@ export function Composer({
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     const { key } = event
-    // the page tells of a moved caret only later: whoever types fast means the newest letters
+    // Browsers report a moved caret with a delay, so `found` may be outdated if the user types fast.
     const named = peopleFor(queryAtCaret())
     const pick = event.shiftKey ? null : pickKey(key, named.length, at)
     if (pick !== null) {
@@ -289,7 +295,7 @@ export function Composer({
     event.stopPropagation()
     const given = Array.from(event.clipboardData.files)
     const words = event.clipboardData.getData('text/plain')
-    // some programs put a picture of the words beside them
+    // Some programs copy an image of the text along with it. If files can't be attached, paste the text.
     if (given.length > 0 && (images || !words)) return void add(given)
     pasteText(field.current!, words)
     refresh()
@@ -317,7 +323,7 @@ export function Composer({
             refresh()
           }}
           onCompositionStart={({ currentTarget }) => makeRoom(currentTarget)}
-          // the page tells of a moved caret only later
+          // Browsers report a moved caret with a delay, so remember its position before the field loses the focus.
           onBlur={noteCaret}
           onKeyDown={onKeyDown}
           onKeyUp={(event) => event.stopPropagation()}
@@ -335,7 +341,7 @@ export function Composer({
             const text = event.dataTransfer.getData('text/plain')
             const isCopied = IS_MAC ? event.altKey : event.ctrlKey
             if (text) dropText(event.currentTarget, event, isDragging.current ? { isCopied } : { text })
-            // whatever has gone from its place doesn't tell that its drag ended
+            // If the dragged text was removed from its old position, the browser doesn't report the end of the drag.
             isDragging.current = false
             refresh()
           }}
@@ -392,7 +398,7 @@ export function Composer({
             ))}
           </ul>
         )}
-        {/* a press here leaves the caret where it is */}
+        {/* Pressing a button doesn't move the focus, so the caret stays where it is. */}
         <div className="comment-tools" onMouseDown={(event) => event.preventDefault()}>
           <span ref={smile}>
             <IconButton icon="24.smile" label={t('Add emoji')} onClick={() => setEmoji(!emoji)} />

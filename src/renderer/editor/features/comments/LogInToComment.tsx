@@ -2,14 +2,14 @@ import { useAccount } from '../../../account/use-account.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { useCommentsView } from './hooks.ts'
 
-/** Whether comments of this file need an account that nobody is logged in to. */
+/** Whether the user must log in before commenting in this file. */
 export function useNeedsLogIn(): boolean {
   const { state, available } = useAccount()
   const { data } = useCommentsView()
   return available && data?.shared === true && state !== null && !state.user
 }
 
-/** Stands where somebody begins to write: what they have written is there when they come back. */
+/** A notice at the top of the comment field. The text that the user has written is kept while they log in. */
 export function LogInToComment() {
   const t = useT()
   const { run } = useAccount()

@@ -16,7 +16,7 @@ function InlineView({ s }: { s: InlineSegment }) {
   if (s.styles?.includes('s')) shown = <s>{shown}</s>
   if (s.styles?.includes('i')) shown = <i>{shown}</i>
   if (s.styles?.includes('b')) shown = <b>{shown}</b>
-  // others may have written it: what the store refuses isn't followed here either
+  // The link may come from another user, so check its URL by the same rules as the store.
   if (!isCommentLink(s.link)) return shown
   return (
     <a href={s.link} target="_blank" rel="noreferrer noopener">

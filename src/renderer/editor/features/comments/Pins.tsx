@@ -23,10 +23,10 @@ import { Card, nameOf, ThreadCard } from './ThreadCard.tsx'
 import { PinMenu } from './thread-menu.tsx'
 import './comments.css'
 
-/** px that a hand may slip between press and release. */
+/** How far the pointer may move between press and release to count as a click, in px. */
 const SLIP = 4
 
-/** Pins over the canvas, the open thread and the comment that is being written. */
+/** The comment pins over the canvas, the open thread and the comment that is being written. */
 export function CommentPins() {
   const ed = useEditor()
   const isHidden = useUi((ui) => ui.commentsHidden === true)
@@ -39,7 +39,7 @@ function Pins() {
   const layer = useRef<HTMLDivElement>(null)
   const { data, open, draft, showResolved } = useCommentsView()
   const zoom = useTopic(store, 'camera', ({ camera }) => camera.zoom)
-  // beside a post that is shown alone the others aren't drawn
+  // While a single social media post is shown, hide the pins of the others.
   const alone = useFocusedPost()
   const threads = useMemo(
     () =>
@@ -51,7 +51,7 @@ function Pins() {
   )
   const pins = usePins(threads)
   const clusters = useMemo(() => pinTabOrder(clusterPins(pins, zoom, open)), [pins, zoom, open])
-  // the view moves many times a second: the pins go along in one piece
+  // Panning only moves the element that contains all pins, because rendering them for each frame would be slow.
   useLayoutEffect(() => {
     const follow = () => {
       const { x, y } = store.camera
@@ -135,7 +135,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
   const pressed = useRef<{ x: number; y: number } | null>(null)
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const [first] = thread.comments
-  // shown where it was dropped until the store has it there
+  // After a drag, the pin stays at its new position until the store returns the updated thread.
   useEffect(() => setMoved(null), [thread])
   if (!first) return null
   const distance = (event: PressEvent) => {
@@ -150,7 +150,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
     const { camera } = ed.store
     void comments
       .move(thread.id, cluster.x + by.x + camera.x, cluster.y + by.y + camera.y)
-      // back where it was, if it may not stay
+      // If the comment can't be moved, its pin returns to the old position.
       .then(() => setMoved(null))
   }
   const pin = (
@@ -180,7 +180,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
       }}
       onContextMenu={(event) => {
         event.preventDefault()
-        // one that isn't sent yet can only be read
+        // A comment that isn't sent yet has no menu.
         if (!isPending(thread)) setMenu({ x: event.clientX, y: event.clientY })
       }}
       onWheel={(event) => toCanvas(ed, event)}
@@ -213,7 +213,7 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
   )
 }
 
-/** Where a point of the page is in the window. */
+/** Returns the position in the window of a point on the page, and follows panning and zooming. */
 function useWindowPlace(x: number, y: number) {
   const ed = useEditor()
   const camera = useCamera(ed.store)

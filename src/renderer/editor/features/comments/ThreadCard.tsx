@@ -43,7 +43,7 @@ interface CardProps {
   children: ReactNode
 }
 
-/** Floats beside its pin, inside the window. */
+/** A floating card next to a comment's pin. It is moved if necessary to fit into the window. */
 export function Card({ left, top, width, label, onClose, children }: CardProps) {
   const card = useRef<HTMLDivElement>(null)
   const [height, setHeight] = useState(0)
@@ -65,7 +65,7 @@ export function Card({ left, top, width, label, onClose, children }: CardProps) 
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        // what is opened from here has its own
+        // Menus and dialogs opened from this card handle Escape themselves.
         const isOwn = event.currentTarget.contains(event.target as Element)
         if (event.key === 'Escape' && isOwn && !event.defaultPrevented) onClose()
       }}
@@ -75,7 +75,7 @@ export function Card({ left, top, width, label, onClose, children }: CardProps) 
   )
 }
 
-/** A check mark in a circle, filled once the thread is resolved. */
+/** A check mark in a circle, which is filled if the thread is resolved. */
 const ResolveGlyph = ({ done }: { done: boolean }) => (
   <svg width="24" height="24" viewBox="0 0 24 24" fill="none" aria-hidden>
     <circle cx="12" cy="12" r="7.5" fill={done ? 'currentColor' : 'none'} stroke="currentColor" />
@@ -139,7 +139,8 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const menu = useThreadMenu(thread, () => setDeletes(thread.id))
   const list = useRef<HTMLDivElement>(null)
   const foot = useRef<HTMLElement>(null)
-  // keys that reach no field are the canvas's, and may delete layers there
+  // Moves the focus to the reply field. If no field had the focus, keys would go to the canvas, where "Delete" removes
+  // layers.
   const answer = () => {
     const field = foot.current?.querySelector<HTMLElement>('[role=textbox]')
     if (field) goToEnd(field)
@@ -148,7 +149,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = list.current.scrollHeight
   }, [count])
-  // what was there is read as the card opens; what arrives later, when somebody sees it
+  // Opening the card marks the existing comments as read. Later ones are marked once the window has the focus.
   const wasRead = useRef(false)
   useEffect(() => {
     if (!thread.unread) wasRead.current = true
@@ -160,7 +161,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   }, [thread.unread, thread.id, comments])
   const close = () => {
     comments.openThread(null)
-    // also when it was opened from the panel: the next key is the canvas's, such as one that takes another tool
+    // Also do this if the thread was opened from the panel, so that the next shortcut applies to the canvas.
     ed.focusCanvas()
   }
   return (
@@ -218,7 +219,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
         onClose={() => setDeletes(null)}
         onDelete={async () => {
           if (deletes) await comments.remove(deletes)
-          // its menu had the keys, and went with it
+          // The focus was in the deleted comment's menu, so move it to the reply field.
           if (foot.current?.parentElement === document.activeElement) answer()
         }}
       />
@@ -230,7 +231,7 @@ interface CommentItemProps {
   comment: Comment
   data: CommentsState
   onDelete: () => void
-  /** The field in which it was changed is about to go. */
+  /** Called when editing ends, if the field that is about to be removed has the focus. */
   onEdited: () => void
 }
 

@@ -1,19 +1,24 @@
 import type { CommentAnchor } from '../../../../shared/comments/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 
-/** What anchors ask of the document. */
+/** The information about layers that is needed to place comments. */
 export interface Layers {
-  /** Null for a page, and for what isn't there. */
+  /** Returns null for pages and unknown ids. */
   parentOf(id: string): string | null
-  /** Null for a layer without a place. On its page: `x` and `y` of its upper left corner. */
+  /**
+   * Returns a layer's type, its page, and the position of its top left corner there. Null if the layer has no position.
+   */
   placeOf(id: string): { type: string; page: string; x: number; y: number } | null
 }
 
-/** Layers right on the page or in a section that take their pins along. */
+/**
+ * Types of layers that comments can be attached to. The layer must be directly on the page or in a section; the
+ * comment's pin then moves with it.
+ */
 const ATTACHABLE: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
 const DEPTH_MAX = 256
 
-/** Where a comment at a point of the page belongs. `hit` is the topmost layer there. */
+/** Returns the anchor of a comment at a point of the page. `hit` is the topmost layer at this point. */
 export function anchorAt(
   layers: Layers,
   page: string,
@@ -31,7 +36,10 @@ export function anchorAt(
   return { pageId: page, x, y, nodeId, offset, ...time }
 }
 
-/** The innermost that takes pins along: a screen in a section goes before that. */
+/**
+ * Returns the layer to which a comment on the layer `from` is attached. A frame inside a section is preferred to the
+ * section.
+ */
 function holderOf(layers: Layers, page: string, from: string): string | null {
   let found: string | null = null
   let id = from
@@ -46,7 +54,10 @@ function holderOf(layers: Layers, page: string, from: string): string | null {
   return null
 }
 
-/** Where the pin stands now: it follows its layer, and stays at its old place once that is gone. */
+/**
+ * Returns the pin's current position. It moves with its layer. If the layer was deleted, the pin stays at its original
+ * position.
+ */
 export function pointOf(anchor: CommentAnchor, layers: Pick<Layers, 'placeOf'>): Point & { page: string } {
   const { pageId, x, y, nodeId, offset } = anchor
   const place = nodeId && offset ? layers.placeOf(nodeId) : null

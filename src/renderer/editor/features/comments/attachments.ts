@@ -14,14 +14,14 @@ interface Size {
   height: number
 }
 
-/** Where attachments go, and what the browser tells of them. */
+/** What attachments need from the browser and from the file's storage. Tests replace it. */
 export interface AttachmentHost {
-  /** Keeps bytes with the file, and answers their digest. */
+  /** Stores data with the file and returns its hash. */
   put(bytes: Uint8Array, mime: string): Promise<string>
   imageSize(file: File): Promise<Size>
-  /** A still picture of a video, as PNG. */
+  /** Returns a still image of a video, as PNG. */
   videoPicture(file: File): Promise<Size & { png: Uint8Array }>
-  /** Shows an error. */
+  /** Shows an error message. */
   say(message: string): void
 }
 
@@ -43,7 +43,10 @@ function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names:
   return t("Couldn't upload {names}", files)
 }
 
-/** Adds picked or pasted files to a composer that has some already. Each that can't be added is named. */
+/**
+ * Uploads files for a comment that may already have some (`attached`). Shows a message with the names of those that
+ * can't be added.
+ */
 export async function addAttachments(
   host: AttachmentHost,
   attached: readonly CommentAttachment[],
@@ -80,7 +83,10 @@ async function upload(host: AttachmentHost, file: File): Promise<CommentAttachme
 export const THUMB_FALLBACK: Size = { width: 640, height: 360 }
 const AROUND = 160
 
-/** The size in which the viewer shows a picture: whole, in a square with room around it. */
+/**
+ * Returns the size at which the viewer shows an image or video. Large ones are scaled down to fit into the window with
+ * a margin.
+ */
 export function fittedSize(media: Partial<Size>, window: Size): Size {
   const width = media.width || THUMB_FALLBACK.width
   const height = media.height || THUMB_FALLBACK.height

@@ -50,7 +50,7 @@ const stateOf = (threads: CommentThread[]): CommentsState => ({
   error: null,
 })
 
-test('the panel lists what its filters leave, in its order', () => {
+test("lists threads by the panel's filters and sort order", () => {
   const elsewhere = { pageId: '0:9', x: 0, y: 0, nodeId: null, offset: null, timeMs: 4 }
   const threads = [
     thread(1, 'me', { unread: true }),
@@ -76,7 +76,7 @@ test('the panel lists what its filters leave, in its order', () => {
   expect(timedThreads(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
 })
 
-test('a pin goes along with the screen under it, on the page or in a section', () => {
+test('moves a pin with the frame under it, on the page or in a section', () => {
   const places = {
     frame: { type: 'FRAME', page: '0:1', x: 100, y: 50 },
     inner: { type: 'FRAME', page: '0:1', x: 110, y: 60 },
@@ -116,7 +116,7 @@ test('a pin goes along with the screen under it, on the page or in a section', (
   expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'arrow').nodeId).toBe('section')
 })
 
-test('pins that stand close are one, until the view is near enough', () => {
+test('combines pins that are close together until the user zooms in', () => {
   const pins = [0, 20, 300].map((x, at) => ({
     thread: thread(at + 1, at ? 'ann' : 'me', { unread: true }),
     x,
@@ -133,7 +133,7 @@ test('pins that stand close are one, until the view is near enough', () => {
   expect(clusterClickZoom(0, 3, { width: 1000, height: 700 })).toBe(6)
 })
 
-test('keys walk from pin to the nearest pin', () => {
+test('moves the focus to the nearest pin, and keeps cards inside the window', () => {
   const pins = [9, 1, 5, 2].map((x) => ({ x, y: 0 }))
   expect(pinTabOrder(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
   const many = Array.from({ length: 101 }, (_, at) => ({ x: -at, y: 0 }))
@@ -145,7 +145,7 @@ test('keys walk from pin to the nearest pin', () => {
   })
 })
 
-/** A controller over a store whose next answer the test gives. */
+/** Creates a controller. `settle()` lets the test complete or fail the last request to the store. */
 function open(threads: CommentThread[] = []) {
   const toasts: ToastOptions[] = []
   const revealed: unknown[] = []
@@ -180,7 +180,7 @@ function open(threads: CommentThread[] = []) {
   return { controller, toasts, revealed, said, kept, settle: () => settle }
 }
 
-test('a comment that cannot be saved comes back, and never over another one', async () => {
+test('a comment that cannot be saved becomes a draft again, without replacing another draft', async () => {
   const { controller, toasts, said, settle } = open([thread(1, 'ann')])
   await controller.start()
   controller.startDraft(4, 5)
@@ -193,7 +193,7 @@ test('a comment that cannot be saved comes back, and never over another one', as
     comments: [{ user: user('me') }],
   })
   expect(said[0]![1]).toMatchObject({ message: 'For @ann', mentions: ['bo', 'ann'] })
-  // a colleague's comment arrives meanwhile
+  // somebody else's comment arrives in the meantime
   await controller.reload()
   expect(controller.get().data?.threads).toHaveLength(2)
   controller.startDraft(8, 9)
@@ -204,7 +204,7 @@ test('a comment that cannot be saved comes back, and never over another one', as
   controller.closeDraft()
   const lost = { anchor: { x: 4 }, written }
   expect(controller.get().draft).toMatchObject(lost)
-  // nor is it lost by a look at something else
+  // opening a thread doesn't discard it either
   controller.openThread('t1')
   expect(controller.get()).toMatchObject({ open: 't1', draft: null })
   controller.startDraft(1, 2)
@@ -216,7 +216,7 @@ test('a comment that cannot be saved comes back, and never over another one', as
   expect(controller.get()).toMatchObject({ draft: null, data: { threads: [{}, { number: 2 }] } })
 })
 
-test('an answer is there again when its card closed, and when it couldn’t be saved', async () => {
+test('keeps an unsent reply if its card is closed or saving fails', async () => {
   const { controller, settle } = open([thread(1, 'ann')])
   await controller.start()
   const written = { message: 'Yes', mentions: [] }
@@ -233,7 +233,7 @@ test('an answer is there again when its card closed, and when it couldn’t be s
   expect(controller.get().returned).toBe(1)
 })
 
-test('answers that are written while one is on its way follow it, and come back below it', async () => {
+test('sends replies one after another, and restores them in order if one fails', async () => {
   const { controller, said, settle } = open([thread(1, 'ann')])
   await controller.start()
   const reply = (message: string) => controller.reply('t1', { message, mentions: [] })
@@ -248,14 +248,14 @@ test('answers that are written while one is on its way follow it, and come back 
   settle().fail(new Error('No way'))
   expect(await Promise.all(others)).toEqual([false, false])
   expect([said.length, shown(), controller.begun('t1')!.message]).toEqual([2, ['Note 1'], 'Two\nThree\nFour'])
-  // and whoever types on while it comes back writes below it
+  // if the reply field is empty, the caret goes below the restored text
   controller.noteBegun('t1', null)
   const fifth = reply('Five')
   settle().fail(new Error('No way'))
   expect([await fifth, controller.begun('t1')!.message]).toEqual([false, 'Five\n\n'])
 })
 
-test('an answer outlives the thread that a colleague deletes, and goes with one that its writer deletes', async () => {
+test('keeps an unsent reply if somebody else deletes the thread, but not if its author does', async () => {
   const threads = [thread(1, 'ann'), thread(2, 'me'), thread(3, 'bo')]
   const { controller, toasts, settle } = open(threads)
   await controller.start()
@@ -270,7 +270,7 @@ test('an answer outlives the thread that a colleague deletes, and goes with one 
   await controller.reload()
   expect(controller.get()).toMatchObject({ open: null, draft: { anchor: { pageId: '0:1' }, written: first } })
   expect(toasts).toHaveLength(1)
-  // nor is one lost that was on its way
+  // a reply that was being sent isn't lost either
   settle().fail(new Error('No such comment'))
   await sending
   controller.closeDraft()
@@ -288,7 +288,7 @@ test('an answer outlives the thread that a colleague deletes, and goes with one 
   expect(controller.unsent()).toBeNull()
 })
 
-test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {
+test('shows a linked thread, marks it as read, resolves it and opens it again', async () => {
   const timed = { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null, timeMs: 2000 }
   const threads = [thread(1, 'ann', { resolvedAt: 4, unread: true, anchor: timed })]
   const { controller, toasts, revealed, said, settle } = open(threads)
@@ -306,10 +306,10 @@ test('a thread from a link shows itself, is read, and can be resolved and opened
   expect(said.at(-1)).toEqual(['setResolved', 't1', false])
 })
 
-test('what was written is there again where it stood, however its page was left', async () => {
+test('restores unsent comments when the page is opened again', async () => {
   const [before, after] = [open([thread(1, 'ann')]), open([thread(1, 'ann')])]
   await Promise.all([before, after].map(({ controller }) => controller.start()))
-  // nothing was written here, and another page's words stay
+  // without unsent text, nothing is stored that could replace the text of another page
   expect(before.kept).toEqual([])
   before.controller.startDraft(4, 5)
   before.controller.noteTyped({ message: 'A little larger?', mentions: [] })
@@ -326,7 +326,7 @@ test('what was written is there again where it stood, however its page was left'
   expect(after.kept.at(-1)).toBeNull()
 })
 
-test('what was sent when its page was left comes back, unless it arrived', async () => {
+test('restores comments that were being sent when the page was closed, unless they arrived', async () => {
   const before = open([thread(1, 'ann')])
   await before.controller.start()
   before.controller.startDraft(4, 5)
@@ -353,7 +353,7 @@ test('what was sent when its page was left comes back, unless it arrived', async
   expect(arrived.kept).toEqual([null])
 })
 
-test('what comes back late takes neither words nor the view from whoever works by then', async () => {
+test('restoring unsent comments late neither replaces newer text nor moves the view', async () => {
   const { controller, kept, revealed } = open([thread(1, 'ann')])
   const words = (message: string) => ({ message, mentions: [] })
   await controller.start()
@@ -370,7 +370,7 @@ test('what comes back late takes neither words nor the view from whoever works b
   controller.closeDraft()
   expect(controller.get().draft).toEqual(older)
 
-  // somebody who draws finds it with the comment tool
+  // a user who is drawing sees the draft only after choosing the comment tool
   controller.closeDraft()
   controller.takeBack({ drafts: [older], answers: [], open: null }, true)
   expect([controller.get().draft, revealed]).toEqual([null, []])

@@ -21,7 +21,7 @@ import {
 } from './lines.ts'
 import { isRich, type Markup, markupOf, readSegments } from './segments.ts'
 
-/** The nodes that a page would make of it. */
+/** Converts markup to the nodes that a browser would create from it. */
 function nodeOf(markup: Markup): FieldNode {
   if (typeof markup === 'string') return { nodeName: '#text', textContent: markup, childNodes: [] }
   const childNodes = markup.children.map(nodeOf)
@@ -35,7 +35,7 @@ function nodeOf(markup: Markup): FieldNode {
 const read = (...children: Markup[]) => readSegments(nodeOf({ tag: 'div', children }))
 const el = (tag: string, ...children: Markup[]): Markup => ({ tag, children })
 
-test('the field is read as people see it', () => {
+test("reads the field's lines and lists as users see them", () => {
   expect(read('one', el('div', 'two'), el('div', el('br')), el('div', el('br')))).toEqual([{ t: 'one\ntwo' }])
   expect(read(el('b', 'a'), el('strong', 'b'), 'c\u00a0d')).toEqual([
     { t: 'ab', styles: ['b'] },
@@ -47,7 +47,7 @@ test('the field is read as people see it', () => {
     { t: 'x' },
     { styles: ['ul'], children: [{ children: [{ t: 'a\nb' }] }] },
   ])
-  // a line that the browser put into a block of its own
+  // a line that the browser has put into a block of its own
   expect(read('x', el('div', 'y', el('ul', el('li', 'a'), el('li', 'b')), 'c'), el('div', 'd'))).toEqual([
     { t: 'x\ny' },
     { styles: ['ul'], children: [{ children: [{ t: 'a' }] }, { children: [{ t: 'b' }] }] },
@@ -60,7 +60,7 @@ test('the field is read as people see it', () => {
   ])
 })
 
-test('what was written is read back unchanged', () => {
+test('a message is unchanged after it was put into the field and read again', () => {
   const text: MessageSegment[] = [
     { t: 'Hi ' },
     { t: '@Ann', user_id: 'u1' },
@@ -82,7 +82,7 @@ test('what was written is read back unchanged', () => {
     text,
     undefined,
   ])
-  // who ends with Enter in a list has begun an item, and said nothing in it
+  // pressing Enter at the end of a list adds an empty item, which isn't sent
   const list = (...items: string[]): MessageSegment => ({
     styles: ['ul'],
     children: items.map((t) => ({ children: t ? [{ t }] : [] })),
@@ -91,7 +91,7 @@ test('what was written is read back unchanged', () => {
   expect(writtenFrom([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
 })
 
-test('lines become items and plain lines again, and new ones begin where the caret is', () => {
+test('turns lines into list items and back, and inserts lines at the caret', () => {
   const { lines } = readLines(
     nodeOf(el('div', 'a\nb', el('ol', el('li', 'c', el('br'), 'd'), el('li', el('br'))), 'e\n\n')),
   )
@@ -112,7 +112,7 @@ test('lines become items and plain lines again, and new ones begin where the car
   expect(written(place(0, 1), place(5, 0), 'x\nyz')).toBe('ax|yze||1:2')
 })
 
-test('an "@" asks for people', () => {
+test('suggests people after an "@", and finds their names in messages', () => {
   expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
   expect(['请@同', 'ดู@', '请a@同'].map(mentionQuery)).toEqual(['同', '', null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
@@ -135,7 +135,7 @@ test('an "@" asks for people', () => {
   ])
 })
 
-test('keys format, and links go where comments may lead', () => {
+test('recognises formatting shortcuts, and accepts only supported links', () => {
   const key = { metaKey: false, ctrlKey: true, altKey: false, shiftKey: false }
   expect(formatKey({ ...key, code: 'KeyB' }, false)).toBe('bold')
   expect(formatKey({ ...key, code: 'KeyB' }, true)).toBeNull()
@@ -145,7 +145,7 @@ test('keys format, and links go where comments may lead', () => {
   expect(typed.map(linkAddress)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
 })
 
-test('a file that cannot be added is named, and the others are added', async () => {
+test('names the files that cannot be added, and adds the others', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const said: string[] = []
   const host: AttachmentHost = {

@@ -11,19 +11,22 @@ import type { ListCommand } from '../../../design/index.ts'
 import { isRich } from './segments.ts'
 import type { Written } from './view.ts'
 
-// The composer's rules, without its field.
+// Rules of the comment field for mentions, shortcuts and links. They don't access the field itself.
 
-/** An address has an "@", too, but none behind letters that need no space before a name. */
+/**
+ * Matches an "@" and the start of a name at the end of a text. The "@" must follow a space or a script without spaces,
+ * such as Chinese. In email addresses it doesn't.
+ */
 const CALL = new RegExp(`(?:^|[\\s${UNSPACED}])@([^\\s@]*)$`, 'u')
 
-/** What was typed behind an "@" that ends the text before the caret; null without one. */
+/** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
 export const mentionQuery = (before: string): string | null => CALL.exec(before)?.[1] ?? null
 
 const SUGGESTIONS = 6
 
 /**
- * Whom a query may mean: names that begin with it, then those with a word that does, then the rest. Nobody writes to
- * themselves first: `me` comes after whom the query fits as well.
+ * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
+ * rarely mention themselves, so `me` comes last among equal matches.
  */
 export function matchPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
   const wanted = searchKey(query)
@@ -81,7 +84,7 @@ const MAC_LINE_MOVES: Record<string, LineMove> = {
   'Meta ArrowRight': 'end',
 }
 
-/** Where a key takes the caret, seen from its line; null for every other key. */
+/** Returns where a key moves the caret: to another line, or to the start or end of its own. Null for other keys. */
 export function lineMove(
   { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
   mac: boolean,
@@ -90,7 +93,7 @@ export function lineMove(
   return (mac ? MAC_LINE_MOVES : LINE_MOVES)[metaKey ? `Meta ${key}` : key] ?? null
 }
 
-/** The address that a typed link leads to; null for one that comments don't take. */
+/** Returns the URL of a typed link, adding "https://" if necessary. Null if comments don't support such a link. */
 export function linkAddress(typed: string): string | null {
   const address = typed.trim()
   if (!address) return null
@@ -98,7 +101,7 @@ export function linkAddress(typed: string): string | null {
   return isCommentLink(whole) ? whole : null
 }
 
-/** Without the item that Enter began at the end of a list, and nobody wrote in. */
+/** Removes empty items from the end of a list. Pressing Enter there creates one. */
 function withoutBegun(segments: MessageSegment[]): MessageSegment[] {
   const last = segments.at(-1)
   if (!last || !isListSegment(last)) return segments
@@ -107,7 +110,10 @@ function withoutBegun(segments: MessageSegment[]): MessageSegment[] {
   return end > 0 ? [...segments.slice(0, -1), list] : withoutBegun(segments.slice(0, -1))
 }
 
-/** What the field's text sends. Formatting goes along only where there is some. */
+/**
+ * Converts the field's content to a message that can be sent. Formatting is included only if there is some and `rich`
+ * is true.
+ */
 export function writtenFrom(field: MessageSegment[], rich: boolean): Written {
   const segments = withoutBegun(field)
   const mentions = segments.flatMap((segment) =>
@@ -120,7 +126,7 @@ export function writtenFrom(field: MessageSegment[], rich: boolean): Written {
   }
 }
 
-/** A plain message in pieces: those that name somebody whom it mentions say whom. */
+/** Splits a plain-text message at the names of mentioned people. `person` is the id of the person whom a part names. */
 export function messageParts(
   message: string,
   people: readonly Mentionable[],
@@ -142,7 +148,9 @@ export function messageParts(
     .filter(({ text }) => text)
 }
 
-/** For the field: a plain message has but the letters of those whom it names. */
+/**
+ * Restores mentions in plain text, where only the people's names are stored, so that the field shows them as mentions.
+ */
 export const withNames = (
   segments: readonly MessageSegment[],
   people: readonly Mentionable[],

@@ -22,7 +22,7 @@ import {
 
 type Answer = Promise<CommentsState>
 
-/** The store's repository "comments", for the open file. */
+/** The comments of one file in the store. Each method that changes them resolves to the file's updated comments. */
 export interface CommentsRepository {
   list(): Answer
   add(input: NewComment): Answer
@@ -36,30 +36,36 @@ export interface CommentsRepository {
   watch(listener: () => void): () => void
 }
 
-/** What comments ask of the screen they stand on. */
+/** What the comments need from the editor, such as positions on the canvas and messages to the user. */
 export interface CommentsHost {
-  /** The anchor of a point of the canvas, in its CSS pixels. */
+  /** Returns the anchor for a point of the canvas, given in CSS pixels. */
   anchorAt(x: number, y: number): CommentAnchor
-  /** Shows the anchor's page, if there still is one, and its point in the middle. */
+  /** Opens the anchor's page, if it still exists, and moves the anchor to the middle of the view. */
   reveal(anchor: CommentAnchor): void
   selectTool(): void
   say(toast: ToastOptions): void
-  /** What failed works again: nobody has to read of it any more. */
+  /** Called when a request succeeds, to hide the message about an earlier failure. */
   works?(): void
-  /** The address that opens the file at a thread. */
+  /** Returns a URL that opens the file and this thread. */
   linkTo(threadId: string): Promise<string>
   copy(text: string): Promise<void>
-  /** Takes what is written and not sent, at each change: the page may be gone before it is. */
+  /**
+   * Stores what isn't sent yet after each change, because the page may crash or be closed before that. Null if there is
+   * nothing to store.
+   */
   keep?(unsent: Unsent | null): void
 }
 
 const PREFS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
 const LONG_MS = 15_000
 
-/** Names a change that is being written; a thread's own id names its answer. */
+/**
+ * Returns the key under which an unsent change of a comment is kept. Unsent replies are kept under the id of their
+ * thread.
+ */
 export const changeOf = (commentId: string) => `change:${commentId}`
 
-/** Two texts as one, the second below the first. */
+/** Combines two texts, with the second one below the first. */
 const joined = (first: Written, second: Written): Written => ({
   message: `${first.message}\n${second.message}`,
   mentions: [...new Set([...first.mentions, ...second.mentions])],
@@ -69,10 +75,13 @@ const joined = (first: Written, second: Written): Written => ({
 
 const NEXT_LINE: Written = { message: '\n', mentions: [] }
 
-/** An answer on its way to the store. */
+/** A reply that is being sent to the store. */
 interface Sent {
   isSaved: Promise<boolean>
-  /** Resolves once the one that was written next, which waits for this, has arrived or come back. */
+  /**
+   * The next reply to the same thread, which waits for this one. Resolves once it is saved or, after a failure, back in
+   * the reply field.
+   */
   next?: Promise<boolean>
 }
 
@@ -81,13 +90,13 @@ const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attac
 export interface Unsent {
   drafts: NonNullable<CommentsView['draft']>[]
   answers: [id: string, written: Written][]
-  /** Sent, and no answer came yet. */
+  /** Comments that were sent, but not confirmed by the store. */
   sent?: readonly Pending[]
-  /** The thread that was open. */
+  /** The id of the thread that was open. */
   open: string | null
 }
 
-/** The comments of an open file. Whatever is written shows at once, and is taken back when the store refuses it. */
+/** The comments of an open file. A new comment is shown immediately, and removed again if the store rejects it. */
 export class CommentsController {
   readonly #view = new Store<CommentsView>({
     data: null,
@@ -97,18 +106,21 @@ export class CommentsController {
     people: [],
     ...loadPrefs(),
   })
-  /** The store's last answer, without what is on its way. */
+  /** The latest comments from the store, without those that are still being sent. */
   #answer: CommentsState | null = null
   #pending: readonly Pending[] = []
-  /** What stands in the field of the new comment. */
+  /** The content of the new comment's field. */
   #typed: Written | null = null
-  /** What stands in the fields of answers and changes, by thread or comment: their card may close at any moment. */
+  /**
+   * Unsent replies and changes, by thread id or `changeOf()` key. They are kept here because the card with their field
+   * may close at any time.
+   */
   readonly #answers = new Map<string, Written>()
-  /** The last answer to each thread that hasn't failed. */
+  /** The latest reply to each thread, unless it failed. The next reply waits for it. */
   readonly #sent = new Map<string, Sent>()
-  /** Drafts that couldn't be saved while another was being written. */
+  /** New comments that aren't sent and are hidden now, because another comment is being written or a thread is open. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
-  /** Where threads stood that somebody deleted. */
+  /** The positions of deleted threads. An unsent reply to one of them becomes a new comment there. */
   readonly #gone = new Map<string, CommentAnchor>()
   #reloads: Promise<void> = Promise.resolve()
   #next: Promise<void> | null = null
@@ -126,10 +138,10 @@ export class CommentsController {
   readonly get = this.#view.get
   readonly subscribe = this.#view.subscribe
 
-  /** Resolves when the comments were read once. */
+  /** Starts listening for changes. Resolves when the comments have been loaded for the first time. */
   start(): Promise<void> {
     this.#unwatch ??= this.comments.watch(() => void this.reload())
-    // all of them are written at once: another tab's choice would be taken back
+    // Follow the preferences that other tabs save. All are saved together, so outdated values would overwrite theirs.
     this.#unfollow ??= followPrefs(() => this.#view.set(loadPrefs()))
     this.#started ??= this.reload()
     return this.#started
@@ -156,7 +168,7 @@ export class CommentsController {
   }
 
   reload(): Promise<void> {
-    // one that hasn't begun sees what this one would: news come in hundreds when a file is shared
+    // A reload that is waiting to start also covers this call. Sharing a file can cause hundreds of calls.
     this.#next ??= this.#reloads.then(async () => {
       this.#next = null
       try {
@@ -170,7 +182,7 @@ export class CommentsController {
     return this.#next
   }
 
-  /** Somebody may have joined since. */
+  /** Updates the list of people who can be mentioned, because more may have joined the file. */
   async #readPeople(): Promise<void> {
     this.set({ people: await this.comments.mentionable() })
   }
@@ -186,7 +198,10 @@ export class CommentsController {
     this.#freeAnswers(open)
   }
 
-  /** An answer to a thread that is deleted meanwhile becomes a comment in its place. Whoever writes it writes on. */
+  /**
+   * Turns unsent replies to deleted threads into new comments at the same position. If the user is writing such a reply
+   * (`open` is its thread), they can continue with the new comment.
+   */
   #freeAnswers(open: string | null): void {
     for (const [id, written] of [...this.#answers]) {
       const anchor = this.#gone.get(id)
@@ -205,7 +220,7 @@ export class CommentsController {
     this.set({ data, open: data?.threads.some(({ id }) => id === open) ? open : null })
   }
 
-  /** Shows what a write answers, or says why it failed; null then. */
+  /** Shows the result of a change once the store has saved it. If that fails, shows the error and returns null. */
   async apply(write: Answer, onError = t("Couldn't save the comment")): Promise<CommentsState | null> {
     try {
       const data = await write
@@ -218,7 +233,10 @@ export class CommentsController {
     }
   }
 
-  /** False when it wasn't saved, or what it comes `after` wasn't. */
+  /**
+   * Shows a comment and sends it to the store. `after` is the previous reply to the thread, which must be saved first.
+   * Returns false if either isn't saved.
+   */
   async #add(
     written: Written,
     place: { threadId: string } | { anchor: CommentAnchor },
@@ -247,7 +265,7 @@ export class CommentsController {
     return !!saved
   }
 
-  /** Starts a thread where the draft stands. The draft comes back with its text when that fails. */
+  /** Starts a thread at the position of the draft. If saving fails, the draft reappears with its text. */
   async post(written: Written): Promise<boolean> {
     const { draft } = this.get()
     if (!draft || isEmpty(written)) return false
@@ -256,7 +274,7 @@ export class CommentsController {
     this.closeDraft()
     if (!(await this.#add(written, { anchor }))) {
       const lost = { anchor, written }
-      // never over a comment that is being written meanwhile
+      // Don't replace a comment that the user has started in the meantime.
       if (this.get().draft) this.#waiting.push(lost)
       else this.set({ draft: lost })
       return false
@@ -266,7 +284,9 @@ export class CommentsController {
     return true
   }
 
-  /** What is written, or couldn't be saved, makes room for something else, and shows again before all others. */
+  /**
+   * Hides the comment that is being written, but keeps its text. It will be the first hidden draft to be shown again.
+   */
   #putAside(): void {
     const { draft } = this.get()
     const written = this.#typed ?? draft?.written
@@ -274,13 +294,16 @@ export class CommentsController {
     if (draft && written && !isEmpty(written)) this.#waiting.unshift({ anchor: draft.anchor, written })
   }
 
-  /** The field of the new comment tells what stands in it. */
+  /** Remembers the content of the new comment's field, which calls this after each change. */
   readonly noteTyped = (written: Written): void => {
     this.#typed = written
     this.#keep()
   }
 
-  /** All that is written and not sent, for a page that is left and comes back. Null for nothing. */
+  /**
+   * Returns everything that is written but not saved, to restore it when the page is opened again. Null if there is
+   * nothing.
+   */
   unsent(): Unsent | null {
     const { draft, open } = this.get()
     const written = this.#typed ?? draft?.written
@@ -291,36 +314,43 @@ export class CommentsController {
     return { drafts, answers, ...(sent.length && { sent }), open }
   }
 
-  /** What was sent when the page was left counts as written and not sent, unless it arrived. */
+  /**
+   * Turns comments that were being sent when the page was closed into unsent ones, except those that the store has
+   * received.
+   */
   withLost({ drafts, answers, sent = [], open }: Unsent): Unsent {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
-    // what arrived is no longer kept: deleted later, it would come back
+    // Make sure that the stored text is updated. Otherwise, comments that did arrive would stay stored, and reappear if
+    // somebody deletes them.
     this.#kept = ''
     const found: Unsent = { drafts: [...drafts], answers: [...answers], open }
     for (const { comment, anchor } of lost)
       if (anchor) found.drafts.push({ anchor, written: writtenIn(comment) })
-    // each comes to stand above the one before
+    // Start with the last reply, because each one is later placed above the previous one.
     for (const { comment, anchor } of lost.reverse()) {
       if (!anchor) {
         found.answers.push([comment.threadId, writtenIn(comment)])
-        // its writer believes that it was sent
+        // Open the thread, because the reply's author believes that it was sent.
         found.open ??= comment.threadId
       }
     }
     return found.drafts.length || found.answers.length ? found : { ...found, open: null }
   }
 
-  /** `quietly`: whoever works by now isn't led away, and finds it when they comment next. */
+  /**
+   * Restores unsent comments. If `quietly` is true, the view doesn't change, and drafts appear the next time the user
+   * comments.
+   */
   takeBack({ drafts, answers, open }: Unsent, quietly = false): void {
     this.#waiting.push(...drafts)
     this.#giveBack(answers)
-    // somebody came for another thread, or writes already: its end shows what was begun
+    // The user has opened another thread or is already writing. Drafts reappear when that is finished.
     if (quietly || this.get().open || this.get().draft) return
     if (open) this.openThread(open, true)
     else this.showWaiting()
   }
 
-  /** Answers return to their threads, above what was written there since. */
+  /** Puts unsent replies back into the reply fields, above what the user has written there since. */
   #giveBack(answers: Unsent['answers']): void {
     for (const [id, written] of answers) {
       const since = this.#answers.get(id)
@@ -330,7 +360,7 @@ export class CommentsController {
     this.#freeAnswers(null)
   }
 
-  /** Shows a comment that was begun before and isn't sent, if there is any and nothing else is to see. */
+  /** Shows a hidden draft, if there is one and neither a thread nor another comment is open. */
   showWaiting(): void {
     const { open, draft: now } = this.get()
     if (open || now || this.#waiting.length === 0) return
@@ -339,7 +369,7 @@ export class CommentsController {
     if (draft) this.host.reveal(draft.anchor)
   }
 
-  /** A comment at that point of the canvas. One that is being written moves there with its text. */
+  /** Starts a comment at a point of the canvas. If the user is already writing one, it moves there with its text. */
   startDraft(x: number, y: number): void {
     void this.#readPeople().catch(() => {})
     const { draft } = this.get()
@@ -348,16 +378,16 @@ export class CommentsController {
     this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
   }
 
-  /** Shows the next one that couldn't be saved, if there is any. */
+  /** Closes the comment that is being written, and shows the next hidden draft, if there is any. */
   closeDraft(): void {
     this.#typed = null
     this.set({ draft: this.#waiting.shift() ?? null })
   }
 
-  /** An answer to a thread, or a change of a comment (`changeOf`), that was begun and not sent yet. */
+  /** Returns the unsent reply to a thread, or the unsent change of a comment (see `changeOf`). */
   readonly begun = (id: string): Written | undefined => this.#answers.get(id)
 
-  /** Null when it was given up. */
+  /** Remembers an unsent reply or change. Null discards it. */
   noteBegun(id: string, written: Written | null): void {
     if (written && !isEmpty(written)) this.#answers.set(id, written)
     else this.#answers.delete(id)
@@ -377,10 +407,10 @@ export class CommentsController {
 
   async #ended(threadId: string, written: Written, sent: Sent): Promise<boolean> {
     if (await sent.isSaved) return true
-    // what was written behind it comes back first, and stands below it
+    // Later replies to this thread fail, too. Put them back first, so that this one is placed above them.
     this.#sent.delete(threadId)
     await sent.next
-    // whoever is about to write the next one does that below it
+    // If the reply field is empty, add a line break, so that the user continues below the restored text.
     this.#giveBack([[threadId, this.#answers.has(threadId) ? written : joined(written, NEXT_LINE)]])
     return false
   }
@@ -397,7 +427,7 @@ export class CommentsController {
   }
 
   async remove(commentId: string): Promise<void> {
-    // what one began to answer there goes along
+    // An unsent reply to this thread is deleted with it.
     const begun = this.begun(commentId)
     this.#answers.delete(commentId)
     const isRemoved = await this.apply(this.comments.remove(commentId))
@@ -415,7 +445,10 @@ export class CommentsController {
     this.host.say({ message: t('Comment resolved'), action: undo })
   }
 
-  /** Moves a thread's pin to a point of the canvas. Its time in the motion stays. */
+  /**
+   * Moves a thread's pin to a point of the canvas. If the comment belongs to a time in an animation, that doesn't
+   * change.
+   */
   async move(threadId: string, x: number, y: number): Promise<void> {
     const old = this.#answer?.threads.find(({ id }) => id === threadId)?.anchor
     const { timeMs: _, ...anchor } = this.host.anchorAt(x, y)
@@ -423,7 +456,7 @@ export class CommentsController {
     await this.apply(this.comments.move(threadId, { ...anchor, ...time }))
   }
 
-  /** Null closes it. `reveal` also shows where it stands. */
+  /** Opens a thread, or closes the open one if the id is null. If `reveal` is true, also moves the view to it. */
   openThread(threadId: string | null, reveal = false): void {
     this.#putAside()
     this.set({ open: threadId, draft: (threadId === null && this.#waiting.shift()) || null })

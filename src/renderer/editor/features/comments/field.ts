@@ -3,7 +3,7 @@ import type { LineMove } from './composing.ts'
 import { MENTION } from './lines.ts'
 import { AROUND, type Markup, markupOf } from './segments.ts'
 
-// The composer's field: the page's own editing, and what it can't do by itself.
+// Caret, selection and formatting in the comment field, for cases that browsers handle wrongly.
 
 function nodeOf(markup: Markup): Node {
   if (typeof markup === 'string') return document.createTextNode(markup)
@@ -22,7 +22,7 @@ export function goToEnd(field: HTMLElement): void {
 export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
   field.replaceChildren(...markupOf(segments).map(nodeOf))
 
-/** The text before the caret in its own piece of text; null for a selection, and outside the field. */
+/** Returns the text before the caret in its text node. Null if text is selected or the caret is outside the field. */
 export function caretText(field: Element): string | null {
   const selection = getSelection()
   const node = selection?.anchorNode
@@ -31,8 +31,8 @@ export function caretText(field: Element): string | null {
 }
 
 /**
- * Before the caret goes on by words: where none follows, the browser leaves selected what was, and the next letter
- * would replace it.
+ * Collapses the selection before the caret moves by a word. If no word follows, the browser would keep the selection,
+ * and the next character would replace it.
  */
 export function leaveSelected(): void {
   const selection = getSelection()
@@ -40,8 +40,8 @@ export function leaveSelected(): void {
 }
 
 /**
- * A word that stands right at a name ends there, where the browser would take the name along: selects it, and what was
- * selected before. False where the browser does well by itself.
+ * Extends the selection by a word, but only up to an adjacent mention, which browsers would include. Returns false if
+ * there is no mention next to the word: the browser can then handle the key.
  */
 export function selectToName(field: Element, way: 'backward' | 'forward' | 'left' | 'right'): boolean {
   const selection = getSelection()
@@ -66,7 +66,10 @@ export function selectToName(field: Element, way: 'backward' | 'forward' | 'left
   return isCut
 }
 
-/** What holds the name at whose edge the selection ends. */
+/**
+ * Returns the element that surrounds the mention at the focus of the selection, or null if the focus isn't next to a
+ * mention.
+ */
 function nameAtFocus({ focusNode, focusOffset }: Selection): Element | null {
   if (!(focusNode instanceof Element)) return null
   const around = focusNode.matches(`[${AROUND}]`) ? focusNode : focusNode.childNodes[focusOffset]
@@ -74,8 +77,8 @@ function nameAtFocus({ focusNode, focusOffset }: Selection): Element | null {
 }
 
 /**
- * Right at a name that begins a line the browser takes the caret for one of the line above, and would go on from there.
- * False where it does the rest by itself.
+ * Moves the caret from a position next to a mention. If the mention starts a line, browsers assume that the caret is in
+ * the line above. Returns false if the browser can handle the key itself.
  */
 export function moveFromName(move: LineMove, isExtending: boolean): boolean {
   const selection = getSelection()
@@ -109,7 +112,10 @@ export function moveFromName(move: LineMove, isExtending: boolean): boolean {
 
 const LOOKS = ['bold', 'italic', 'strikeThrough']
 
-/** What was chosen for the next letters would go when something else is selected. */
+/**
+ * Changes the selection with `select`, and keeps the formatting that the user has chosen for the next characters. It
+ * would be reset otherwise.
+ */
 export function keepLooks(select: () => void): void {
   const chosen = LOOKS.map((look) => document.queryCommandState(look))
   select()

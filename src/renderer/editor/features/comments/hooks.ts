@@ -8,7 +8,7 @@ import type { Pin } from './pins.ts'
 import { commentsOf, layersOf } from './service.ts'
 import type { CommentsView } from './view.ts'
 
-/** Only inside parts that aren't drawn for files without comments. */
+/** Returns the file's comments. Use this only in components that aren't rendered for files without comments. */
 export function useComments(): CommentsController {
   const comments = commentsOf(useEditor())
   if (!comments) throw new Error('useComments: this file has none')
@@ -20,7 +20,10 @@ export const useCommentsView = (): CommentsView => {
   return useSyncExternalStore(subscribe, get)
 }
 
-/** Threads where they stand on the page that shows. */
+/**
+ * Returns the threads on the current page with their positions. These change when the layers move to which the threads
+ * are attached.
+ */
 export function usePins(threads: readonly CommentThread[]): Pin[] {
   const ed = useEditor()
   const { store } = ed
@@ -35,7 +38,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
           version++
           listener()
         }
-        // a screen goes along with the section around it
+        // A layer also moves with its ancestors, for example with its section, so listen to all of them.
         const follow = () => {
           const around = nodes.flatMap((id) => [...upFrom(ed, id)].map(({ guid }) => guid))
           return store.subscribeNodes([...new Set(around)], raise)

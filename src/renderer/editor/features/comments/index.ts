@@ -7,15 +7,18 @@ import { commentsOf, keptUnsent } from './service.ts'
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
     commentsHidden?: boolean
-    /** The comment tool is taken: the panel at the right lists comments. */
+    /** Whether the comment tool is active. The right panel then lists the comments. */
     commenting?: boolean
   }
 }
 
-/** px that a hand may slip between press and release. */
+/** How far the pointer may move between press and release to count as a click, in px. */
 const SLIP = 4
 
-/** With the comment tool a click begins a comment. The engine leaves such presses alone. */
+/**
+ * Starts a comment when the user clicks the canvas with the comment tool, and restores comments that weren't sent. The
+ * engine ignores such clicks.
+ */
 function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)
   if (!comments) return
@@ -24,7 +27,8 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   const end = new AbortController()
   const { signal } = end
   if (kept) {
-    // a shared file's comments may come long after somebody has begun to work
+    // The comments of a shared file may load slowly. If the user has started working by then, don't switch to the
+    // comment tool.
     let isAtWork = false
     const begin = () => {
       isAtWork = true
@@ -63,7 +67,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       pressed = null
       if (from?.id !== pointerId || Math.hypot(x - from.x, y - from.y) > SLIP) return
       const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
-      // the first click beside an open thread only closes it
+      // If a thread is open, the first click outside only closes it.
       if (comments.get().open) comments.openThread(null)
       else comments.startDraft(x - left, y - top)
     },
@@ -75,7 +79,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
   }
 }
 
-/** Notes that people leave for each other on the canvas. */
+/** Comments that people leave for each other on the canvas. */
 export const feature: Feature = {
   places: { 'canvas.comments': CommentPins, 'right.comments': CommentsPanel },
   commands: [

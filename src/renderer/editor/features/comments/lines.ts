@@ -6,11 +6,11 @@ import {
   type TextSegment,
 } from '../../../../shared/comments/records.ts'
 
-// What stands in the composer's field as the lines that people see, whatever nodes the browser made of them.
+// Reads the content of the comment field as the lines that users see, whichever elements the browser has created.
 
-/** What reading asks of the page's nodes. */
+/** The properties of DOM nodes that are needed for reading. Tests use plain objects. */
 export interface FieldNode {
-  /** Upper case for elements, "#text" for text. */
+  /** The tag name in upper case, or "#text" for text. */
   readonly nodeName: string
   readonly textContent: string | null
   readonly childNodes: ArrayLike<FieldNode>
@@ -21,18 +21,21 @@ export type ListKind = 'ol' | 'ul'
 
 export interface Line {
   list: ListKind | null
-  /** Goes on in the item of the line before. */
+  /** Whether the line continues the list item of the previous line. */
   isWithin: boolean
   children: InlineSegment[]
 }
 
-/** Between two letters. */
+/** A position between two characters of a line. */
 export interface Place {
   line: number
   letter: number
 }
 
-/** Letters of a line that stand together in a node; none where an element holds the caret. */
+/**
+ * A part of a line's text and the DOM node that contains it. If `length` is 0, this is a position between elements at
+ * which the caret can be.
+ */
 export interface Spot extends Place {
   node: FieldNode
   offset: number
@@ -58,7 +61,7 @@ type Look = Omit<TextSegment, 't'>
 export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
   const lines: Line[] = []
   const spots: Spot[] = []
-  /** Null where whatever comes next begins one. */
+  /** The line that is being read. Null if the next content starts a new one. */
   let line: Line | null = null
   let list: ListKind | null = null
   let item: { isBegun: boolean } | null = null
@@ -110,7 +113,7 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: Spot[] } {
   const read = (node: FieldNode, look: Look, parent: FieldNode) => {
     const { nodeName } = node
     if (nodeName === '#text') {
-      // between a list's items
+      // skip white space between list items
       if (!(parent.nodeName in LISTS) || node.textContent?.trim()) readText(node, look)
       return
     }
@@ -146,7 +149,7 @@ function add(out: InlineSegment[], segment: TextSegment): void {
   else out.push(segment)
 }
 
-/** As one text; a line break looks like what it follows. */
+/** Joins lines into one text. Each line break has the formatting of the text before it. */
 function joined(lines: readonly Line[]): InlineSegment[] {
   const all: InlineSegment[] = []
   lines.forEach(({ children }, at) => {
@@ -160,7 +163,7 @@ function joined(lines: readonly Line[]): InlineSegment[] {
   return all
 }
 
-/** Lines that stand together for as long as `isNext` doesn't begin the next ones. */
+/** Divides lines into groups. A new group starts at each line for which `isNext` returns true. */
 function grouped(lines: readonly Line[], isNext: (line: Line, last: Line) => boolean): Line[][] {
   const groups: Line[][] = []
   for (const line of lines) {
@@ -171,7 +174,10 @@ function grouped(lines: readonly Line[], isNext: (line: Line, last: Line) => boo
   return groups
 }
 
-/** `ended` gives the texts between lists, and those of items, their end. */
+/**
+ * Converts lines to the segments of a message. `ended` corrects the end of each text and list item, for example by
+ * removing line breaks.
+ */
 export const segmentsOfLines = (
   lines: readonly Line[],
   ended: (text: InlineSegment[]) => InlineSegment[],
@@ -184,11 +190,11 @@ export const segmentsOfLines = (
     return [{ styles: [list] as ['ol'] | ['ul'], children }]
   })
 
-/** As the field needs it: a last line without letters is held open by a line break. */
+/** Adds a line break to a text that is empty or ends with one. Browsers wouldn't show the empty last line otherwise. */
 export const openText = (text: InlineSegment[]): InlineSegment[] =>
   text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
 
-/** Makes items of the lines from one to another, or ends their list. */
+/** Turns the lines `from` to `to` into list items. If they already are, turns them into normal lines. */
 export function toggleItems(lines: readonly Line[], from: number, to: number, list: ListKind): Line[] {
   let [first, last] = [from, to]
   while (lines[first]?.isWithin) first--
@@ -201,7 +207,7 @@ export function toggleItems(lines: readonly Line[], from: number, to: number, li
   return [...lines.slice(0, first), ...changed, ...lines.slice(last + 1)]
 }
 
-/** What stands before and behind one of a line's letters. */
+/** Splits the content of a line at a character. Mentions aren't split. */
 export function parted(
   { children }: Line,
   letter: number,
@@ -221,14 +227,14 @@ export function parted(
   return [before, behind]
 }
 
-/** What stands between two places, line by line. */
+/** Returns the content between two positions, line by line. */
 export const between = (lines: readonly Line[], from: Place, to: Place): InlineSegment[][] =>
   lines.slice(from.line, to.line + 1).map((line, at) => {
     const till = at === to.line - from.line ? parted(line, to.letter)[0] : line.children
     return at > 0 ? till : parted({ ...line, children: till }, from.letter)[1]
   })
 
-/** Where a place is once what stood between two others is gone. */
+/** Returns the new position of `place` after the text between `from` and `to` was deleted. */
 export function placeWithout(place: Place, from: Place, to: Place): Place {
   if (isBefore(place, to)) return isBefore(place, from) ? place : from
   const { line, letter } = place
@@ -239,7 +245,10 @@ export function placeWithout(place: Place, from: Place, to: Place): Place {
 export const isBefore = (one: Place, other: Place): boolean =>
   (one.line - other.line || one.letter - other.letter) < 0
 
-/** The lines with others in place of what stands between two places, and the place behind them. In a list they are items. */
+/**
+ * Replaces the content between two positions with the lines `texts`, and returns the position after them. In a list,
+ * each new line becomes an item.
+ */
 export function writeLines(
   lines: readonly Line[],
   from: Place,
@@ -265,7 +274,7 @@ export function writeLines(
 
 export const LINE_BREAK = /\r\n?|\n/
 
-/** As if they were typed at a place. */
+/** Splits a text into lines, and formats it as if it had been typed at the given position. */
 export function typedAt(lines: readonly Line[], { line, letter }: Place, text: string): InlineSegment[][] {
   const [before] = parted(lines[line]!, letter)
   const last = before.findLast((each) => !isMentionSegment(each)) as TextSegment | undefined

@@ -12,7 +12,7 @@ async function imageSize(file: File) {
   return { width, height }
 }
 
-/** One picture of a video; black when none can be read. */
+/** Returns an image from the start of a video, or a black one if the video can't be read. */
 async function videoPicture(file: File) {
   const video = document.createElement('video')
   const address = URL.createObjectURL(file)

@@ -9,14 +9,14 @@ import {
 import { mentionsIn } from '../../../../shared/comments/text.ts'
 import type { Written } from './view.ts'
 
-/** Real ids have no colon. */
+/** Prefix of temporary ids. The store's ids never contain a colon. */
 const PENDING = 'pending:'
 export const isPending = ({ id }: { id: string }): boolean => id.startsWith(PENDING)
 
-/** A comment that is on its way to the store. */
+/** A comment that is being sent to the store. */
 export interface Pending {
   comment: Comment
-  /** Of a new thread. */
+  /** The position, if the comment starts a new thread. */
   anchor?: CommentAnchor
 }
 
@@ -42,7 +42,10 @@ export function pendingComment(
   }
 }
 
-/** The file's comments with those on their way: new threads behind the others, answers in theirs. */
+/**
+ * Adds the comments that are still being sent to those from the store. Replies go to the end of their thread, and new
+ * threads to the end of the list.
+ */
 export function withPending(data: CommentsState, pending: readonly Pending[]): CommentsState {
   if (pending.length === 0) return data
   const threads = data.threads.map((thread) => {
@@ -69,7 +72,10 @@ export function withPending(data: CommentsState, pending: readonly Pending[]): C
   return { ...data, threads: [...threads, ...fresh] }
 }
 
-/** Whether the store has it, under an id of its own by now. */
+/**
+ * Whether the store has received this comment. It is recognised by author, text and position, because the store has
+ * given it another id.
+ */
 export function hasArrived({ comment, anchor }: Pending, data: CommentsState | null): boolean {
   const isIt = (each: Comment | undefined) =>
     each?.user.id === comment.user.id && each.message === comment.message.trim()
@@ -87,7 +93,10 @@ export const writtenIn = ({ message, mentions, messageMeta, attachments }: Comme
   ...(attachments && { attachments }),
 })
 
-/** Those picked in the composer, those in its lists, and those whose names were just typed. */
+/**
+ * Returns the ids of all mentioned people: those picked from suggestions, also in lists, and those whose name was typed
+ * in full.
+ */
 export function mentionsOf(
   { message, mentions, messageMeta }: Written,
   people: readonly Mentionable[],

@@ -5,34 +5,35 @@ import type { Point } from '../../../../shared/geometry/matrix.ts'
 export const PIN = 32
 
 const CLUSTER = {
-  /** px between two pins from which on they stand apart. */
+  /** Pins that are closer together than this, in px, are combined into one. */
   apart: 36,
   listedAvatars: 9,
-  /** Faces on a pin; a number stands for the others. */
+  /** Maximum number of avatars on a pin. A number shows how many more people there are. */
   faces: 3,
-  /** Part of the view that the pins of an opened cluster take. */
+  /** How much of the view the comments of a combined pin fill after it was clicked. */
   fill: 0.7,
   zoomMax: 256,
 } as const
 
-/** A thread and where it stands on the page. */
+/** A thread and its position on the page. */
 export interface Pin extends Point {
   thread: CommentThread
 }
 
-/** Threads that stand too close for pins of their own. Points are those of the page times the zoom. */
+/** A pin for one or more threads that are close together. Positions are page coordinates multiplied by the zoom. */
 export interface PinCluster extends Point {
   threads: CommentThread[]
   points: Point[]
 }
 
 /**
- * Panning changes nothing about them, so they are made again only when the zoom or a thread changes. The thread
- * `alone`, such as the open one, keeps a pin of its own.
+ * Combines pins that are close together at the current zoom. The result doesn't depend on the scroll position, so
+ * panning is cheap. The thread `alone`, such as the open one, always keeps a pin of its own.
  */
 export function clusterPins(pins: readonly Pin[], zoom: number, alone: string | null = null): PinCluster[] {
   const clusters: PinCluster[] = []
-  // by cells as wide as the distance: who is near lies in one of nine
+  // A grid whose cells are as wide as the minimum distance. All pins that are too close are therefore in the same cell
+  // or the 8 around it.
   const cells = new Map<string, PinCluster[]>()
   const cellOf = (value: number) => Math.floor(value / CLUSTER.apart)
   for (const { thread, x, y } of pins) {
@@ -70,7 +71,7 @@ export function clusterPins(pins: readonly Pin[], zoom: number, alone: string | 
 
 const distanceOf = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
-/** Who began the threads, each with how many of theirs are unread. */
+/** Returns the people who started these threads, each with the number of their threads that are unread. */
 export function clusterPeople(threads: readonly CommentThread[]): { user: CommentUser; unread: number }[] {
   const people = new Map<string, { user: CommentUser; unread: number }>()
   for (const { comments, unread } of threads) {
@@ -82,32 +83,35 @@ export function clusterPeople(threads: readonly CommentThread[]): { user: Commen
   return [...people.values()].slice(0, CLUSTER.listedAvatars)
 }
 
-/** The faces on a pin, and how many more there are. */
+/** Returns the avatars to show on a pin, and how many more people there are. */
 export const pinAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
   shown: people.slice(0, CLUSTER.faces),
   more: Math.max(0, people.length - CLUSTER.faces),
 })
 
-/** Faces are 24 px wide and overlap by one. */
+/** Returns the width of a pin in px. Avatars are 24 px wide and overlap by 1 px. */
 export function pinWidth(people: number): number {
   const places = Math.max(1, Math.min(people, CLUSTER.faces)) + Number(people > CLUSTER.faces)
   return PIN + 23 * (places - 1)
 }
 
-/** How close to go when a cluster is clicked. `spread` is its farthest point from its middle, on the page. */
+/**
+ * Returns the zoom after a click on a combined pin, at which its comments fill the view. `spread` is the largest
+ * distance of a comment from the pin, in page units.
+ */
 export function clusterClickZoom(
   spread: number,
   zoom: number,
   bounds: { width: number; height: number },
 ): number {
-  // threads at one place never part: a step closer shows that the click was heard
+  // Comments at the same position can't be separated. Double the zoom, to show that the click had an effect.
   const wanted = spread > 0 ? (Math.min(bounds.width, bounds.height) * CLUSTER.fill) / (2 * spread) : zoom * 2
   return Math.min(CLUSTER.zoomMax, Math.max(zoom, wanted))
 }
 
 const WALK_MAX = 100
 
-/** The order in which keys visit pins: a walk from the upper left to whatever is nearest. */
+/** Sorts pins for keyboard navigation: from the top left, always on to the nearest pin. */
 export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
   const left = [...pins]
   if (left.length < 2 || left.length > WALK_MAX) return left
@@ -125,7 +129,7 @@ export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
 
 const MARGIN = 8
 
-/** Where a thread's card stands: as near to its pin as the window allows. */
+/** Returns the position of a thread's card: as close as possible to `wanted`, but inside the window. */
 export function cardPlace(
   wanted: { left: number; top: number },
   card: { width: number; height: number },

@@ -7,9 +7,9 @@ import {
 import { isCommentLink } from '../../../../shared/comments/text.ts'
 import { type FieldNode, MENTION, readLines, segmentsOfLines } from './lines.ts'
 
-// What stands in the composer's field, as segments and back.
+// Converts the content of the comment field to the segments of a message, and back.
 
-/** Holds a mention. */
+/** Attribute of the element around a mention. */
 export const AROUND = 'data-around'
 
 export const readSegments = (field: FieldNode): MessageSegment[] =>
@@ -22,10 +22,10 @@ function withoutLastBreaks(run: readonly InlineSegment[]): InlineSegment[] {
   return t ? [...run.slice(0, -1), { ...last, t }] : run.slice(0, -1)
 }
 
-/** A piece of the field, for whoever makes the page's nodes. */
+/** An element or text in the comment field, before DOM nodes are created from it. */
 export type Markup = string | { tag: string; attributes?: Record<string, string>; children: Markup[] }
 
-/** What the field holds for a text: reading it gives the same segments. */
+/** Converts a message to the content of the comment field. Reading the field returns the same message. */
 export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
   segments.flatMap((segment): Markup[] => {
     if (!isListSegment(segment)) return [inlineMarkup(segment)].flat()
@@ -39,20 +39,21 @@ export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
 function inlineMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
     const name = { tag: 'data', attributes: { [MENTION]: segment.user_id }, children: [segment.t] }
-    // else the caret finds no place before a name that begins a line, and jumps to the line above
+    // Without the outer element, the caret can't be placed before a mention that starts a line, and jumps to the line
+    // above.
     return [{ tag: 'span', attributes: { [AROUND]: '' }, children: [name] }]
   }
   let inside = segment.t
     .split('\n')
     .flatMap((line, at): Markup[] => [...(at ? [{ tag: 'br', children: [] }] : []), ...(line ? [line] : [])])
-  // the first outermost, as they are read
+  // The first style becomes the outermost element, because reading returns styles in this order.
   for (const style of [...(segment.styles ?? [])].reverse()) inside = [{ tag: style, children: inside }]
   return isCommentLink(segment.link)
     ? [{ tag: 'a', attributes: { href: segment.link }, children: inside }]
     : inside
 }
 
-/** Whether the plain text would lose something. */
+/** Whether a message has formatting, links or lists, which plain text would lose. */
 export const isRich = (segments: readonly MessageSegment[]): boolean =>
   segments.some(
     (segment) =>

@@ -12,7 +12,7 @@ import { openPost, setSocialView, shownPost } from '../../social/camera.ts'
 import { anchorAt, type Layers, pointOf } from './anchors.ts'
 import { CommentsController, type CommentsHost, type CommentsRepository, type Unsent } from './controller.ts'
 
-/** The store's comments, of one file. */
+/** Returns the store's comments of one file. */
 export function repositoryFor(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
   return {
@@ -42,12 +42,15 @@ export const layersOf = (ed: EditorController): Layers => ({
 })
 
 const unsentKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
-/** Without an account a file has another key at each load: what is written stays in the tab, by the page's address. */
+/**
+ * Storage key for the unsent comments of visitors without an account. Their files get a new key at each load, so the
+ * name in the page's URL is used instead.
+ */
 const visitorsKey = () => unsentKey(new URLSearchParams(location.search).get('file') ?? '')
 
-/** What was written when the file was last left, or its page crashed. */
+/** Returns comments that weren't sent when the file was last closed or its page crashed. */
 export function keptUnsent({ source: { fileKey } }: EditorController): Unsent | null {
-  // whoever logs in to send what they wrote finds it again
+  // A visitor may have logged in to send a comment, so also look for what they wrote before that.
   const visitors = keptRecord(visitorsKey(), true)
   if (!isWebVisitor()) keep(visitorsKey(), null, true)
   const found = visitors.drafts ? visitors : keptRecord(unsentKey(fileKey ?? ''))
@@ -95,7 +98,7 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
   }
 }
 
-/** The comments of a file in the workspace; null for one that lives in the page alone. */
+/** The comments of each open file in the workspace. Null for a document that only exists in the page. */
 const commentsIn = perFile((ed: EditorController) => {
   const { fileKey } = ed.source
   const controller = fileKey ? new CommentsController(repositoryFor(fileKey), hostOf(ed, fileKey)) : null
@@ -104,7 +107,7 @@ const commentsIn = perFile((ed: EditorController) => {
 
 export const commentsOf = (ed: EditorController): CommentsController | null => commentsIn(ed).controller
 
-/** Lands on a thread that a link or a notice names. */
+/** Opens a thread that a link or notification points to. */
 export async function showThread(ed: EditorController, threadId: string): Promise<void> {
   const comments = commentsOf(ed)
   if (!comments) return

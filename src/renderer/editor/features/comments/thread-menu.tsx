@@ -5,7 +5,10 @@ import { useEditor } from '../../controller/hooks.ts'
 import { useComments, useCommentsView } from './hooks.ts'
 import { DeleteCommentDialog } from './ThreadCard.tsx'
 
-/** What can be done with a whole thread; `onDelete` asks first. */
+/**
+ * Returns the menu entries for a whole thread, and a function that runs the chosen one. `onDelete` must ask for
+ * confirmation.
+ */
 export function useThreadMenu(thread: CommentThread, onDelete: () => void) {
   const t = useT()
   const ed = useEditor()
@@ -30,12 +33,12 @@ export function useThreadMenu(thread: CommentThread, onDelete: () => void) {
 
 interface PinMenuProps {
   thread: CommentThread
-  /** A point of the window; null while it is closed. */
+  /** The menu's position in the window, or null while it is closed. */
   at: { x: number; y: number } | null
   onClose: () => void
 }
 
-/** The same at a thread's pin, where its check mark isn't at hand. */
+/** The context menu of a thread's pin. It also contains "Resolve", for which the open thread has a button. */
 export function PinMenu({ thread, at, onClose }: PinMenuProps) {
   const t = useT()
   const comments = useComments()

@@ -71,7 +71,7 @@ function conversation() {
   return { repository, find }
 }
 
-test('an agent comments, answers and edits as the person, and keeps who is mentioned', async () => {
+test('agents comment, reply and edit as the user, and editing keeps the mentions', async () => {
   const { ed, json, text } = await agent()
   const { repository, find } = conversation()
   const tools = commentTools(
@@ -100,7 +100,7 @@ test('an agent comments, answers and edits as the person, and keeps who is menti
   forget()
 })
 
-test('a pin stands on its layer, however that is turned', async () => {
+test('places a pin on its layer, even if that is rotated', async () => {
   const { env, json } = await agent()
   const { created, nodes } = await json('create_nodes', {
     nodes: [
@@ -116,7 +116,7 @@ test('a pin stands on its layer, however that is turned', async () => {
   const nodeId = nodes.find(({ name }: { name: string }) => name === 'Inner').nodeId
   const { m02, m12 } = env.ed.engine.readNode(created[0].id)!.transform as { m02: number; m12: number }
   const anchor = anchorOf(env, { nodeId, offset: { x: 5 } })
-  // a quarter turn to the left: what lies to the right is above, what lies below is to the right
+  // the frame is rotated to the left by 90°: its right is up on the page, and its bottom is right
   expect(anchor).toMatchObject({ nodeId: created[0].id, pageId: '0:1' })
   expect([Math.abs(anchor.x - m02), Math.abs(anchor.y - m12)]).toEqual([10, 35])
   expect(() => anchorOf(env, { nodeId: '0:1' })).toThrow('0:1 is a page')

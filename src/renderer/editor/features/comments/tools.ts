@@ -23,7 +23,7 @@ const MOST_MENTIONS = 50
 
 const coordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-/** Where a comment is pinned: at a layer, however it is turned, or at a point of a page. */
+/** Returns the anchor for an agent's comment: on a layer, where `offset` rotates with it, or at a point of a page. */
 export function anchorOf(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
   const { ed } = env
   const layers = layersOf(ed)
@@ -56,7 +56,7 @@ const all = ({ threads }: CommentsState) => threads.flatMap(({ comments }) => co
 
 const LISTED = '(get_comments lists them)'
 
-/** A comment that is there, by its id. */
+/** Returns the comment with an id that an agent has passed. Refuses the call if there is none. */
 function commentIn(state: CommentsState, value: unknown, name = 'commentId') {
   const asked = textArg(value, name, 200)
   return all(state).find(({ id }) => id === asked) ?? refuse(`${name}: no comment ${asked} ${LISTED}.`)
@@ -104,7 +104,7 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
   })
 }
 
-/** The tools over a file's comments. `changed` shows people what came of a write. */
+/** Creates the agents' tools for comments. `changed` updates what the user sees after a tool has changed comments. */
 export function commentTools(
   repositoryOf: (fileKey: string) => Repository,
   changed: (env: ToolEnv) => Promise<void> | undefined,
@@ -118,7 +118,7 @@ export function commentTools(
       const known = adds ? new Set(all(before).map(({ id }) => id)) : null
       const state = await write(comments, args, before, env)
       await changed(env)
-      // somebody else may have written meanwhile
+      // Other people may have commented at the same time, so look for a new comment by this user.
       const own = known && all(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
       return textResult({ done: tool, threads: state.threads.length, ...(own && { commentId: own.id }) })
     }
@@ -146,7 +146,7 @@ export function commentTools(
     ),
     edit_comment: writing('edit_comment', (comments, args, now) => {
       const { id, mentions } = commentIn(now, args.commentId)
-      // whoever was mentioned still is
+      // Everybody who was mentioned stays mentioned.
       return comments.edit(id, textArg(args.message, 'message'), mentions)
     }),
     resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }, now) => {

@@ -18,7 +18,7 @@ export interface CommentPrefs extends Record<CommentFilter, boolean> {
   notifications: CommentNotifications
 }
 
-/** What was written, as the composer gave it. */
+/** The content of a comment, as written in the comment field. */
 export type Written = Pick<NewComment, 'message' | 'mentions' | 'messageMeta' | 'attachments'>
 
 export const segmentsOf = ({ messageMeta, message }: Written): MessageSegment[] =>
@@ -27,16 +27,16 @@ export const segmentsOf = ({ messageMeta, message }: Written): MessageSegment[] 
 /** A new comment that is being written. */
 export interface Draft {
   anchor: CommentAnchor
-  /** What couldn't be saved, to go on from. */
+  /** The initial text, if this is a restored comment that couldn't be saved or wasn't sent. */
   written?: Written
 }
 
 export interface CommentsView extends CommentPrefs {
-  /** With what is still on its way to the store. */
+  /** The file's comments, including those that are still being sent to the store. */
   data: CommentsState | null
   open: string | null
   draft: Draft | null
-  /** How many answers couldn't be saved: each time, their field begins anew with what stood in it. */
+  /** Increases when unsent replies were restored. The reply field is then created again, with their text. */
   returned?: number
   search: string
   people: readonly Mentionable[]
@@ -64,7 +64,7 @@ export function savePrefs({ sort, notifications, showResolved, onlyMine, onlyPag
 
 export const followPrefs = (changed: () => void): (() => void) => followKept(PREFS_KEY, changed)
 
-/** The threads of the panel, filtered and in its order. */
+/** Returns the threads that the comments panel lists, filtered and sorted. */
 export function listedThreads(view: CommentsView, currentPage: string): CommentThread[] {
   const { data, showResolved, onlyPage, onlyMine, sort } = view
   if (!data) return []
@@ -103,7 +103,7 @@ export interface TimeMark {
   timeMs: number
 }
 
-/** Where the motion's timeline shows comments of a page. */
+/** Returns the comments on a page's animation, to mark their times on the timeline. */
 export function timedThreads(
   { data, showResolved }: Pick<CommentsView, 'data' | 'showResolved'>,
   page: string,

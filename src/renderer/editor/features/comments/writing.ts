@@ -25,7 +25,8 @@ import {
   writeLines,
 } from './lines.ts'
 
-// What is written into the composer's field other than by its keys. All of it can be undone.
+// Changes to the comment field other than typing, such as lists, mentions, and pasted or dropped text. All of them can
+// be undone.
 
 const textOf = (lines: readonly InlineSegment[][]) =>
   lines.map((line) => line.map(({ t }) => t).join('')).join('\n')
@@ -33,8 +34,8 @@ const textOf = (lines: readonly InlineSegment[][]) =>
 type Selected = [anchor: Place, focus: Place]
 
 /**
- * What was selected when the field held this: before a step that is undone, and behind one that is done again. The
- * browser selects all that the step took away.
+ * The selection before and after each change, by the field's HTML at that time. It is restored on undo and redo, when
+ * browsers would select everything that the change has replaced.
  */
 const selectedIn = new WeakMap<Element, Record<'historyUndo' | 'historyRedo', Map<string, Selected>>>()
 
@@ -47,7 +48,10 @@ function placeOf(spots: readonly Spot[], node: Node | null, offset: number): Pla
   return spot ? { line: spot.line, letter: spot.letter + offset - spot.offset } : { line: 0, letter: 0 }
 }
 
-/** Where the next letter joins those before it. */
+/**
+ * Returns the DOM position of a place in the text. Prefers text nodes, so that the next characters get the formatting
+ * of those before them.
+ */
 function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, offset: number] {
   const there = spots.filter(
     (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
@@ -58,11 +62,14 @@ function pointOf(spots: readonly Spot[], { line, letter }: Place): [node: Node, 
   return [end.node as Node, end.offset]
 }
 
-/** The field's lines, and where the selection begins and ends in them. */
+/**
+ * Returns the field's lines, the selection in them, and a function that converts a DOM position to a place in the
+ * lines.
+ */
 function read(field: Element) {
   const { lines, spots } = readLines(field)
   if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
-  // behind the last line break there is no line
+  // A position after the last line break belongs to the last line.
   const last = { line: lines.length - 1, letter: lengthOf(lines.at(-1)!.children) }
   const placeAt = (node: Node | null, offset: number): Place => {
     const place = placeOf(spots, node, offset)
@@ -79,7 +86,7 @@ function select(field: Element, [anchor, focus]: Selected): void {
   showCaret(field)
 }
 
-/** One step to undo, with what is selected before and behind it. */
+/** Makes a change as one undo step, and remembers the selection before and after it. */
 function step(field: Element, change: () => void): void {
   const steps = selectedIn.get(field) ?? { historyUndo: new Map(), historyRedo: new Map() }
   selectedIn.set(field, steps)
@@ -88,12 +95,12 @@ function step(field: Element, change: () => void): void {
   steps.historyRedo.set(field.innerHTML, read(field).selected)
 }
 
-/** Before letters are typed: undoing them the browser selects what was. */
+/** Called before text is typed. When typing is undone, the browser itself restores the right selection. */
 export function forgetSelected(field: Element): void {
   selectedIn.get(field)?.historyUndo.delete(field.innerHTML)
 }
 
-/** After the browser undid something, or did it again. */
+/** Restores the selection after the browser has undone or redone a change. */
 export function selectAsThen(field: Element, inputType: string): void {
   if (inputType !== 'historyUndo' && inputType !== 'historyRedo') return
   const selected = selectedIn.get(field)?.[inputType].get(field.innerHTML)
@@ -109,7 +116,10 @@ function markupFor(segments: readonly MessageSegment[]): string {
 const ordered = ([anchor, focus]: Selected): [from: Place, to: Place] =>
   isBefore(focus, anchor) ? [focus, anchor] : [anchor, focus]
 
-/** The whole field comes anew: what the browser makes of lists and names depends on how they came to be. */
+/**
+ * Replaces the field's whole content. Changing only a part isn't reliable, because how browsers edit lists and mentions
+ * depends on the elements that are already there.
+ */
 function rewrite(field: HTMLElement, lines: readonly Line[], selected: Selected): void {
   const top = field.scrollTop
   step(field, () =>
@@ -128,7 +138,7 @@ function showCaret(field: Element): void {
   const { focusNode, focusOffset } = getSelection()!
   const range = document.createRange()
   range.setStart(focusNode!, focusOffset)
-  // names, and the line breaks of lines without letters
+  // At a mention or in an empty line, the caret has no height. Measure the element next to it instead.
   const beside = focusNode!.childNodes[focusOffset] ?? focusNode!.childNodes[focusOffset - 1]
   const line = (beside instanceof Element ? beside : range).getBoundingClientRect()
   if (line.height === 0) return
@@ -136,17 +146,17 @@ function showCaret(field: Element): void {
   field.scrollTop += Math.max(0, line.bottom - seen.bottom) + Math.min(0, line.top - seen.top)
 }
 
-/** Makes a list of the selected lines, or ends it. */
+/** Turns the selected lines into a list, or back into normal lines. */
 export function listLines(field: HTMLElement, command: ListCommand): void {
   const { lines, selected } = read(field)
   const [from, to] = ordered(selected)
-  // a line that is selected up to its start isn't meant
+  // If the selection ends at the start of a line, that line isn't included.
   const last = to.line > from.line && to.letter === 0 ? to.line - 1 : to.line
   const list = command === 'insertOrderedList' ? 'ol' : 'ul'
   rewrite(field, toggleItems(lines, from.line, last, list), selected)
 }
 
-/** In a list a new line is a new item, and an empty one ends it. */
+/** Starts a new line. In a list, this adds an item or, if the current item is empty, ends the list. */
 export function breakLine(field: HTMLElement): void {
   const { lines, selected } = read(field)
   const [{ line }, to] = ordered(selected)
@@ -156,7 +166,7 @@ export function breakLine(field: HTMLElement): void {
   insertText(field, '\n')
 }
 
-/** As if it were typed. Lines stay lines. */
+/** Inserts text at the caret as if it had been typed. Line breaks are preserved. */
 export function insertText(field: HTMLElement, text: string): void {
   if (!text || replaceItems(field, text)) return
   step(field, () =>
@@ -165,8 +175,8 @@ export function insertText(field: HTMLElement, text: string): void {
 }
 
 /**
- * Puts a text in place of what is selected where the browser would do other than in a plain field: it leaves items
- * apart, and before a name it takes the line for ended and begins two. False elsewhere.
+ * Replaces the selection with a text, in the cases that browsers handle wrongly: they don't join list items, and add
+ * two line breaks instead of one before a mention. Returns false in all other cases.
  */
 export function replaceItems(field: HTMLElement, text: string): boolean {
   const { lines, selected } = read(field)
@@ -174,7 +184,7 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
   const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
   const next = parted(lines[to.line]!, to.letter)[1][0]
   const isLeft = LINE_BREAK.test(text)
-    ? // line by line a long text would take seconds
+    ? // The browser would insert a long text line by line, which takes seconds.
       text.length > 1 || hasItem || (next && isMentionSegment(next))
     : hasItem && from.line < to.line
   if (!isLeft) return false
@@ -183,7 +193,10 @@ export function replaceItems(field: HTMLElement, text: string): boolean {
   return true
 }
 
-/** Input methods can't write over names, and beside what the browser leaves of items their letters get mixed up. */
+/**
+ * Deletes the selection before an input method starts. Input methods can't replace mentions, and mix up characters if
+ * list items are selected.
+ */
 export function makeRoom(field: HTMLElement): void {
   const selection = getSelection()!
   if (selection.isCollapsed || replaceItems(field, '')) return
@@ -191,8 +204,8 @@ export function makeRoom(field: HTMLElement): void {
 }
 
 /**
- * What is let go over the field comes to stand there, and is selected: `text` from elsewhere, or what is selected here,
- * which goes away where it was unless it is copied.
+ * Inserts and selects a text that was dropped on the field. It either comes from elsewhere (`text`), or it is the
+ * field's own selection, which is moved or copied.
  */
 export function dropText(
   field: HTMLElement,
@@ -212,20 +225,20 @@ export function dropText(
   if ('text' in given) return drop(lines, place, typedAt(lines, place, given.text))
   const texts = between(lines, from, to)
   if (given.isCopied) return drop(lines, place, texts)
-  // where it was taken from, be it behind the space that follows
+  // Do nothing if the text was dropped where it came from, or right after the space that follows it.
   if (!isBefore(place, from) && !isBefore(to, place)) return
   if (isBefore(to, place) && /^[ \t]$/.test(textOf(between(lines, to, place)))) return
   drop(writeLines(lines, from, to, [[]]).lines, placeWithout(place, from, to), texts)
 }
 
-/** As `insertText`, but undone by itself: the words around it stay. */
+/** Inserts text like `insertText`, but as an undo step of its own. */
 export function pasteText(field: HTMLElement, text: string): void {
   endTyping()
   insertText(field, text)
   endTyping()
 }
 
-/** The page undoes together what is typed together. */
+/** Ends the current undo step. Browsers combine everything that is typed until the selection changes. */
 function endTyping(): void {
   const selection = getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
@@ -233,7 +246,7 @@ function endTyping(): void {
   keepLooks(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
 }
 
-/** Puts somebody's name in place of what was typed before the caret, which is so long. */
+/** Replaces the last `typed` characters before the caret with a mention. */
 export function mentionChip(field: Element, { id, name }: Mentionable, typed: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode

@@ -9,15 +9,16 @@ import { PartBoundary } from '../../shell/PartBoundary.tsx'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { ZoomMenu } from '../header/ZoomMenu.tsx'
 
-/** The right panel of the design, draw and motion modes. */
+/** The right panel of the design, draw and motion modes, with the tabs "Design" and "Prototype". */
 export function RightPanel() {
   const t = useT()
-  // nobody edits a section that still shows the selection before
+  // Finish pending updates of the panel before the user edits a section that still shows the previous selection.
   const ed = useEditor()
   const { hurry } = ed.frameQueue
   const Prototype = panelPart('prototype')
   const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
-  // whoever presses a button with the mouse works on: Space pans and Enter goes into the layer, neither presses it again
+  // After a mouse click on a button, return the focus to the canvas. Otherwise, Space and Enter would press the button
+  // again instead of panning and entering the layer.
   const onClick = ({ detail, currentTarget }: MouseEvent) => {
     const { activeElement } = document
     if (

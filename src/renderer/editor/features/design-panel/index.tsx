@@ -28,7 +28,7 @@ import { attachRows } from './rows.ts'
 
 const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
 
-/** The right panel of the design, draw and motion modes, with all its sections, which stand in `panel/`. */
+/** The right panel of the design, draw and motion modes. Its sections are in the folder `panel`. */
 export const feature: Feature = {
   places: { 'right.design': RightPanel, 'over.grid-tracks': GridTrackEditor },
   panel: {

@@ -22,7 +22,7 @@ const ASSET_TYPE = { fill: 'FILL', stroke: 'STROKE', effect: 'EFFECT' } as const
 export interface CopiedRows {
   section: RowsOf
   items: readonly object[]
-  /** The file they were copied in. */
+  /** The key of the file from which the paints or effects were copied. */
   fileKey?: string
 }
 interface From {
@@ -33,7 +33,10 @@ interface From {
 
 const HOLDER = '1:1'
 
-/** Copied rows as programs of this kind exchange them: on a layer made for them. */
+/**
+ * Creates the clipboard message for copied paints or effects. The format requires a layer that has them, so the message
+ * contains a rectangle.
+ */
 export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: From): Message {
   const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY }
   const under = (guid: typeof DOCUMENT_GUID, position: string) => ({ parentIndex: { guid, position } })
@@ -78,7 +81,7 @@ export function rowsMessage({ section, items }: CopiedRows, { layers, page, file
   }
 }
 
-/** The rows of a copy; null when it holds layers. */
+/** Returns the paints or effects in a copied message, or null if it contains layers. */
 export function rowsOfMessage({
   pasteAssetType,
   pasteFileKey,

@@ -39,14 +39,14 @@ function editor() {
   return { ed, engine, state, reds, source }
 }
 
-test('a range starts at the row clicked first, in its own list only', () => {
+test('selects a range from the row that was clicked first, within one list', () => {
   const first = clickRow(null, 'fill', 4, 6, false)
   expect(first).toEqual({ section: 'fill', rows: [1], anchor: 4 })
   expect(clickRow(first, 'fill', 1, 6, true)).toEqual({ section: 'fill', rows: [1, 2, 3, 4], anchor: 4 })
   expect(clickRow(first, 'stroke', 1, 6, true)).toEqual({ section: 'stroke', rows: [4], anchor: 1 })
 })
 
-test('rows go to the layers in a group, above the selected row, and nowhere where lists differ', async () => {
+test('pastes rows into the layers of a group, above the selected row, but not if their lists differ', async () => {
   const { ed, engine, state, reds } = editor()
   engine.setSelection(['1:1'])
   expect(rowsClipboardFormats(ed)).toBeNull()
@@ -73,7 +73,7 @@ test('rows go to the layers in a group, above the selected row, and nowhere wher
   expect(reds('1:1')).toEqual([0])
 })
 
-test('rows of another file bring their colours, not the ids of its variables', async () => {
+test('pastes rows from another file with their colours instead of its variables', async () => {
   const { ed, engine, state, source } = editor()
   const colorVar = { dataType: 'ALIAS', value: { alias: { guid: '7:1' } }, resolvedDataType: 'COLOR' }
   engine.setProps(['1:1'], { fillPaints: [{ ...paint(0.5), colorVar }] } as never)
@@ -100,7 +100,7 @@ test.each([
   ['they change places', [2, 1, 0], [2, 0]],
   ['the row goes itself', [0, 2], [0, 2]],
 ])(
-  '“Delete” takes the selected row wherever it is by now, and nothing in its place: %s',
+  '“Delete” removes the selected row after its list has changed, and never another one: %s',
   async (_, now, left) => {
     const reds = [0, 0.25, 0.5, 1]
     const fills = (...places: number[]) => places.map((place) => paint(reds[place]!))

@@ -14,7 +14,10 @@ const MOST_NESTED = 64
 const REMOVED = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const
 const PASTED = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effect' } as const
 
-/** The layers whose lists the rows stand for: groups have effects of their own, but no paints. */
+/**
+ * Returns the layers that have the paints or effects listed in a section of the panel. Groups have effects but no
+ * paints, so for paints their children are returned.
+ */
 function rowTargets(ed: EditorController, section: RowsOf): NodeRecord[] {
   const read = (refs: readonly string[], depth: number): NodeRecord[] =>
     ed.engine.readNodes(refs, { childIds: true }).flatMap((node) => {
@@ -26,14 +29,17 @@ function rowTargets(ed: EditorController, section: RowsOf): NodeRecord[] {
 
 function listOf(ed: EditorController, node: NodeRecord, section: RowsOf): readonly object[] {
   const own = node[ROW_FIELD[section]] ?? []
-  // all words can have fills that aren't their text's own
+  // All characters of a text may have fills that differ from the layer's own.
   const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
   if (section !== 'fill' || !styleOverrideTable.some(({ fillPaints }) => fillPaints)) return own
   const range = ed.engine.textRangeStyle(node.guid, { from: 0, to: characters.length })
   return range?.values.fillPaints ?? own
 }
 
-/** The list that all layers have; null when they differ: a place in one means nothing in another. */
+/**
+ * Returns the paints or effects that all layers have in common. Null if they differ, because a row of the panel would
+ * mean something else for each layer.
+ */
 function sharedList(
   ed: EditorController,
   targets: readonly NodeRecord[],
@@ -43,7 +49,10 @@ function sharedList(
   return first && others.every((list) => sameData(list, first)) ? first : null
 }
 
-/** While a text is written, keys and copies are its own. */
+/**
+ * Returns the rows that are selected in the panel. While a text is being edited, shortcuts apply to the text, so this
+ * is null.
+ */
 const selectedRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
 
 function copiedRows(ed: EditorController): CopiedRows | null {
@@ -54,7 +63,7 @@ function copiedRows(ed: EditorController): CopiedRows | null {
   return items.length > 0 ? { section: selected.section, items } : null
 }
 
-/** The selected rows as the clipboard carries them; null without any. */
+/** Encodes the selected paints or effects for the clipboard. Returns null if none are selected. */
 export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | null {
   const copied = copiedRows(ed)
   if (!copied) return null
@@ -63,7 +72,10 @@ export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | n
   return encodeClipboardKiwi(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
 }
 
-/** Takes the selected rows out. True when there were any: the key or cut was meant for them, not for layers. */
+/**
+ * Deletes the paints or effects that are selected in the panel. Returns false if there are none: the shortcut is then
+ * meant for layers.
+ */
 export function deleteRows(ed: EditorController): boolean {
   const selected = selectedRows(ed)
   if (!selected) return false
@@ -78,7 +90,7 @@ export function deleteRows(ed: EditorController): boolean {
   return true
 }
 
-/** Selected rows stay with their entries when others change the list. */
+/** Keeps the same paints or effects selected when other people change the list. */
 function followRows(ed: EditorController): () => void {
   let selected: SelectedRows | null = null
   let list: readonly object[] = []
@@ -97,7 +109,7 @@ function followRows(ed: EditorController): () => void {
     const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0
     selected = left.length > 0 ? { section, rows: left, anchor: after.length - 1 - start } : null
     ed.ui.set({ propertyRows: selected })
-    // the key that was on its way isn't for the layers
+    // The user may be about to press "Delete" for the removed row, which must not delete the layers instead.
     if (!selected) leaveLayers(ed)
   }
   const offs = [
@@ -111,7 +123,10 @@ function followRows(ed: EditorController): () => void {
   }
 }
 
-/** Selected rows of the panel are what "Delete" means, until somebody turns to the canvas or to other layers. */
+/**
+ * Makes "Delete" apply to the paints or effects that are selected in the panel, until the user clicks the canvas or
+ * selects other layers.
+ */
 export function attachRows(ed: EditorController): () => void {
   const rows: Choice = {
     isChosen: () => selectedRows(ed) != null,
@@ -127,13 +142,19 @@ export function attachRows(ed: EditorController): () => void {
   }
 }
 
-/** Another file's variables and styles mean something else here: its rows bring the values that they gave. */
+/**
+ * Returns copied paints or effects for this file. Those from another file get fixed values instead of its variables and
+ * styles, whose ids mean something else here.
+ */
 function itemsHere(ed: EditorController, { section, items, fileKey }: CopiedRows): readonly object[] {
   if ((fileKey ?? null) === originKeyOf(ed)) return items
   return plainLook({ [ROW_FIELD[section]]: items } as Partial<EngineNodeChange>)[ROW_FIELD[section]] ?? []
 }
 
-/** Adds rows to the selected layers, above the selected rows or on top. False where their lists differ. */
+/**
+ * Adds copied paints or effects to the selected layers, above the selected rows or at the top. Returns false if the
+ * layers' lists differ.
+ */
 export function pasteRows(ed: EditorController, copied: CopiedRows): boolean {
   const { section } = copied
   const items = itemsHere(ed, copied)

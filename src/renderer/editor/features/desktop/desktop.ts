@@ -4,28 +4,34 @@ import { editorBridge } from '../../route/adoption.ts'
 import { showPlace } from '../sharing/intent.ts'
 import { attachMenuBar } from './menu.ts'
 
-/** Few files hold what it is about. */
+/**
+ * Gives the store a document for the file's local copy, with unsupported artwork replaced. Loaded on demand, because
+ * few files contain such artwork.
+ */
 const giveCopy = async (ed: EditorController): Promise<void> => {
   const { giveForCopy } = await import('../../export/plain-document.ts')
   await giveForCopy(ed)
 }
 
-/** Leaves a browser's page to the list of files. All that was typed until then comes back with the file. */
+/** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */
 async function goHome(ed: EditorController): Promise<void> {
   const { body } = document
   try {
     await ed.flush('leave')
-    // whoever types on sees no letter that isn't kept
+    // Block input while saving, because anything typed now would be lost.
     body.inert = true
     await ed.source.flush()
   } catch {
-    // a file that is gone for good takes nothing
+    // Saving fails if the file was deleted permanently.
     body.inert = false
   }
   location.assign(location.pathname)
 }
 
-/** Joins an open file to its tab: the desktop application's, or the browser's. */
+/**
+ * Connects an open file to its tab in the desktop app or browser. The tab shows the file's name, and closes or leaves
+ * the file when it is deleted.
+ */
 export function attachDesktop(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
   let title = ed.ui.get().fileName
@@ -50,11 +56,11 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
 }
 
 function joinDesktop(ed: EditorController, { tab, menu }: EditorBridge, title: string) {
-  // opened unseen, for nothing else
+  // The tab was opened in the background, only to create the file's local copy.
   if (new URLSearchParams(location.search).has('localCopy')) void giveCopy(ed)
   tab.report({ title, status: 'ready' })
   return [
-    // a failure keeps the tab open and reaches the user in the application's own words
+    // If this fails, the tab stays open and the application shows an error message.
     tab.onFlush((reason, works) => {
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (reason === 'discard' && [...ed.atWork].some((isBusy) => isBusy()))

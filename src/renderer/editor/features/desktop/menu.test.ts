@@ -20,14 +20,14 @@ test.each([
   forget()
 })
 
-test('only what changed crosses to the menu bar', () => {
+test('sends only changed entries to the menu bar', () => {
   const first = { enabled: { a: true, b: false }, checked: { c: true } }
   expect(menuPatch(null, first)).toEqual(first)
   expect(menuPatch(first, { ...first })).toBeNull()
   expect(menuPatch(first, { enabled: { a: false }, checked: { c: true } })).toEqual({ enabled: { a: false } })
 })
 
-test('the menu bar offers nothing of an editor that went, such as when its file was closed to the person', () => {
+test('disables all menu entries when the editor closes, for example because the user lost access to the file', () => {
   vi.stubGlobal('cancelAnimationFrame', () => {})
   const forget = registerCommands([{ id: 'file.duplicate', label: '', run: () => {} }])
   const on = () => () => {}

@@ -15,7 +15,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { pref } from '../../controller/preferences.ts'
 import { inPopover, isCanvasText, isEditable, isOffCanvas } from '../../input/targets.ts'
 
-/** What a text field does itself, by the name browsers have for it. */
+/** Commands that text fields handle themselves, and their names for `document.execCommand`. */
 const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
   ['edit.undo', 'undo'],
   ['edit.redo', 'redo'],
@@ -23,7 +23,10 @@ const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
   ['edit.delete', 'delete'],
 ])
 
-/** Who carries out a command of the menu bar while text has the keyboard. */
+/**
+ * Decides what a command from the menu bar does while a text has the focus. "native" leaves it to the text, "run" runs
+ * it in the editor, and "drop" ignores it.
+ */
 export function menuCommandInField(
   id: string,
   source: MenuCommand['source'],
@@ -37,7 +40,7 @@ export function menuCommandInField(
   return combo && !combo.mod && !combo.ctrl ? 'drop' : 'run'
 }
 
-/** The text on the canvas takes its editing from the engine, as if the keys were pressed. */
+/** Edits a text on the canvas by sending the engine the keys for this action. */
 function editCanvasText(ed: EditorController, action: string) {
   if (action === 'delete') return ed.engine.textInput('')
   const primary = MOD_PRIMARY | (IS_MAC ? MOD_META : MOD_CTRL)
@@ -45,20 +48,20 @@ function editCanvasText(ed: EditorController, action: string) {
   ed.engine.key('down', code, key, action === 'redo' ? primary | MOD_SHIFT : primary)
 }
 
-/** All that a new undo step alone can change. */
+/** The only commands that a new undo step enables or disables. */
 const TRAVEL = ['edit.undo', 'edit.redo']
 const isTravel = (id: string) => TRAVEL.includes(id)
 
 function run(ed: EditorController, { id, source }: MenuCommand) {
   const target = document.activeElement
   const accelerator = source === 'accelerator'
-  // also out of a text field, and out of a presentation
+  // Saving also works from a text field and during a presentation.
   if (id === 'file.save') return void runEditorCommand(ed, id)
   if (accelerator && ed.ui.get().presenting !== null) return
-  // what lies behind a dialog is out of reach
+  // Commands for the canvas must not run behind a dialog.
   const isBehindDialog =
     (accelerator || isAboutCanvas(id)) && document.querySelector('[aria-modal="true"]') !== null
-  // what is tried in a popover goes back from there
+  // Undo and redo also work from a popover, because its changes are part of the document.
   const canTravel = isResting(target) || inPopover(target)
   const isElsewhere =
     accelerator && isAboutCanvas(id) && isOffCanvas(ed, target) && !(canTravel && isTravel(id))
@@ -100,7 +103,7 @@ function menuState(ed: EditorController, ids: readonly string[]): MenuState {
   }
 }
 
-/** What changed since the last state; null when nothing did. */
+/** Returns the entries that have changed since the last state, or null if there are none. */
 export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePatch | null {
   const changed = (key: keyof MenuState) => {
     const entries = Object.entries(next[key]).filter(([id, value]) => last?.[key][id] !== value)
@@ -110,10 +113,13 @@ export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePat
   return Object.keys(patch).length > 0 ? patch : null
 }
 
-/** Asking all commands takes a while over a large selection, and nobody opens the menu bar between two quick steps. */
+/**
+ * Minimum time between two updates of the menu bar, in ms. Checking all commands is slow if many layers are selected,
+ * and nobody opens the menu so soon after a change.
+ */
 const BETWEEN_MS = 250
 
-/** The application's menu bar runs this editor's commands and shows their state. */
+/** Runs the commands that the user chooses in the application's menu bar, and keeps its entries up to date. */
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
   let last: MenuState | null = null
   let whole = true
@@ -134,7 +140,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     }
     frame ||= requestAnimationFrame(() => {
       frame = 0
-      // nobody opens the menu bar in the middle of a drag
+      // Wait until a drag has ended, because nobody opens the menu bar before.
       if (ed.handsBusy) soon(false)
       else dequeue = ed.frameQueue.add(publish)
     })
@@ -151,7 +157,10 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   publish()
   let changedAt = 0
   let settling: ReturnType<typeof setTimeout> | undefined
-  /** What layers look like matters to few entries, and one change often follows the other. */
+  /**
+   * Updates the menu bar once layers have stopped changing. Few entries depend on how layers look, and changes often
+   * follow each other quickly.
+   */
   const onceQuiet = () => {
     changedAt = performance.now()
     settling ??= setTimeout(() => {
@@ -165,7 +174,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     menu.onCommand((command) => run(ed, command)),
     ...topics.map((topic) => ed.store.subscribe(topic, () => soon(true))),
     ed.store.subscribe('undo', () => soon(false)),
-    // no entry depends on where a layer lies, or on its gaps and limits
+    // No entry depends on the position of layers, their gaps or their size limits.
     ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
       if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) onceQuiet()
     }),
@@ -177,7 +186,8 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     clearTimeout(settling)
     dequeue()
     for (const off of offs) off?.()
-    // what comes in the editor's place, such as a word that the file is closed, runs none of them
+    // Disable all entries. The page that replaces the editor, for example with a message that the file is closed, can't
+    // run them.
     menu.setState({ enabled: Object.fromEntries(SHOWN.map((id) => [id, false])) })
   }
 }

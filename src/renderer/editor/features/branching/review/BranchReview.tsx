@@ -37,7 +37,7 @@ interface BranchReviewProps {
   branchFileKey: string
 }
 
-/** Colleagues who draw without a pause can be in the way of so many merges. */
+/** How often a merge is attempted if other people keep editing the main file in the meantime. */
 const MOST_TRIES = 8
 
 const isStale = (error: unknown) => (error as { code?: string }).code === 'stale'
@@ -45,13 +45,13 @@ const isStale = (error: unknown) => (error as { code?: string }).code === 'stale
 const fail = (text: string, error: unknown) =>
   showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
 
-/** Why nobody can answer a review any more; null while they can. */
+/** Returns why reviewers can no longer submit a review of this branch, or null while they can. */
 function overText({ status, review }: BranchRecord): string | null {
   if (status !== 'active') return say('This branch is merged or archived. You can only look at it.')
   return review?.state === 'closed' ? say('This review was closed.') : null
 }
 
-/** What a branch would bring into its main file: looked at, reviewed by others, and merged. */
+/** The window in which a branch's changes are compared, reviewed by others and merged into the main file. */
 export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   const t = useT()
   const { branches } = branching
@@ -70,7 +70,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       (found) => open && setRecord(found),
       () => {},
     )
-    // a colleague may merge or archive the branch while somebody looks at it
+    // Other users may merge or archive the branch while this window is open.
     const off = branches.watch((event) => {
       if (event.type !== 'branch.main-changed' && event.branch.branchFileKey === branchFileKey)
         setRecord(event.branch)
@@ -92,7 +92,10 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
   const merge = async (resolutions: Picks, title: string, description: string) => {
     if (!preview || !record) return false
     const words = { resolutions, ...(title && { title }), ...(description && { description }) }
-    /** What the person saw is merged, and waits for nobody who draws elsewhere in the main file meanwhile. */
+    /**
+     * Merges what the user has seen in the preview. If the main file has changed since, but without affecting the
+     * conflicts, tries again with a new preview.
+     */
     const mergeSeen = async (seen: MergePreview, tries = MOST_TRIES): Promise<unknown> => {
       try {
         return await branches.merge(branchFileKey, { previewId: seen.previewId, ...words })
@@ -106,7 +109,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     try {
       await mergeSeen(preview)
     } catch (error) {
-      // its answer may be all that was lost
+      // The merge may have succeeded although its response was lost.
       const now = await branches.get(branchFileKey).catch(() => null)
       if (now?.status !== 'merged') {
         if (!isStale(error)) {
@@ -138,7 +141,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       return true
     } catch (error) {
       fail(text, error)
-      // the window may show a review that was closed meanwhile
+      // The review may have been closed in the meantime, so show its current state.
       await branches.get(branchFileKey).then(setRecord, () => {})
       return false
     }
@@ -203,7 +206,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     )
   }
   const before = BEFORE[step]
-  // of a branch that was merged or archived nothing is left to decide
+  // Hide the conflicts of a merged or archived branch: there is nothing left to decide.
   const seen =
     preview && record && record.status !== 'active'
       ? {

@@ -4,7 +4,7 @@ import { changeTag, chunkName, detailLines, groupChunks } from './changes.ts'
 
 interface ChangeListProps {
   chunks: readonly MergeChunk[]
-  /** By its index. */
+  /** The `index` of the selected change. */
   selected: number | null
   onSelect: (index: number) => void
 }

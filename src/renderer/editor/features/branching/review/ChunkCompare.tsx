@@ -22,9 +22,12 @@ interface ChunkCompareProps {
   preview: MergePreview
   chunk: MergeChunk
   sides: readonly [ComparedSide, ComparedSide]
-  /** Shows what comes out of the merge beside them; null while that isn't decided. */
+  /**
+   * The side that the user chose for each conflict, to show the merge result as a third image. Null while conflicts are
+   * undecided.
+   */
   picks?: Picks | null
-  /** Offers to lay one picture over the other. */
+  /** Whether the user can switch from two separate images to an overlay. */
   modes?: boolean
 }
 
@@ -32,13 +35,16 @@ const STEP = 1.5
 const FURTHEST = 0.25
 const NEAREST = 4
 
-/** Both pictures keep the scale of the larger one: a layer that grew looks larger. */
+/**
+ * The size of the largest image in px, and the zoom factor. All images use the same scale, so that a layer that grew
+ * looks larger.
+ */
 type Frame = { width: number; height: number; zoom: number }
 
 const picturesOf = (shots: readonly Shot[]) =>
   shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
 
-/** The two states of one change as pictures. */
+/** Shows a changed layer in two versions, side by side or as an overlay. */
 export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true }: ChunkCompareProps) {
   const t = useT()
   const [mode, setMode] = useState<'side' | 'overlay'>('side')
@@ -127,11 +133,11 @@ export function ChunkCompare({ docs, preview, chunk, sides, picks, modes = true 
 }
 
 interface FigureProps {
-  /** Null where there is nothing to show yet. */
+  /** Null while there is nothing to show, for example because conflicts are undecided. */
   shot: Shot | null
   caption: string
   frame: Frame
-  /** Stands where there is no picture. */
+  /** The text to show if there is no image. */
   none?: string
 }
 

@@ -16,10 +16,13 @@ interface ConflictValuesProps {
   chunk: MergeChunk
 }
 
-/** What has no picture, such as a variable, shows both sides' values. */
+/** Shows the conflicting values of both sides as text, for changes without an image, such as variables. */
 export function ConflictValues({ docs, preview, chunk }: ConflictValuesProps) {
   const t = useT()
-  /** They know names; without them the values stand alone. */
+  /**
+   * The main file's and the branch's engines, which know the names of layers and variables. Null while they load. Empty
+   * if loading failed: then only the values are shown.
+   */
   const [engines, setEngines] = useState<readonly Engine[] | null>(null)
   useEffect(() => {
     let open = true
@@ -58,7 +61,10 @@ const nameIn = (engines: readonly Engine[], id: string): string | undefined =>
     .map((engine) => engine.readNode(id, { fields: ['name'] })?.name ?? engine.variable(id)?.name)
     .find(Boolean)
 
-/** A variable by its name, and by the mode where it has several. */
+/**
+ * Returns the name of what is in conflict, such as "Card, Fill". For a variable, adds the mode if its collection has
+ * several.
+ */
 export function conflictName(
   engines: readonly Engine[],
   { guid, field, itemKey }: Pick<PreviewConflict, 'guid' | 'field' | 'itemKey'>,

@@ -11,7 +11,7 @@ interface ConflictsProps {
   picks: Picks
   onPicks: (picks: Picks) => void
   docs: SideDocs
-  /** By its index. */
+  /** The `index` of the selected change. */
   selected: number | null
   onSelect: (index: number) => void
   onNext: () => void
@@ -23,7 +23,7 @@ const all = (ids: readonly string[], side: MergeSide): Picks =>
 export const isDecided = (preview: MergePreview, picks: Picks) =>
   preview.conflicts.every(({ id }) => id in picks)
 
-/** Both sides' pictures of what both changed, and the choice between them. */
+/** Lists the conflicting changes, shows both versions of the selected one, and lets the user choose which to keep. */
 export function Conflicts(props: ConflictsProps) {
   const { preview, picks, onPicks, docs, selected, onSelect, onNext } = props
   const t = useT()

@@ -5,10 +5,13 @@ import { useDraft } from '../../../../drafts.ts'
 
 interface FinishReviewProps {
   branchFileKey: string
-  /** Why no answer counts any more: what was typed stays, to be said elsewhere. */
+  /**
+   * Why the review can no longer be submitted, or null. The typed comment stays in the form, so that the user can copy
+   * it.
+   */
   over: string | null
   onClose: () => void
-  /** True once the review is sent. */
+  /** Resolves to true once the review is submitted. */
   onSubmit: (verdict: ReviewVerdict, comment: string) => Promise<boolean>
 }
 

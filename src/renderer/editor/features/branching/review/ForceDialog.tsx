@@ -22,7 +22,7 @@ interface ForceDialogProps {
   onConfirm: (side: MergeSide) => Promise<unknown>
 }
 
-/** Decides every conflict for one side. */
+/** Asks which side to keep in all conflicts, instead of deciding them one by one. */
 export function ForceDialog({ direction, onClose, onConfirm }: ForceDialogProps) {
   const t = useT()
   const [side, setSide] = useState<MergeSide>('main')

@@ -6,7 +6,7 @@ import { useDraft } from '../../../../drafts.ts'
 
 interface MergeStepProps {
   record: BranchRecord
-  /** True once the branch is merged. */
+  /** Resolves to true once the branch is merged. */
   onMerge: (name: string, description: string) => Promise<boolean>
 }
 

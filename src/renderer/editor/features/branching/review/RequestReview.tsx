@@ -45,7 +45,8 @@ export function RequestReview({ branching, record, step, onNext, onSent }: Reque
   const [busy, setBusy] = useState(false)
   useEffect(() => {
     let open = true
-    // others may have asked for a review meanwhile; without an answer it shows what was known
+    // Somebody else may have requested a review since `record` was loaded. If loading it again fails, the form keeps
+    // using `record`.
     branching.branches.get(record.branchFileKey).then(
       (found) => open && setNow(found),
       () => {},

@@ -5,7 +5,7 @@ import { nameIn } from './people.ts'
 
 const VERDICTS = { pending: '', approved: 'Approved', 'changes-suggested': 'Changes suggested' } as const
 
-/** What the author wrote to the reviewers, and they with their answers. */
+/** Shows the message of the review request, and the reviewers' verdicts and comments. */
 export function ReviewWords({ record }: { record: BranchRecord }) {
   const t = useT()
   const { review, mainFileKey } = record

@@ -12,11 +12,11 @@ interface SummaryProps {
   view: SummaryView
   onView: (view: SummaryView) => void
   sides: readonly [ComparedSide, ComparedSide]
-  /** Every conflict is decided. */
+  /** Called when the user continues after deciding every conflict. */
   onNext: () => void
 }
 
-/** The changes of a merge, and the conflicts that somebody has to decide. */
+/** Shows the changes of a merge. In the view "Conflicts", shows only those that the user has to decide. */
 export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps) {
   const t = useT()
   const { preview, error, picks, setPicks, selected, select, docs } = previewed
@@ -68,7 +68,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
   )
 }
 
-/** Switches between changes and conflicts, where there are any. */
+/** Switches between the views "Changes" and "Conflicts". Hidden if there are no conflicts. */
 export function SummaryViews({
   previewed,
   view,

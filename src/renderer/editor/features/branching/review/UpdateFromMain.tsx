@@ -15,7 +15,7 @@ interface UpdateFromMainProps {
   branchFileKey: string
 }
 
-/** Brings what happened in the main file into the branch. */
+/** The window in which a branch receives the latest changes of its main file. */
 export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps) {
   const t = useT()
   const previewed = usePreview(branching, branchFileKey, 'update')

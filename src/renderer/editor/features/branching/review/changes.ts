@@ -18,11 +18,11 @@ const CHANGES = {
 
 export const fieldName = (field: string): string => tx('paint', fieldLabel(field))
 
-/** Pages and collections have no picture. */
+/** Whether a change can be shown as an image. Pages, variables and their collections can't. */
 export const hasPicture = ({ displayType }: MergeChunk): boolean =>
   !['DOCUMENT', 'CANVAS', 'VARIABLE_SET', 'VARIABLE'].includes(displayType)
 
-/** What became of one layer, in a person's words. */
+/** Describes how a layer changed, with one line per property, such as "Fill changed". */
 export function detailLines({ phase, fields }: ChangeDetail): string[] {
   if (phase !== 'updated') return [phase === 'created' ? t('Added') : t('Removed')]
   const lines = new Map<string, string>()
@@ -33,7 +33,7 @@ export function detailLines({ phase, fields }: ChangeDetail): string[] {
   return [...lines.values()]
 }
 
-/** The changes by page; what lies on none comes last. */
+/** Groups changes by page. Those that aren't on a visible page, such as variables, come last as "Assets". */
 export function groupChunks(chunks: readonly MergeChunk[]): ChangeGroup[] {
   const pages = new Map<string, ChangeGroup>()
   const assets: ChangeGroup = { id: 'assets', name: t('Assets'), chunks: [] }
@@ -57,7 +57,10 @@ export function changeTag({ phase, libraryUpdate }: MergeChunk): string {
   return libraryUpdate ? t('Library update') : t('Edited')
 }
 
-/** Whether a merge still does what was looked at: in the main file people only worked on other things since. */
+/**
+ * Whether the user's decisions still apply to a newer preview: neither the branch nor the conflicts have changed. Other
+ * changes in the main file don't matter.
+ */
 export function isAsSeen(seen: MergePreview, now: MergePreview): boolean {
   const questions = ({ conflicts }: MergePreview) =>
     conflicts.map(({ id, base, main, branch }) => ({ id, base, main, branch }))

@@ -7,7 +7,7 @@ export interface ReviewerCandidate {
   picture: string | null
 }
 
-/** Who else may edit the main file. */
+/** Returns everybody else who can edit the main file, and can therefore review its branches. */
 export async function reviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
   const { multiplayer } = getStoreClient()
   const members = await multiplayer.people(mainFileKey).catch(() => [])
@@ -18,7 +18,7 @@ export async function reviewerCandidates(mainFileKey: string, me?: string): Prom
   )
 }
 
-/** Null for somebody who isn't in the main file any more. */
+/** Returns a member's name, or null if they no longer have access to the main file. */
 export async function nameIn(mainFileKey: string, userId: string): Promise<string | null> {
   const members = await getStoreClient()
     .multiplayer.people(mainFileKey)
@@ -26,7 +26,10 @@ export async function nameIn(mainFileKey: string, userId: string): Promise<strin
   return members.find((member) => member.userId === userId)?.name ?? null
 }
 
-/** The store decides in the end; a file whose state it can't tell counts as one's own. */
+/**
+ * Whether the user may edit the main file. Returns true if that can't be determined, because the store checks the
+ * permission again when merging.
+ */
 export async function canEditMain(mainFileKey: string): Promise<boolean> {
   const { multiplayer } = getStoreClient()
   const state = await multiplayer.fileState(mainFileKey).catch(() => null)

@@ -18,7 +18,7 @@ function docs() {
   return { docs: new SideDocs({ openSide }, async () => null), opened: () => opened }
 }
 
-it('opens each side once, a new preview of the same heads too, and ends them all with the window', async () => {
+it('loads each document once, even for a second preview of unchanged files, and destroys its engine with the window', async () => {
   const { docs: sides, opened } = docs()
   const [first, second] = await Promise.all([sides.side(HEADS, 'main'), sides.side(HEADS, 'main')])
   const later = await sides.side({ ...HEADS, previewId: 'q' }, 'main')
@@ -28,14 +28,14 @@ it('opens each side once, a new preview of the same heads too, and ends them all
   expect(first.engine.destroyed).toBe(true)
 })
 
-it('leaves no engine when the window closes while a side opens', async () => {
+it('leaves no engine running if the window closes while a document loads', async () => {
   const { docs: sides } = docs()
   const opening = sides.side(HEADS, 'base')
   sides.destroy()
   await expect(opening).rejects.toThrow('closed')
 })
 
-it('lists changes by page, assets last, and tells each property once', () => {
+it('groups changes by page, with assets last, and lists each changed property once', () => {
   const chunk = (canvasId: string, canvasName = '', canvasIsInternal = false) =>
     ({ canvasId, canvasName, canvasIsInternal }) as MergeChunk
   const groups = groupChunks([chunk(''), chunk('0:1', 'Home'), chunk('0:2', 'x', true), chunk('0:3')])
@@ -54,7 +54,7 @@ it('lists changes by page, assets last, and tells each property once', () => {
   ])
 })
 
-it('rounds each step of a time from the one before', () => {
+it('rounds a time to minutes first, and then those to hours and days', () => {
   const cases: [number, string][] = [
     [59.4, 'Just now'],
     [59.6, '1 minute ago'],
@@ -65,7 +65,7 @@ it('rounds each step of a time from the one before', () => {
   for (const [seconds, text] of cases) expect(steppedTimeAgo(0, seconds * 1000)).toBe(text)
 })
 
-it('takes a preview for the one that was looked at only where branch and questions stayed', () => {
+it('accepts a newer preview as the reviewed one only if the branch and the conflicts are unchanged', () => {
   const preview = (main: string, mainHeadSeq: number, branchHeadSeq = 2) => {
     const conflict = { id: 'field:1:2:name', base: null, main: { value: main }, branch: null }
     return { conflicts: [conflict], mainHeadSeq, branchHeadSeq } as unknown as MergePreview

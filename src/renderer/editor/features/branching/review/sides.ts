@@ -10,7 +10,10 @@ interface Heads {
   branchHeadSeq: number
 }
 
-/** The documents of a merge, each in an engine of its own, for as long as the window is open. */
+/**
+ * The documents that a merge compares, such as the main file and the branch. Each is loaded into its own engine, which
+ * exists until `destroy()` is called.
+ */
 export class SideDocs {
   readonly #sides = new Map<string, Promise<Side>>()
   #ended = false
@@ -20,16 +23,16 @@ export class SideDocs {
     private readonly image: Side['image'],
   ) {}
 
-  /** A new preview of the same heads has the same documents. */
+  /** Returns the document of one side. It is loaded once and reused until the main file or the branch changes. */
   side({ previewId, mainHeadSeq, branchHeadSeq }: Heads, name: SideName, picks?: Picks): Promise<Side> {
     const key = `${name} ${mainHeadSeq} ${branchHeadSeq}${picks ? ` ${JSON.stringify(picks)}` : ''}`
     const known = this.#sides.get(key)
     if (known) return known
-    // each holds a whole document, and of what comes out only the last is looked at
+    // Each side is a whole document in memory, so keep only the latest merge result.
     if (picks) this.#end((other) => other.startsWith(`${name} `))
     const opening = this.#open(previewId, name, picks)
     this.#sides.set(key, opening)
-    // another look tries again
+    // If loading fails, the next request tries again.
     opening.catch(() => this.#sides.get(key) === opening && this.#sides.delete(key))
     return opening
   }
@@ -65,7 +68,7 @@ export interface Picture {
   width: number
   height: number
 }
-/** `picture` is null where the side has no such layer. */
+/** The state of a layer's image. `picture` is null if the layer doesn't exist on this side. */
 export type Shot =
   { state: 'loading' } | { state: 'ready'; picture: Picture | null } | { state: 'error'; message: string }
 
@@ -82,14 +85,17 @@ async function shoot(
   if (!found) return null
   const { bytes, ...size } = found
   const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
-  // shown before it is unpacked it would flash empty
+  // Decode the image before it is shown, because it would flicker otherwise.
   const image = new Image()
   image.src = url
   await image.decode().catch(() => {})
   return { ...size, url }
 }
 
-/** A layer's picture on one side; of what comes out with the `picks`, while there are any. */
+/**
+ * Renders a layer as it is on one side of a merge. The merge result also needs `picks`, the side chosen for each
+ * conflict; while they are null, nothing is rendered.
+ */
 export function useShot(
   docs: SideDocs,
   heads: Heads,
@@ -105,7 +111,7 @@ export function useShot(
     let url: string | undefined
     shoot(docs, heads, side, layer, picks).then(
       (picture) => {
-        // nobody else would ever let go of it
+        // The component no longer needs the image: release its memory.
         if (!wanted) return picture && URL.revokeObjectURL(picture.url)
         url = picture?.url
         setShot({ of: key, shot: { state: 'ready', picture } })

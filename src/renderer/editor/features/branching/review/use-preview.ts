@@ -5,7 +5,10 @@ import { useEditor } from '../../../controller/hooks.ts'
 import type { Branching } from '../state.ts'
 import { SideDocs } from './sides.ts'
 
-/** What a merge would do, and what the person has picked of it. A preview read again keeps the picks. */
+/**
+ * Loads a preview of a merge, and keeps the side that the user picks for each conflict. Reloading the preview doesn't
+ * reset the picks.
+ */
 export function usePreview(branching: Branching, branchFileKey: string, direction: MergeDirection) {
   const ed = useEditor()
   const { branches } = branching
@@ -21,7 +24,7 @@ export function usePreview(branching: Branching, branchFileKey: string, directio
       try {
         await ed.flush()
         const found = await branches.preview(branchFileKey, direction)
-        // an older answer never takes the place of a newer one
+        // Ignore a response that arrives after a newer request was made.
         if (own !== loads.current) return
         setError(null)
         setPreview(found)

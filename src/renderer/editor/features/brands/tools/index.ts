@@ -9,7 +9,7 @@ import { readLabels } from './labels.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-/** Longer side in px. */
+/** The longer side of images that agents receive, in px. */
 const SHOWN_SIDE = 1568
 const PATH_ONLY =
   "A file path can't be read here: only the desktop app's main process reads paths. Give the picture's bytes as `data` (base64), or ask the owner to drop the picture into the library."
@@ -23,7 +23,9 @@ const isText = (value: unknown) => typeof value === 'string'
 const isTextOrNull = (value: unknown) => value === null || isText(value)
 const isFlag = (value: unknown) => typeof value === 'boolean'
 
-/** Those that are of their kind; the store leaves the others as they are. */
+/**
+ * Returns the arguments that have the right type. The others are omitted, so that the store keeps the current values.
+ */
 const fitting = <T>(args: Args, kinds: Readonly<Record<string, (value: unknown) => boolean>>) =>
   Object.fromEntries(
     Object.entries(kinds).flatMap(([name, fits]) => (fits(args[name]) ? [[name, args[name]]] : [])),
@@ -121,7 +123,10 @@ async function image(args: Args): Promise<ToolResult> {
   return { content: [{ type: 'image', data, mimeType: mime }] }
 }
 
-/** The owner's brands and products, whichever file is open. */
+/**
+ * Agents' tools for the user's brands and products. These don't belong to a file, so the tools work the same in every
+ * file.
+ */
 export const tools: AgentRuns = {
   library_find: (_env, args) => find(args),
   library_get: (_env, args) => get(args),

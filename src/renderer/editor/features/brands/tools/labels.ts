@@ -10,10 +10,10 @@ import { refuse } from '../../../agents/calls/env.ts'
 import { type AiRunApi, runOnce } from '../../../ai/run-once.ts'
 import { shrinkPicture } from '../../../images/scale.ts'
 
-/** What is printed on a product, read off its photos by a model. */
+/** Reads the texts on a product's label from its photos, with a language model. */
 
 const MOST_PICTURES = 8
-/** Longer side in px. */
+/** The longer side of the photos that the model receives, in px. */
 const PICTURE_SIDE = 1024
 
 const LABELS_SYSTEM =
@@ -58,7 +58,10 @@ export function readLabelAnswer(answer: unknown): ReadLabel[] {
 
 const plain = (text: string) => searchKey(text).replace(/\s+/g, ' ').trim()
 
-/** What people have written or checked stays as it is: only texts that it lacks are added. */
+/**
+ * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may
+ * have written or corrected them.
+ */
 export function withReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
   const seen = new Set(known.map(({ text }) => plain(text)))
   const added = read.filter(({ text }) => {
@@ -73,7 +76,7 @@ async function ask(api: AiRunApi, brand: Brand, product: Product): Promise<ReadL
     .flatMap((role) => product.images.filter((image) => image.role === role))
     .slice(0, MOST_PICTURES)
   const images: { name: string; data: string }[] = []
-  // one after another: photos of cameras are large
+  // Load one photo at a time, because camera photos need much memory.
   for (const [at, { id, role }] of chosen.entries()) {
     const { data } = await shrinkPicture(await brandsRepo().image(brand.id, id), PICTURE_SIDE)
     images.push({ name: `${role}-${at + 1}`, data })
@@ -134,7 +137,7 @@ export async function readLabels(brandId: string, productId: string) {
   if (!api) return refuse("The text model isn't available here (reading labels needs the desktop app)")
   try {
     const read = await ask(api, brand!, product)
-    // whoever was quicker than the model is kept, too
+    // Read the product again: the user may have changed its label texts while the model was working.
     const now = productIn(await repo.get(brandId))
     const { labels, isNew } = withReadLabels(now.labels, read)
     const { id, name } = now

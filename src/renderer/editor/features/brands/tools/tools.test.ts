@@ -61,11 +61,11 @@ test.each([
   ['library_add_image', { brandId: 'b', role: 'photo' }, 'role is one of packshot, label, logo, style'],
   ['library_add_image', { brandId: 'b', role: 'logo', path: '/x.png' }, "A file path can't be read here"],
   ['library_read_labels', { brandId: 'b', productId: 'p' }, 'Bidon has no pictures yet: add a product photo'],
-])('%s %j answers what is wrong', async (name, args, words) => {
+])('%s %j returns what is wrong', async (name, args, words) => {
   expect(await say(name, args)).toContain(words)
 })
 
-test('products are found with their brand, and only fields of their kind are saved', async () => {
+test('finds products with their brand, and saves only fields of the right type', async () => {
   expect(JSON.parse(await say('library_find', { query: 'isil' }))).toEqual({
     brands: [],
     products: [{ id: 'p', name: 'Bidon', brandId: 'b', brand: 'Işıl' }],
@@ -81,7 +81,7 @@ test('products are found with their brand, and only fields of their kind are sav
   expect(store.saved).toEqual([{ id: 'b', name: 'Işıl', tone: 'Warm', libraryFileKey: null }, 'AAAA'])
 })
 
-test('a label that is read adds to what was written, and replaces none of it', () => {
+test('adds the texts that were read from a label and keeps the existing ones', () => {
   const read = readLabelAnswer({
     texts: [{ text: ' işil  20 l ', tier: 'sharp' }, { text: ' ' }, { text: 'Su, tuz', tier: 'large' }, 7],
   })
