@@ -57,6 +57,8 @@ interface Readable {
 
 /** Maximum number of frames that are merged in one go. */
 const MOST_AT_ONCE = 200
+/** Maximum ms in which typed text is collected. */
+const LONGEST_GATHER = 200
 /** From this many frames on, a page that only reads along learns the text to merge them in one go. */
 const MANY_AT_ONCE = 20
 
@@ -96,6 +98,8 @@ export class RoomLink {
   #arrived: Arrived[] | null = null
   /** When typed text last arrived from others. */
   #typedAt = Number.NEGATIVE_INFINITY
+  /** ms by which the last timer was late: a busy page collects for longer, as each update costs it as much. */
+  #lag = 0
   readonly #patience: Patience
   readonly #compaction: Compaction
   #socket: Socket | null = null
@@ -504,9 +508,13 @@ export class RoomLink {
   /** Merges frames in their order. While several people type, it first waits a moment for more of them. */
   async #takeAll(arrived: Arrived[], isCurrent: () => boolean): Promise<void> {
     const { time, gatherMs = 0 } = this.host
-    const pause = this.#typedAt + gatherMs - time.now()
-    if (pause > 0 && arrived.length < MOST_AT_ONCE)
+    const end = this.#typedAt + Math.max(gatherMs, this.#lag)
+    const pause = end - time.now()
+    this.#lag = 0
+    if (pause > 0 && arrived.length < MOST_AT_ONCE) {
       await new Promise<void>((done) => void time.after(pause, done))
+      this.#lag = Math.min(LONGEST_GATHER, time.now() - end)
+    }
     if (this.#arrived === arrived) this.#arrived = null
     for (let at = 0; at < arrived.length && isCurrent(); ) {
       const typed = await this.#takeTyped(arrived.slice(at))
