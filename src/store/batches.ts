@@ -32,16 +32,16 @@ export function checkBatchSize(message: Uint8Array): void {
 }
 
 /**
- * A change that entered a journal. What was read of its bytes where it came in goes along with them through the store,
- * so that nobody there reads them again.
+ * A change that was added to a file's journal, as services of the store receive it. `decoded` is the message in decoded
+ * form, where it is already known, so that listeners don't have to decode the bytes again.
  */
 export interface Journaled extends FileChange {
   decoded?: Message
 }
 
 /**
- * A change's message and the blobs it refers to. One that doesn't decode fails here, before it can reach the journal
- * and block every later opening of the file.
+ * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
+ * bytes don't decode: in the journal, such a change would keep the file from opening.
  */
 export function readChange(bytes: Uint8Array, named: readonly unknown[] = [], decoded?: Message) {
   try {
@@ -65,9 +65,9 @@ export function checkSnapshotSave(save: SnapshotSave): void {
 }
 
 class SessionLedger {
-  /** The last batch that is in the document. */
+  /** Number of this session's last batch that is saved. */
   last = 0
-  /** The first batch whose acknowledgement is known: those before it were folded into the snapshot. */
+  /** Number of the batch that `acks[0]` belongs to. Acknowledgements of earlier batches are no longer kept. */
   first = 0
   acks: (Acknowledgement | undefined)[] = []
 
@@ -78,7 +78,10 @@ class SessionLedger {
   }
 }
 
-/** Which batches a file's journal holds, by session. The order of its sessions is that of last activity. */
+/**
+ * Remembers which change batches a file's journal already has, for each edit session, so that a batch that is sent
+ * twice is saved once. Sessions are ordered by their last activity.
+ */
 export class BatchLedger {
   #sessions = new Map<number, SessionLedger>()
   #latest = 0
@@ -87,12 +90,12 @@ export class BatchLedger {
     return this.#sessions.get(sessionID)?.last ?? 0
   }
 
-  /** Each session's last batch, the most recently active last. */
+  /** Returns the number of each session's last batch. The most recently active session comes last. */
   lastBatches(): [sessionID: number, batchSeq: number][] {
     return [...this.#sessions].flatMap(([sessionID, { last }]) => (last > 0 ? [[sessionID, last]] : []))
   }
 
-  /** The session's batches up to this number are in the document, wherever they are. */
+  /** Marks a session's batches up to `batchSeq` as saved, for example because they are part of the snapshot. */
   raise(sessionID: number, batchSeq: number): void {
     const session = this.#of(sessionID)
     session.last = Math.max(session.last, batchSeq)
@@ -101,7 +104,7 @@ export class BatchLedger {
   note(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
     const session = this.#of(sessionID)
     if (this.#latest !== sessionID) {
-      // moves to the end: the session that was active last
+      // adding the session again moves it to the end, as the most recently active one
       this.#sessions.delete(sessionID)
       this.#sessions.set(sessionID, session)
       this.#latest = sessionID
@@ -109,7 +112,9 @@ export class BatchLedger {
     session.note(batchSeq, ack)
   }
 
-  /** Drops the acknowledgements of frames that are no longer kept, so that a long day needs no more memory. */
+  /**
+   * Forgets acknowledgements up to the journal entry `seq`, so that memory doesn't grow during a long day of editing.
+   */
   forgetUpTo(seq: number): void {
     for (const session of this.#sessions.values()) {
       const kept = session.acks.findIndex((ack) => ack !== undefined && ack.seq > seq)
@@ -120,8 +125,9 @@ export class BatchLedger {
   }
 
   /**
-   * The acknowledgement of a batch that is in the document already, or null for the session's next one.
-   * Anything else is out of order: accepting it would acknowledge a change that was never written.
+   * Returns the acknowledgement of a batch that was saved before, or null if the batch is the session's next one and
+   * has to be saved now. Throws if batches before it are missing: accepting it would acknowledge changes that were
+   * never written.
    */
   find(batch: ChangeBatch, folded: () => Acknowledgement): Acknowledgement | null {
     const { sessionID, batchSeq, after = batchSeq - 1 } = batch
@@ -142,7 +148,7 @@ export class BatchLedger {
   }
 }
 
-/** The live edit sessions of one file: at most one. */
+/** Tracks which page has a file open for editing. At most one can have it at a time. */
 export class EditSessions {
   #live = new Map<number, { owner: Owner; tabId: string | null }>()
 
@@ -154,7 +160,7 @@ export class EditSessions {
     return this.#live.has(sessionID)
   }
 
-  /** Fails while another session than this one holds the file. */
+  /** Throws if the file is open for editing in another session than `sessionID`. */
   requireFree(sessionID?: number): void {
     for (const [id, { tabId }] of this.#live) {
       if (id === sessionID) continue
@@ -172,7 +178,7 @@ export class EditSessions {
     if (session.owner !== owner) throw new StoreError('forbidden', t('This session belongs to another view'))
   }
 
-  /** True when the owner held the session. */
+  /** Ends an edit session. Returns false if it isn't open or belongs to another connection. */
   end(sessionID: number, owner: Owner): boolean {
     return this.#live.get(sessionID)?.owner === owner && this.#live.delete(sessionID)
   }
@@ -186,7 +192,10 @@ export class EditSessions {
   }
 }
 
-/** A document as messages: its snapshot, then its journal's frames but for those in `skip`. */
+/**
+ * Yields a document as decoded messages: its snapshot, then the changes of its journal. Changes whose numbers are in
+ * `skip` are left out.
+ */
 export function* messagesOf(
   snapshot: Uint8Array,
   frames: Iterable<Pick<FileChange, 'seq' | 'message'>>,

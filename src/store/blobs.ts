@@ -8,12 +8,15 @@ import { sha1Of } from './disk/schemas.ts'
 import { invalid } from './workspace/rules.ts'
 
 const PREFIX = /^[0-9a-f]{2}$/
-/** The first bytes tell what a blob is. */
+/** Number of bytes that are read to detect a blob's type. */
 const HEAD_BYTES = 16
 
-/** Images, videos and other payloads: each once, in a file named by its digest. */
+/**
+ * Stores images, videos and other binary data on disk. Each blob is a file named after its SHA-1 hash, so equal blobs
+ * are stored once.
+ */
 export class LocalBlobs implements BlobsRepository {
-  /** Fetches a blob that isn't here; true when it has arrived. */
+  /** Downloads a blob that isn't on this device. Resolves to true when it has arrived. */
   whenMissing: ((id: string) => Promise<boolean>) | null = null
 
   constructor(
@@ -31,9 +34,9 @@ export class LocalBlobs implements BlobsRepository {
     const path = this.path(sha1)
     const isLong = (await stat(path).catch(() => null))?.size === bytes.length
     const known = isLong ? await this.#read(sha1).catch(() => null) : null
-    // damaged on the disk, it is mended by whoever brings it again
+    // compare the bytes instead of trusting the file's name, so that a damaged file is replaced
     if (known && bytesEqual(known, bytes)) {
-      // put again, it counts as fresh: the change that refers to it is still to come
+      // Renew the file's date, which protects it from `sweep`. The change that refers to the blob comes later.
       const now = new Date()
       await utimes(path, now, now).catch(() => {})
     } else {
@@ -97,7 +100,10 @@ export class LocalBlobs implements BlobsRepository {
     return names.flat().filter(isBlobId)
   }
 
-  /** Deletes what nobody refers to. What was put within the grace period may still be on its way into a file. */
+  /**
+   * Deletes blobs that aren't in `live`. Blobs added within the last `graceMs` are kept, since the change that refers
+   * to them may not be saved yet.
+   */
   async sweep(
     live: ReadonlySet<string>,
     now: number,

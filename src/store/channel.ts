@@ -5,7 +5,7 @@ import { lineTransport } from '../shared/store/index.ts'
 import type { MainToStore, StoreToMain } from '../shared/store-parent.ts'
 import type { StoreParent } from './process.ts'
 
-/** Node.js's own channel to the process that forked this one. */
+/** Connects the store process with the main process that started it, over Node.js's IPC channel. */
 export function parentChannel(): StoreParent {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
   const post = (message: StoreToMain) => {
@@ -39,9 +39,10 @@ export function parentChannel(): StoreParent {
           case 'port': {
             if (!handle) return
             const { role, request, head } = message
-            // a page that leaves before the handshake must not end the store
+            // a page that disconnects before the handshake causes a socket error, which would end the process if it
+            // weren't handled
             handle.on('error', () => handle.destroy())
-            // the handshake reads the request's method, address and headers, and nothing else of it
+            // `request` is a plain object, which is enough here: the handshake only reads its method, URL and headers
             finishHandshake = () =>
               sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
                 handle.resume()
@@ -59,7 +60,10 @@ export function parentChannel(): StoreParent {
   }
 }
 
-/** What is sent in one turn of the event loop leaves in one write: answers to a burst come in bursts. */
+/**
+ * Wraps `send` so that all messages of one event loop turn leave in a single socket write. Many responses at once are
+ * therefore cheap.
+ */
 function inOneWrite(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
   let corked = false
   return (message) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { formatHlc, HlcClock } from './clock.ts'
 import { SerialQueue } from './queue.ts'
 
-test('stamps rise although the wall clock stands still, goes back or runs out of counters', () => {
+test('timestamps increase even if the system clock stops, goes back or the counter overflows', () => {
   let ms = 1_700_000_000_000
   const clock = new HlcClock(1295, { now: () => ms })
   const stamps = Array.from({ length: 46_657 }, () => clock.now())
@@ -17,7 +17,7 @@ test('stamps rise although the wall clock stands still, goes back or runs out of
   expect(stamps.every((stamp, i) => i === 0 || stamp > stamps[i - 1]!)).toBe(true)
 })
 
-test('a failed task stops neither the queue nor whoever waits for it', async () => {
+test('a queue continues after a failed task, and becomes idle', async () => {
   const queue = new SerialQueue()
   const order: number[] = []
   const first = queue.run(async () => {

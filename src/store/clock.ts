@@ -1,27 +1,33 @@
-/** Milliseconds since the epoch. */
+/** Returns the current time, in milliseconds since 1970. Tests use their own. */
 export interface Clock {
   now(): number
 }
 
 export const systemClock: Clock = { now: () => Date.now() }
 
-/** Three base-36 digits. */
+/** The counter of a timestamp has three base-36 digits and stays below this. */
 const COUNTER_LIMIT = 36 ** 3
 const STAMP = /^([0-9a-z]{9})\.([0-9a-z]{3})\.[0-9a-z]{2}$/
 
-/** 16 characters: milliseconds, counter and device in fixed widths, so that stamps order as texts. */
+/**
+ * Formats a timestamp, for example `0mjqy6dxc.000.01`: milliseconds, a counter and the device's number, in base 36. All
+ * parts have fixed widths, so timestamps sort correctly as strings.
+ */
 export function formatHlc(ms: number, counter: number, deviceOrdinal: number): string {
   const digits = (value: number, width: number) => value.toString(36).padStart(width, '0')
   return `${digits(ms, 9)}.${digits(counter, 3)}.${digits(deviceOrdinal, 2)}`
 }
 
-/** Null for a text that isn't a stamp. */
+/** Returns a timestamp's milliseconds and counter, or null if the text isn't a timestamp. */
 export function parseHlc(hlc: string): { ms: number; counter: number } | null {
   const match = STAMP.exec(hlc)
   return match && { ms: Number.parseInt(match[1]!, 36), counter: Number.parseInt(match[2]!, 36) }
 }
 
-/** The store's hybrid logical clock: each stamp is later than every stamp it made or observed before. */
+/**
+ * A hybrid logical clock. Each timestamp that it returns is later than all earlier ones and all that it observed, even
+ * if the system clock goes back.
+ */
 export class HlcClock {
   #lastMs = 0
   #counter = 0
@@ -43,7 +49,9 @@ export class HlcClock {
     return formatHlc(this.#lastMs, this.#counter, this.deviceOrdinal)
   }
 
-  /** A text that isn't a stamp changes nothing. */
+  /**
+   * Makes later timestamps greater than `hlc`, which was read from a saved record. Ignores text that isn't a timestamp.
+   */
   observe(hlc: string): void {
     const seen = parseHlc(hlc)
     if (!seen) return

@@ -9,14 +9,14 @@ import {
 import type { Owner, ServedStore } from './server.ts'
 
 interface Subscription {
-  /** The highest number sent, or covered by the backlog. */
+  /** Number of the newest change that the client has received. */
   last: number
   caughtUp: boolean
-  /** Live changes held back until the backlog has been answered. */
+  /** New changes, held back until the client has received the earlier ones. */
   queued: FileChange[]
 }
 
-/** One store port. */
+/** A client's connection to the store. Clients are pages and the main process. */
 export class Connection {
   readonly owner: Owner = {}
   readonly api: StoreRepositories
@@ -40,13 +40,16 @@ export class Connection {
     }
   }
 
-  /** Nothing leaves the store on this port from now on. */
+  /** Stops all further messages to the client. */
   end(): void {
     this.#closed = true
     this.#subscriptions.clear()
   }
 
-  /** Answers the changes after `fromSeq`; the live ones wait for `release`. */
+  /**
+   * Subscribes the client to a file and returns the changes after `fromSeq`. Newer changes are held back until
+   * `release` is called, so that they arrive after this response.
+   */
   async subscribe(fileKey: string, fromSeq: number): Promise<FileChange[]> {
     const subscription: Subscription = { last: fromSeq, caughtUp: false, queued: [] }
     this.#subscriptions.set(fileKey, subscription)

@@ -3,7 +3,7 @@ import type { NodeTable } from '../shared/document/index.ts'
 import { type Message, RESERVED_SESSION_LIMIT, sessionIdFor, splitSessionId } from '../shared/schema/index.ts'
 import type { SessionBlock } from './files/state.ts'
 
-/** Random session numbers start here. Those that a device counts or gets from the service stay below. */
+/** Randomly chosen session numbers start here. Numbers that a device counts up or gets from the service are lower. */
 const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
 const RANDOM_BLOCK_SIZE = 200
 
@@ -55,5 +55,5 @@ export function randomSessionId(): number {
   return sessionIdFor(ordinal, next)
 }
 
-/** Whether a session's number was chosen at random. Files don't count these. */
+/** Whether a session's number was chosen at random. Such numbers don't advance the file's own counter. */
 export const isRandomSession = (sessionID: number): boolean => splitSessionId(sessionID).n >= FIRST_RANDOM

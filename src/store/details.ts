@@ -29,7 +29,7 @@ export interface DiskUsage {
 
 const text = (bytes: Uint8Array, from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
 
-/** What a blob is, by its first 16 bytes. */
+/** Detects whether a blob is an image or media (video or audio), from its first 16 bytes. */
 export function blobKind(head: Uint8Array): BlobKind {
   const [first = -1, second = -1, third = -1] = head
   const start = text(head, 0, 4)
@@ -89,7 +89,7 @@ function versionDetail(version: VersionRecord, imported: string | null): string 
 
 const BY_HAND: readonly BatchKind[] = ['edit', 'undo', 'redo', 'restore']
 
-/** One entry an editing session, in the order they began. */
+/** Returns one activity entry for each editing session, in the order in which the sessions began. */
 export function sessionActivity(frames: readonly FrameStat[]): ActivityEntry[] {
   const sessions = new Map<number, ActivityEntry & { count: number }>()
   for (const { sessionID, kind, wallClock } of frames) {
@@ -119,7 +119,7 @@ export interface DetailsInput {
   documentHere: boolean
   disk: DiskUsage
   versions: readonly VersionRecord[]
-  /** Of each blob the file refers to; null for one that isn't here. */
+  /** The images and other blobs that the file refers to. Null stands for a blob that is missing on this device. */
   blobs: readonly (BlobStat | null)[]
   previews: { count: number; at: readonly number[]; bytes: number }
 }

@@ -1,4 +1,7 @@
-/** Runs a task for each item, so many at once. The first failure is everybody's: nothing new starts after it. */
+/**
+ * Runs a task for each item, at most `atOnce` at the same time. After the first failure no further tasks start, and the
+ * returned promise rejects.
+ */
 export async function eachOf<T>(
   items: Iterable<T>,
   atOnce: number,

@@ -14,7 +14,7 @@ import { LocalStore } from './root.ts'
 const folder = mkdtempSync(join(tmpdir(), 'interchange-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test('a local copy opens on another computer with its images, and its layers get ids of their own', async () => {
+test('a local copy opens on another device with its images, and new layers can’t take existing ids', async () => {
   const store = await LocalStore.open({ workspaceDir: join(folder, 'a'), gcDelayMs: null, log: () => {} })
   const { workspace, files, blobs } = store.api({})
   const { fileKey } = await workspace.createFile({ name: 'Poster' })
@@ -44,7 +44,7 @@ test('a local copy opens on another computer with its images, and its layers get
   const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: layers })
   await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
   const path = join(folder, 'Poster.fig')
-  // it says what it lacks
+  // the result counts the images that are missing in the copy
   expect(await files.exportLocalCopy(fileKey, path)).toMatchObject({ images: 1, missing: 2 })
   await store.shutdown()
 
@@ -62,7 +62,7 @@ test('a local copy opens on another computer with its images, and its layers get
   expect((await page.files.listVersions(copy.fileKey)).map((version) => version.kind)).toEqual(['import'])
 })
 
-test('what is no design file is refused, and a small file may not unpack to a large one', async () => {
+test('refuses to import other file types, and small files that decompress to huge ones', async () => {
   const page = (await MemoryStore.open()).api({})
   const attempts: [Uint8Array, string][] = [
     [new Uint8Array(), 'unsupported-format'],
@@ -78,7 +78,7 @@ test('what is no design file is refused, and a small file may not unpack to a la
   for (const [bytes, code] of attempts) {
     await expect(page.files.importFigBytes(bytes, 'x')).rejects.toMatchObject({ code })
   }
-  // a layer more than a file may have, in a kilobyte or so
+  // a compressed file of less than 20 kB with one layer more than allowed
   const layers = new Uint8Array(2 ** 20 + 6)
   layers.set([4, 0x81, 0x80, 0x40])
   const codecs = { deflateRaw: deflateRawSync, inflateRaw: () => new Uint8Array() }
@@ -88,7 +88,7 @@ test('what is no design file is refused, and a small file may not unpack to a la
     code: 'too-large',
     message: 'This file is too large to import',
   })
-  // frames in one another that no editor could open
+  // 5,000 nested frames, which no editor could open
   const frame = (localID: number): NodeChange => ({
     guid: { sessionID: 1, localID },
     phase: 'CREATED',

@@ -6,13 +6,13 @@ import {
   writeLocalCopy,
 } from '../shared/interchange/index.ts'
 
-/** Reads and writes `.fig` files. */
+/** Converts between documents and `.fig` files. */
 export interface Interchange {
   prepareImport(bytes: Uint8Array, options: { name: string; sessionID: number }): Promise<PreparedFigImport>
   writeLocalCopy(copy: LocalCopyInput): Promise<LocalCopy>
 }
 
-/** On the calling thread. */
+/** Converts on the calling thread. The store process reads `.fig` files on a worker thread instead. */
 export const interchange: Interchange = {
   prepareImport: (bytes, options) => prepareFigImport(bytes, options, sha1Hex),
   writeLocalCopy,

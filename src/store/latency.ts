@@ -2,7 +2,10 @@ const MOST_MS = 10_000
 
 type Fetch = typeof fetch
 
-/** Slows requests to the cloud down, to see how the application feels on a bad line. */
+/**
+ * Wraps `fetch` so that every request starts `ms` later, at most 10 seconds. For trying out how the application feels
+ * on a slow connection.
+ */
 export function withFakeLatency(request: Fetch, ms: unknown): Fetch {
   const given = ms === undefined || ms === null || ms === '' ? Number.NaN : Number(ms)
   const delay = Number.isFinite(given) ? Math.min(Math.trunc(given), MOST_MS) : 0

@@ -8,14 +8,15 @@ import { followColleague } from './testing.ts'
 if (isCompactorThread()) {
   runCompactorThread()
 } else if (process.send) {
-  // a task that nobody waits for must not take the open files with it
+  // without this listener, a failed background task would end the process, and with it all open files
   process.on('unhandledRejection', (error) => console.error('[store]', error))
-  // a main process that is gone can't ask this one to stop
+  // the main process is gone, so it can't ask this process to stop
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
   if (hasProxy()) await import(new URL('./proxy.js', import.meta.url).href)
   runStoreProcess(parentChannel(), (store) => {
-    // as in the main process: hot code is still optimised, merely warm code isn't kept a second time
+    // saves memory by turning off V8's baseline compiler, as in the main process; frequently used code is still
+    // optimised
     setFlagsFromString('--no-sparkplug')
     if (QUORIX_TEST === '1' && QUORIX_USER_DATA) followColleague(store, QUORIX_USER_DATA)
   })

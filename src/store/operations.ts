@@ -55,22 +55,28 @@ interface OperationParts {
 }
 
 const LONGEST_COPY_NAME = 300
-/** Longer than any change takes from the picture's arrival to the journal. */
+/** How long an unused blob is kept. A new image needs some time until the change that refers to it is saved. */
 const SWEEP_GRACE_MS = 60 * 60_000
 
-/** What has to know of each file that is made here. */
+/** Registers new files as drafts of the signed-in account, which the cloud service then stores too. */
 export interface NewFiles {
-  /** More fields for its record; a copy's `source` says whose it is. */
+  /** Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `source` file. */
   asDraft(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
 }
 
-/** What spans records, documents and blobs: making, copying, importing, exporting and deleting files. */
+/**
+ * Creates, copies, imports, exports and deletes files. These operations involve a file's record, its document and its
+ * images.
+ */
 export class FileOperationsOnDisk implements FileOperations {
   newFiles: NewFiles | null = null
-  /** What else needs blobs: previews, libraries of organisations. */
+  /**
+   * Functions that return ids of further blobs to keep, such as those of published previews and organisations'
+   * libraries.
+   */
   readonly otherRefs: (() => Promise<Iterable<string>>)[] = []
-  /** The published previews of a file. */
+  /** Returns the published previews of a file. */
   previewsOf: (fileKey: string) => Promise<readonly PreviewRecord[]> = async () => []
   #sweep: unknown = null
   readonly #plain = new PlainDocuments()
@@ -128,7 +134,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, clock } = this.parts
     const folderId = this.#checkedFolder(input?.folderId)
     const name = newFileName(input?.name)
-    // a library that is gone, no longer published or somebody else's must not be subscribed to
+    // leave out default libraries that were deleted, unpublished or belong to another account on this device
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
       const file = ws.files.get(key)
       return file && this.parts.libraries.isOffered(key) ? [{ libraryKey: key, name: file.name }] : []
@@ -165,7 +171,7 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey).catch(async (error) => {
-      // what can't be opened any more goes on as a copy of what is left of it
+      // a file that can no longer be opened is copied from what can be recovered of it
       const left = error?.code === 'corrupt' && (await documents.remains(fileKey))
       if (!left) throw error
       return left
@@ -190,7 +196,7 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
     const { record, path, sha1 } = await documents.versions.get(fileKey, id)
-    // a version is the way out when the document itself can't be read any more
+    // if the document itself can't be read, its versions are the only way to recover it, so copying one must still work
     const nextLocal = await documents.store
       .on(fileKey, (head) => head.state.sessions.nextLocal)
       .catch(() => undefined)
@@ -203,12 +209,18 @@ export class FileOperationsOnDisk implements FileOperations {
     return this.#add(meta, fileKey)
   }
 
-  /** A copy's first snapshot: the same file where nothing changes, else the document with assets of its own. */
+  /**
+   * Creates a copy's first snapshot. The file is copied as it is unless the document has published components or
+   * styles, which need new keys in a copy.
+   */
   async #copyDocument(
     copyKey: string,
     source: {
       path: string
-      /** Of a version: a head's file may be written anew at any time. */
+      /**
+       * Checksum of a version's snapshot. The current document has none here, because its file can be rewritten at any
+       * time.
+       */
       sha1?: string | undefined
       blobRefs: string[]
       derivedDataVersion?: number
@@ -220,7 +232,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const message = currentMessage(await readSnapshotFile(path, sha1))
     const copy = withNewAssetIdentity(message)
     const { blobRefs, derivedDataVersion } = source
-    // new layers must not take the ids of the layers that came along
+    // new layers must not get the ids of the copied layers
     const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestCounter(copy, files.deviceOrdinal))
     if (copy === message) {
       await files.createFromSnapshot(copyKey, path, { blobRefs, derivedDataVersion, nextLocal })
@@ -246,7 +258,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const { versions, snapshots } = this.parts.documents
     const { path, sha1 } = await versions.get(fileKey, id)
     const target = NodeTable.fromMessage(currentMessage(await readSnapshotFile(path, sha1)))
-    // read before it is saved: what is drawn in between stays in the file, and all that goes is in the list
+    // Read the document before it is saved as a version. Layers drawn in between then stay in the file, and every layer
+    // that is removed is in that version.
     const { table } = await snapshots.headTable(fileKey)
     await snapshots.checkpoint(fileKey)
     return encodeMessage(restoreDiff(table, target))
@@ -259,7 +272,7 @@ export class FileOperationsOnDisk implements FileOperations {
     let bytes: Uint8Array
     try {
       const file = await stat(path)
-      // a pipe or a device would be read for ever
+      // reading a pipe or a device would never end
       if (!file.isFile()) throw new Error('it is no file')
       if (file.size > MAX_FIG_BYTES) throw tooLarge()
       bytes = await readFile(path)
@@ -270,7 +283,7 @@ export class FileOperationsOnDisk implements FileOperations {
     return this.#importFig(bytes, path, checked)
   }
 
-  /** With a `space` the file lies in an organisation. */
+  /** Imports a `.fig` file. With `space`, the new file belongs to an organisation. */
   async importFigBytes(
     bytes: Uint8Array,
     name: string,
@@ -323,7 +336,7 @@ export class FileOperationsOnDisk implements FileOperations {
     if (options?.awaits) await this.#plain.arrival(fileKey)
     const turned = this.#plain.of(fileKey)?.turned ?? NOTHING_TURNED
     const { bytes, images, missing } = await this.#localCopy(fileKey, !options?.partial)
-    // beside the target: the temporary folder may be on another volume
+    // create the temporary file next to the target, since the workspace's own temporary folder may be on another volume
     await atomicWrite(join(path, '..'), path, bytes)
     return { bytes: bytes.length, images, missing, turned }
   }
@@ -365,7 +378,10 @@ export class FileOperationsOnDisk implements FileOperations {
     })
   }
 
-  /** Pictures that the file itself has aren't counted again. */
+  /**
+   * Returns the number, dates and size of a file's published previews. Images in `counted` are already part of the
+   * file's size and are left out.
+   */
   async #previewUsage(fileKey: string, counted: ReadonlySet<string>) {
     const records = await this.previewsOf(fileKey)
     const shown = new Set(records.flatMap(({ blobRefs }) => blobRefs))
@@ -386,7 +402,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, documents, libraries, log } = this.parts
     for (const fileKey of files) {
       await documents.extras.deleteData(fileKey)
-      // lists that still name the file do no harm, and on a full disk they can't be written before it is gone
+      // Lists that still name the deleted file are harmless. They are written last: on a full disk that only works once
+      // the file's data is gone.
       await libraries
         .forget(fileKey)
         .catch((error) => log('warn', `${fileKey}: forgetting its library`, error))
@@ -410,12 +427,15 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.timers.clearTimeout(this.#sweep)
   }
 
-  /** Removes blobs that nothing refers to. One list that can't be read stops it: its images may all be needed. */
+  /**
+   * Deletes blobs that nothing refers to. If a list of references can't be read, nothing is deleted, since its images
+   * may still be needed.
+   */
   async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
     const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
     const live = await shelf.blobRefs()
     for (const refs of this.otherRefs) for (const id of await refs()) live.add(id)
-    // the folders and not the records: a file whose record couldn't be read keeps its images too
+    // go through the folders, not the workspace's records, so that a file with an unreadable record keeps its images
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)
       for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)

@@ -2,12 +2,13 @@ import { inTime } from '../shared/in-time.ts'
 import type { BlobsRepository } from '../shared/store/index.ts'
 import { soundImage } from './cloud/transfers/send-images.ts'
 
-/** ms in which no picture comes until a copy goes on without those that are missing. */
+/** How long to wait for the next missing image, in ms, before continuing without the rest. */
 const PATIENCE = 10_000
 
 /**
- * The pictures that go into a copy, to be read one by one. Those that aren't on this computer are asked for at once;
- * `waits`: unless the person wants to go on without them. What can't be had, or is damaged, is null.
+ * Prepares a file's images for copying and returns a function that reads one by its id. Images that aren't on this
+ * device are downloaded first, unless `waits` is false. The function returns null for an image that is missing or
+ * damaged.
  */
 export async function picturesAtHand(
   blobs: Pick<BlobsRepository, 'has' | 'get'>,

@@ -1,10 +1,13 @@
 import { StoreError } from '../shared/store/index.ts'
 import type { PlainDocument } from '../shared/store/turned.ts'
 
-/** An editor that opens a large file for it, in ms. */
+/** How long an editor may take to open a large file and convert its document, in ms. */
 const LONGEST = 60_000
 
-/** The documents that editors made for local copies: the store itself can't draw. */
+/**
+ * Holds the documents that editors converted for `.fig` copies, with outlines instead of features that other programs
+ * can't read. The store can't convert them itself, as it has no drawing engine.
+ */
 export class PlainDocuments {
   readonly #given = new Map<string, PlainDocument>()
   readonly #waiting = new Map<string, (() => void)[]>()
@@ -23,7 +26,10 @@ export class PlainDocuments {
     for (const go of this.#waiting.get(fileKey) ?? []) go()
   }
 
-  /** Comes to an end in any case: a copy that lacks a stroke is better than none. */
+  /**
+   * Waits until an editor has delivered the converted document, but at most `longest` ms. The copy is then made without
+   * it, which is better than no copy.
+   */
   async arrival(fileKey: string): Promise<void> {
     if (this.#given.has(fileKey)) return
     await new Promise<void>((done) => {

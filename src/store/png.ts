@@ -2,11 +2,11 @@ import { invalid } from './workspace/rules.ts'
 
 const HEADER = [137, 80, 78, 71, 13, 10, 26, 10]
 
-/** Width and height from a PNG's header, or null when the bytes aren't a PNG. */
+/** Returns the width and height from a PNG's header, or null if the bytes aren't a PNG. */
 export function pngSize(bytes: Uint8Array): { width: number; height: number } | null {
   if (bytes.length < 24 || !HEADER.every((byte, i) => bytes[i] === byte)) return null
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  // "IHDR", the only chunk that may come first
+  // "IHDR", which is always the first chunk
   if (view.getUint32(12) !== 0x49484452) return null
   return { width: view.getUint32(16), height: view.getUint32(20) }
 }
@@ -14,7 +14,7 @@ export function pngSize(bytes: Uint8Array): { width: number; height: number } | 
 const MOST_WIDTH = 800
 const MOST_HEIGHT = 600
 
-/** The size of a thumbnail, after checking that it may be one. */
+/** Returns a thumbnail's size. Throws if it isn't a PNG or is larger than allowed. */
 export function checkThumbnail(png: unknown): { width: number; height: number } {
   if (!(png instanceof Uint8Array)) throw invalid('a thumbnail is PNG bytes')
   const size = pngSize(png)

@@ -28,7 +28,7 @@ function tableOf(opened: OpenedFile): NodeTable {
   return table
 }
 
-test('one page types, one watches; the store dies twice, and both end with the same document', async () => {
+test('an editing page and a viewing page have the same document after the store was killed twice', async () => {
   const host = new StoreHost(entry, join(folder, 'watched'))
   await host.start()
   const [typist, watcher] = [host.view(), host.view()]
@@ -58,7 +58,7 @@ test('one page types, one watches; the store dies twice, and both end with the s
   await host.stop()
 })
 
-test('files that a page opens at once each get their own snapshot, which comes ahead of the answer', async () => {
+test('files that a page opens at the same time each get their own snapshot, sent ahead of the response', async () => {
   const host = new StoreHost(entry, join(folder, 'ahead'))
   await host.start()
   const view = host.view()
@@ -74,13 +74,13 @@ test('files that a page opens at once each get their own snapshot, which comes a
   })
   await expect(view.files.open(keys[0]!, { mode: 'edit' })).rejects.toMatchObject({ code: 'already-open' })
 
-  // the second is answered first: it needs no session
+  // the second request is answered first, since viewing a file needs no edit session
   const opened = await Promise.all([view.files.open(keys[1]!, { mode: 'edit' }), view.files.open(keys[0]!)])
   expect(opened.map((each) => tableOf(each).size)).toEqual([table.size - 1, table.size])
   await host.stop()
 })
 
-test('views may not do what only the main process may, and a busy workspace is refused', async () => {
+test('pages can’t call methods of the main process, and a workspace in use can’t be opened again', async () => {
   const host = new StoreHost(entry, join(folder, 'roles'))
   await host.start()
   const view = host.view()
@@ -91,7 +91,7 @@ test('views may not do what only the main process may, and a busy workspace is r
   await expect(view.files.open('../../secret')).rejects.toMatchObject({ code: 'not-found' })
   expect(await host.main.store.info()).toMatchObject({ generation: 1, connections: 2 })
 
-  // one that goes away while its file opens doesn't keep it from others
+  // a page that disconnects while a file opens doesn't keep it locked
   const { fileKey } = await host.main.workspace.createFile({ name: 'Busy' })
   const hasty = host.view()
   await hasty.workspace.listFolders()

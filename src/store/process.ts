@@ -6,9 +6,12 @@ import { interchange } from './interchange.ts'
 import { LocalStore } from './root.ts'
 import { StoreServer } from './server.ts'
 
-/** The store process's side of the channel to the main process. */
+/** The store process's channel to the main process, which starts it and passes pages' connections on to it. */
 export interface StoreParent {
-  /** Ports come ready to use, in the order they were handed over. */
+  /**
+   * Registers the handlers of incoming messages. Connections arrive ready to use, in the order in which the main
+   * process passed them on.
+   */
   listen(handlers: {
     init(init: StoreInit, mainPort: StoreTransport): void
     port(role: Exclude<StoreRole, 'main'>, port: StoreTransport): void
@@ -17,14 +20,17 @@ export interface StoreParent {
   post(message: StoreChildMessage): void
 }
 
-/** Time for the last answer to leave the process. */
+/** How long the process waits before it exits, so that its last response is still sent. */
 const EXIT_DELAY_MS = 20
-/** A signal's sender doesn't wait longer. */
+/** How long the store may take to close after a termination signal. */
 const SIGNAL_PATIENCE_MS = 1500
 
 const exitSoon = (code: number) => setTimeout(() => process.exit(code), EXIT_DELAY_MS)
 
-/** `opened` is called before anybody is served. */
+/**
+ * Runs the store process: opens the workspace and serves pages and the main process. `opened` is called before the
+ * first request is served.
+ */
 export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore) => void): void {
   let server: StoreServer | null = null
   let starting = false
@@ -43,7 +49,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
     await connectCloud(store)
-    // the main process says who is here
+    // nobody is signed in until the main process says so
     store.ws.seat(null, null)
     opened?.(store)
     server = new StoreServer(store, {
@@ -69,7 +75,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
     init(init, mainPort) {
       if (starting) return
       starting = true
-      // a new workspace is named in the language of its person
+      // the name of a new workspace is in the user's language, which has to be loaded first
       const begun = speak(init.locale).then(() => start(init, mainPort))
       begun.catch((error) => {
         const code = (error as { code?: unknown } | null)?.code
@@ -81,7 +87,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
   })
 }
 
-/** Refusals reach people in the language of their screens. */
+/** Sets the language of the store's error messages, which users see. */
 async function speak(code: string) {
   const locale = parseLocale(code)
   setLocale(locale)
@@ -90,7 +96,7 @@ async function speak(code: string) {
   registerCatalogue(locale, TR)
 }
 
-/** Ends the store in order when the process is asked to go, but keeps nobody waiting. */
+/** Closes the store when the process gets a termination signal, and exits after 1.5 seconds even if that isn't done. */
 export function stopOnSignals(store: Pick<LocalStore, 'shutdown' | 'log'>): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => {

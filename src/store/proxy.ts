@@ -1,6 +1,6 @@
 import { EnvHttpProxyAgent, setGlobalDispatcher } from 'undici'
 import { directHosts } from '../shared/cloud/proxies.ts'
 
-// A program of its own: only who has a proxy loads it. From then on this process's requests go through those that its
-// environment names.
+// Sends all of this process's requests through the proxies that its environment variables name. This is a script of its
+// own, which is loaded only if there is a proxy.
 setGlobalDispatcher(new EnvHttpProxyAgent({ noProxy: directHosts() }))

@@ -1,4 +1,7 @@
-/** Runs tasks one at a time in the order they came. A task must not wait for another on its own queue. */
+/**
+ * Runs tasks one at a time, in the order in which they were added. A task must never wait for another task of the same
+ * queue, since neither would end.
+ */
 export class SerialQueue {
   #tail: Promise<void> = Promise.resolve()
   #pending = 0
@@ -23,7 +26,7 @@ export class SerialQueue {
   }
 }
 
-/** A queue for each key. */
+/** Separate queues for separate keys, such as file keys. Tasks with different keys run at the same time. */
 export class SerialQueues {
   readonly #queues = new Map<string, SerialQueue>()
 

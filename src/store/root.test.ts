@@ -64,7 +64,7 @@ async function open(workspaceDir = newFolder(), options: Partial<LocalStoreOptio
 const change = (...nodeChanges: NodeChange[]) =>
   encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] })
 
-/** An editor that makes one layer with each call. */
+/** Opens a file for editing. Each call of `draw` adds a rectangle. */
 async function edit(files: StoreRepositories['files'], fileKey: string) {
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
   let batchSeq = 0
@@ -88,11 +88,11 @@ const picture = (sha1: string): Partial<NodeChange> => ({
   fillPaints: [{ type: 'IMAGE', image: { hash: Buffer.from(sha1, 'hex') } }],
 })
 
-test('a second store on the workspace is refused on any path, and a closed one leaves no lock', async () => {
+test('a workspace can’t be opened twice, whatever its path, and closing it releases the lock', async () => {
   const { workspaceDir, store } = await open()
   const elsewhere = newFolder()
   const bound = spawnSync('mount', ['--bind', workspaceDir, elsewhere]).status === 0
-  // who may not mount reaches the same lock by another name
+  // without the right to mount a folder, hard links lead to the same lock file
   if (!bound)
     for (const name of ['.owner', '.lock']) await link(join(workspaceDir, name), join(elsewhere, name))
   try {
@@ -101,7 +101,7 @@ test('a second store on the workspace is refused on any path, and a closed one l
         `The workspace is in use by another process (pid ${process.pid})`,
       )
     }
-    // who can open the file can lock it
+    // only the owner may open this file, because opening it is enough to lock the workspace
     expect((await stat(join(workspaceDir, '.owner'))).mode & 0o777).toBe(0o600)
     await store.shutdown()
     await (await open(elsewhere)).store.shutdown()
@@ -110,7 +110,7 @@ test('a second store on the workspace is refused on any path, and a closed one l
   }
 })
 
-test('copies and restored versions are edited side by side without taking layers of each other', async () => {
+test('copies of a file and of its version are independent files, and new layers get unused ids', async () => {
   const { workspace, files } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Source' })
   const source = await edit(files, fileKey)
@@ -126,12 +126,12 @@ test('copies and restored versions are edited side by side without taking layers
   expect(layers(await files.open(fileKey))).toEqual(['old'])
 })
 
-test('an import from a device ends at once', async () => {
+test('importing from a device such as /dev/zero fails at once', async () => {
   const { files } = await open()
   await expect(files.importLocalCopy('/dev/zero', null)).rejects.toMatchObject({ code: 'not-found' })
 })
 
-test('a version holds everything acknowledged before it was asked for, also while the journal is folded', async () => {
+test('a version contains all changes acknowledged before its request, also during compaction', async () => {
   const { workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
@@ -145,7 +145,7 @@ test('a version holds everything acknowledged before it was asked for, also whil
   expect(layers(await files.open(fileKey))).toEqual(['1', '2', '3'])
 })
 
-test('a batch counts once, in its place, and only from the view that holds the session', async () => {
+test('saves a batch once, in order, and only from the page that has the edit session', async () => {
   const { workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const { sessionID } = await files.open(fileKey, { mode: 'edit', tabId: 'tab' })
@@ -174,7 +174,7 @@ test('a batch counts once, in its place, and only from the view that holds the s
   expect(await other.append(fileKey, batch(5))).toMatchObject({ seq: 4 })
 })
 
-test('a disk that does not keep its changes is given no more of them', async () => {
+test('refuses new changes while the disk doesn’t save earlier ones', async () => {
   const { workspace, files } = await open()
   const { fileKey } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
@@ -186,7 +186,7 @@ test('a disk that does not keep its changes is given no more of them', async () 
   expect(layers(await files.open(fileKey))).toEqual(['1'])
 })
 
-test('a file’s first change outlives a sudden end on a slow disk, and comes again where the disk refused it', async () => {
+test('a first change survives a kill on a slow disk, and a refused one isn’t left in the journal', async () => {
   const { workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
   const refused = vi.spyOn(SegmentWriter.prototype, 'sync')
@@ -196,7 +196,7 @@ test('a file’s first change outlives a sudden end on a slow disk, and comes ag
     await expect(editor.draw('refused')).rejects.toThrow('EIO')
     await files.close(fileKey, editor.sessionID)
   }
-  // the next session writes the state
+  // the next session saves the file's state again
   await edit(files, fileKey).then(({ sessionID }) => files.close(fileKey, sessionID))
   const left = newFolder()
   await cp(workspaceDir, left, { recursive: true })
@@ -210,7 +210,7 @@ test('a file’s first change outlives a sudden end on a slow disk, and comes ag
     expect(layers(await place.open(fileKey))).toEqual(['drawn'])
 })
 
-test('an edit just before the end counts for the file’s date', async () => {
+test('an edit right before the store closes still updates the file’s date', async () => {
   const { workspace, files, store, workspaceDir } = await open()
   const { fileKey, updatedAt } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
@@ -221,14 +221,14 @@ test('an edit just before the end counts for the file’s date', async () => {
   expect((await again.workspace.getFile(fileKey)).updatedAt).toBeGreaterThan(updatedAt)
 })
 
-test('files closed long ago leave memory, and go on where they were', async () => {
+test('unloads files that were closed long ago, and continues them when they are opened again', async () => {
   const { workspace, files, store } = await open()
   const keys: string[] = []
   for (let i = 0; i < 12; i++) {
     const { fileKey } = await workspace.createFile({ name: `File ${i}` })
     const editor = await edit(files, fileKey)
     await editor.draw('first')
-    // one stays open all the while
+    // this file stays open
     if (i !== 1) await files.close(fileKey, editor.sessionID)
     keys.push(fileKey)
   }
@@ -240,7 +240,7 @@ test('files closed long ago leave memory, and go on where they were', async () =
   expect(layers(await files.open(keys[0]!, { mode: 'view' }))).toEqual(['first', 'second'])
 })
 
-test('images that are used stay after a crash, and when a list of them is lost', async () => {
+test('keeps used images after a crash, even if the list of them is lost', async () => {
   const { workspaceDir, blobs, workspace, files, chats, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const [used, undone, waiting, unused] = await Promise.all(
@@ -281,7 +281,7 @@ test('images that are used stay after a crash, and when a list of them is lost',
   expect(await after.blobs.has(ids)).toEqual([true, true, true, false])
 })
 
-test('sounds on timelines stay, also where the lists are from before they were counted', async () => {
+test('keeps audio of timelines, even if the lists of used blobs don’t contain it yet', async () => {
   const { blobs, workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
   const [now, before] = await Promise.all([1, 2].map((byte) => blobs.put(new Uint8Array([byte]))))
@@ -306,7 +306,7 @@ test('sounds on timelines stay, also where the lists are from before they were c
 
   const after = await open(workspaceDir)
   for (const { sha1 } of [now!, before!]) await utimes(after.store.blobs.path(sha1), new Date(0), new Date(0))
-  // a disk that fails for a moment: what the version shows isn't known then
+  // while a version can't be read, it isn't known which images it uses, so none may be deleted
   const [first] = await after.files.listVersions(fileKey)
   const version = join(workspaceDir, 'files', fileKey, 'versions', `${first!.id}.kiwi`)
   await rename(version, `${version}-away`)
@@ -317,7 +317,7 @@ test('sounds on timelines stay, also where the lists are from before they were c
   expect(await after.store.operations.collectGarbage()).toMatchObject({ live: 2, deleted: 0 })
 })
 
-test('a version stays, images and all, when the list of versions is lost', async () => {
+test('keeps a version and its images when the list of versions is lost', async () => {
   const { blobs, workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
   const { sha1 } = await blobs.put(new Uint8Array([1]))
@@ -329,7 +329,7 @@ test('a version stays, images and all, when the list of versions is lost', async
   expect(layers(await files.openVersion(fileKey, id))).toEqual(['a'])
 })
 
-test('the first version is listed once, and says only that it is damaged when it is', async () => {
+test('lists the first version once, and reports a damaged one without technical details', async () => {
   const { workspace, files, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
   await (await edit(files, fileKey)).draw('a')
@@ -347,7 +347,7 @@ test('the first version is listed once, and says only that it is damaged when it
   }
 })
 
-test('an undo brings back an image that left the document', async () => {
+test('keeps the image of a deleted layer, which an undo can bring back', async () => {
   const { blobs, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const { sha1 } = await blobs.put(new Uint8Array([1]))
@@ -361,7 +361,10 @@ test('an undo brings back an image that left the document', async () => {
   expect(await store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
 })
 
-/** A file with a snapshot at 2, one at 4 and two changes after it; the store that wrote it is gone. */
+/**
+ * Creates a file with six changes, of which snapshots cover the first two and the first four. Its store is closed
+ * again.
+ */
 async function damagedFile() {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Precious' })
@@ -386,7 +389,7 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
   [
     'a last change that a crash tore',
     async (path) => {
-      // such an end comes before the editor has closed
+      // an editor that crashed hasn't saved its undo history
       await rm(path('undo.history'))
       await truncate(path(TAIL), (await stat(path(TAIL))).size - 3)
     },
@@ -472,25 +475,22 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
     ['1', '2', '3', '4', '5', '6'],
     null,
   ],
-])(
-  'a file with %s opens with what is sound and loses nothing else',
-  async (_name, damage, expected, recovery) => {
-    const { workspaceDir, fileKey, dir, path, sessionID } = await damagedFile()
-    await damage(path)
-    const before = await readdir(dir)
-    const { files, workspace } = await open(workspaceDir)
-    const opened = await files.open(fileKey, { mode: 'edit' })
-    expect(layers(opened)).toEqual(expected)
-    if (recovery) expect(opened.recovery).toMatchObject(recovery)
-    else expect(opened.recovery).toBeNull()
-    expect(opened.sessionID).toBeGreaterThan(sessionID)
-    expect((await workspace.getFile(fileKey)).name).toBe('Precious')
-    const after = (await readdir(dir)).map((name) => name.replace(/\.(damaged|dropped)$/, ''))
-    expect(before.filter((name) => !after.includes(name))).toEqual([])
-  },
-)
+])('a file with %s opens with everything that isn’t damaged', async (_name, damage, expected, recovery) => {
+  const { workspaceDir, fileKey, dir, path, sessionID } = await damagedFile()
+  await damage(path)
+  const before = await readdir(dir)
+  const { files, workspace } = await open(workspaceDir)
+  const opened = await files.open(fileKey, { mode: 'edit' })
+  expect(layers(opened)).toEqual(expected)
+  if (recovery) expect(opened.recovery).toMatchObject(recovery)
+  else expect(opened.recovery).toBeNull()
+  expect(opened.sessionID).toBeGreaterThan(sessionID)
+  expect((await workspace.getFile(fileKey)).name).toBe('Precious')
+  const after = (await readdir(dir)).map((name) => name.replace(/\.(damaged|dropped)$/, ''))
+  expect(before.filter((name) => !after.includes(name))).toEqual([])
+})
 
-test('a folder that was copied while it was written to has everything its journal has', async () => {
+test('a folder that was copied during editing opens with everything in its journal', async () => {
   const { workspaceDir, workspace, files, blobs } = await open()
   const { fileKey } = await workspace.createFile({})
   const state = join(workspaceDir, 'files', fileKey, 'store.json')
@@ -505,12 +505,13 @@ test('a folder that was copied while it was written to has everything its journa
   const other = await open(copy)
   await utimes(other.store.blobs.path(sha1), new Date(0), new Date(0))
   expect(await other.store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
-  // the state doesn't know of the session that made these layers: the next one must not take their ids
+  // the outdated state doesn't name the session that created these layers; the next session must still not reuse their
+  // ids
   await (await edit(other.files, fileKey)).draw('3')
   expect(layers(await other.files.open(fileKey))).toEqual(['1', '2', '3'])
 })
 
-test('what is drawn after an earlier copy took the folder’s place outlives a crash', async () => {
+test('layers drawn after an older copy replaced the folder survive a crash', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const first = await edit(files, fileKey)
@@ -530,15 +531,15 @@ test('what is drawn after an earlier copy took the folder’s place outlives a c
   const crashed = newFolder()
   await cp(workspaceDir, crashed, { recursive: true })
   const opened = await (await open(crashed)).files.open(fileKey)
-  // the second was in what the copy took the place of
+  // layer 2 was only in the snapshot that the older copy replaced
   expect(layers(opened)).toEqual(['1', '3', '4'])
   expect(opened.recovery).not.toBeNull()
 })
 
-test('a backup copied over its original opens as it was, and what came since is a version', async () => {
+test('a backup copied over the workspace opens as it was, and later changes become a version', async () => {
   const workspaceDir = newFolder()
   let fileKey = ''
-  /** One run of the application. */
+  /** Starts the store, opens the file, adds layers with these names, and closes everything again. */
   const run = async (names: string[], meanwhile = async () => {}) => {
     const { workspace, files, store } = await open(workspaceDir)
     const isNew = !fileKey
@@ -562,11 +563,11 @@ test('a backup copied over its original opens as it was, and what came since is 
   }
   const [monday, tuesday] = [newFolder(), newFolder()]
   const copyTo = (backup: string) => () => cp(workspaceDir, backup, { recursive: true })
-  /** What only the folder has stays there. */
+  /** Copies a backup over the workspace. Files that the backup lacks stay in the workspace. */
   const putBack = (backup: string) => cp(backup, workspaceDir, { recursive: true })
   await run(['1'])
   await copyTo(monday)()
-  // folders that are as young as that came with their files
+  // files that arrived within the same second count as parts of one copy
   await new Promise((resolve) => setTimeout(resolve, 1100))
   await run(['2'], copyTo(tuesday))
   await run(['3'])
@@ -576,15 +577,15 @@ test('a backup copied over its original opens as it was, and what came since is 
   const kept = [[title, '1 2 3'], empty]
   expect(await run(['4'])).toEqual({ before: ['1'], versions: kept, isSetBack: true })
   expect(await run(['5'])).toEqual({ before: ['1', '4'], versions: kept, isSetBack: false })
-  // somebody took the wrong one
+  // the first backup was the wrong one, so the user restores another
   await putBack(tuesday)
   const { before, versions } = await run([])
   expect(before).toEqual(['1', '2'])
-  // the backup's list doesn't know the other one
+  // the restored list of versions doesn't know the version "1 2 3", which has therefore lost its title
   expect(versions).toEqual([[title, '1 4 5'], [null, '1 2 3'], empty])
 })
 
-test('a file whose document is lost still shows its newest sound version', async () => {
+test('a file whose document is lost shows its newest undamaged version', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
@@ -601,7 +602,7 @@ test('a file whose document is lost still shows its newest sound version', async
     for (const name of await readdir(dir)) if (name.startsWith('snapshot-')) await rm(join(dir, name))
   }
   const again = await open(workspaceDir)
-  // an empty copy would look like a success
+  // must fail, since an empty copy would look like a success
   await expect(again.workspace.duplicateFile(bare.fileKey)).rejects.toMatchObject({ code: 'corrupt' })
   const opened = await again.files.open(fileKey)
   expect(layers(opened)).toEqual(['kept'])
@@ -619,7 +620,7 @@ test('a file whose document is lost still shows its newest sound version', async
   }
 })
 
-test('a full disk keeps nobody from reading and deleting', async () => {
+test('files can be read and deleted on a full disk', async () => {
   const disk = smallDisk(8) ?? leaveOutWithout('the right to mount a disk')
   try {
     const first = await open(disk.path)
@@ -651,7 +652,7 @@ test('a full disk keeps nobody from reading and deleting', async () => {
   }
 })
 
-test('the engine’s own document is taken over unless it lacks something', async () => {
+test('adopts a snapshot that an editor sends, unless layers are missing in it', async () => {
   const compactor: Compactor = {
     ...inlineCompactor,
     async compact(input) {
@@ -688,7 +689,7 @@ test('the engine’s own document is taken over unless it lacks something', asyn
   const again = await files.open(fileKey)
   expect([again.snapshotSeq, again.journal.length, layers(again)]).toEqual([2, 1, ['a', 'b', 'c']])
 
-  // an editor that closes gives its document and waits for no answer
+  // an editor that closes sends its document and doesn't wait for the response
   for (const { message } of again.journal) table.apply(decodeMessage(message))
   void files.saveSnapshot(fileKey, { sessionID, headSeq: 3, message: encodeMessage(table.toMessage()) })
   await files.flush(fileKey)
@@ -698,7 +699,7 @@ test('the engine’s own document is taken over unless it lacks something', asyn
   expect((await next.files.open(fileKey)).snapshotSeq).toBe(3)
 })
 
-/** The schema of an earlier build, in which a layer's name had another number. */
+/** Builds the schema of an earlier version of the application, in which a layer's name had another field number. */
 function earlierSchema(called = 'name') {
   const definitions = readBinarySchema(SCHEMA_BINARY)
   const name = definitions
@@ -732,7 +733,7 @@ test.each<[string, (dir: string) => Promise<unknown>]>([
     },
   ],
   ['a folder that was deleted', (dir) => rm(dir, { recursive: true })],
-])('an open editor’s document makes up for %s meanwhile', async (_name, disturb) => {
+])('an open editor’s document replaces %s', async (_name, disturb) => {
   const { workspace, files, workspaceDir, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const table = NodeTable.fromMessage(decodeMessage((await files.open(fileKey)).snapshot))
@@ -747,7 +748,7 @@ test.each<[string, (dir: string) => Promise<unknown>]>([
   expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(['a', 'b', 'c'])
 })
 
-test('a journal of an earlier build is read by the schema it was written under', async () => {
+test('reads the journal of an earlier version with the schema it was written with', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
@@ -770,7 +771,7 @@ test('a journal of an earlier build is read by the schema it was written under',
   expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old', 'new'])
 })
 
-/** A file whose snapshot an earlier build wrote. */
+/** Creates a file whose snapshot was written by an earlier version of the application. */
 async function earlierFile(field: string) {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
@@ -803,14 +804,14 @@ test.each([
   const { workspaceDir, fileKey, path } = await earlierFile(field)
   const again = await open(workspaceDir)
   const before = layers(await again.files.open(fileKey, { mode: 'edit' }))
-  // a version waits for the fold that is under way
+  // creating a version waits until the running compaction has finished
   await again.files.createVersion(fileKey, {})
   await again.store.shutdown()
   expect((await readPackedSnapshot(path)).current).toBe(rewritten)
   expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(before)
 })
 
-test('a file from another workspace brings the schema of its journal along', async () => {
+test('reads the journal of a file from another workspace with the schema in its snapshot', async () => {
   const { workspaceDir, fileKey, dir, codec, sha1 } = await earlierFile('name')
   const late: NodeChange = { guid: { sessionID: 9, localID: 2 }, phase: 'CREATED', type: 'RECTANGLE' }
   await writeFile(join(dir, 'journal-000000000001.log'), earlierJournal(codec, sha1, 1, [late]))
@@ -819,7 +820,7 @@ test('a file from another workspace brings the schema of its journal along', asy
   await files.createVersion(fileKey, {})
 })
 
-test('a damaged record of the workspace is read from its copy, and kept when there is none', async () => {
+test('reads damaged workspace records from their backups, and keeps those without a backup', async () => {
   const first = await open()
   const { workspaceDir, workspace } = first
   const work = await workspace.createFolder({ name: 'Work' })
@@ -844,10 +845,10 @@ test('a damaged record of the workspace is read from its copy, and kept when the
   expect(await readFile(`${pathOf('prefs.json')}.damaged`, 'utf8')).toBe('prefs')
 })
 
-test('what a kill left of a file in the making is gone at the next start, and a lost record is made anew', async () => {
+test('deletes incomplete files at the next start, and rebuilds a lost record', async () => {
   const { store, workspace, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
-  // an import, killed before the workspace heard of its file
+  // an import that was interrupted before the workspace had a record of its file
   await store.documents.files.create('unfinished0123456789ab', newDocumentMessage())
   const folder = newFolder()
   await cp(workspaceDir, folder, { recursive: true, filter: (path) => !path.endsWith('.lock') })

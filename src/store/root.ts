@@ -47,19 +47,19 @@ import { invalid } from './workspace/rules.ts'
 
 export interface LocalStoreOptions {
   workspaceDir: string
-  /** Where the installation's device file lies; without it the device is the first. */
+  /** Folder with the file that stores this installation's device number. Without it, the number is 1. */
   userDataDir?: string
   deviceOrdinal?: number
   teamName?: string
   generation?: number
-  /** `.fig` files that fill an empty workspace. */
+  /** `.fig` files to import when the workspace is empty. */
   seedFigs?: string[]
   compactor?: Compactor
   interchange?: Interchange
   clock?: Clock
   log?: Log
   timers?: Timers
-  /** Until the first sweep of unused blobs; null for none. */
+  /** Delay until unused blobs are first deleted, in ms. Null leaves this out. */
   gcDelayMs?: number | null
 }
 
@@ -88,38 +88,43 @@ interface Parts {
   options: LocalStoreOptions
 }
 
-/** What a store may be given beside its own services. */
+/** Adds features to a store, such as those of the cloud service. */
 export interface StoreExtension {
-  /** Answers the calls that it takes over, or has to hear of. */
+  /**
+   * Returns the interface for a connection, in which the extension has replaced the calls that it handles or observes.
+   */
   serve(api: StoreRepositories, owner?: Owner): StoreRepositories
-  /** A port closed. */
+  /** Called when a connection has closed. */
   left(owner: Owner): void
-  /** And with it the files that only its page had open. */
+  /** Called after `left`, when the files that only the closed connection had open are closed too. */
   ended(): void
-  /** Ends before the documents do. */
+  /** Ends the extension. Called before the documents are closed. */
   close(): Promise<void>
 }
 
-/** An open workspace folder: the root of the store process. */
+/** The store of a workspace folder. It creates all services and combines them into the interface that pages call. */
 export class LocalStore implements ServedStore {
-  /** Services tell their events here, each on its topic. */
+  /** Events of all services, each with its topic. The server passes them on to pages. */
   readonly serviceEvents = new Emitter<ServiceEvent>()
   readonly ws: WorkspaceModel
   readonly documents: Documents
   readonly blobs: LocalBlobs
   readonly services: Services
   readonly branches: BranchService
-  /** Only a workspace on a disk has it: agents' programs run nowhere else. */
+  /**
+   * Usage, credits and skills of AI agents. The store in a browser has none, since agents' programs run on a device
+   * only.
+   */
   readonly ai: ReturnType<typeof aiService>
   readonly brands: BrandsService
   readonly search: SearchService
   readonly operations: FileOperationsOnDisk
-  /** What services inside this process work through. */
+  /** Access to the workspace for other services in this process, such as personal cloud drafts. */
   readonly hosts: ServiceHosts
   readonly log: Log
-  /** The cloud session; null when signed out. */
+  /** Server and token of the signed-in account; null when signed out. */
   session: { server: string; token: string } | null = null
-  /** Resolves when the main process has said whether somebody is signed in. */
+  /** Resolves once the main process has said whether a user is signed in. */
   readonly sessionKnown: Promise<void>
   extension: StoreExtension | null = null
   connections = () => 0
@@ -281,7 +286,7 @@ export class LocalStore implements ServedStore {
     return this.#parts.libraries
   }
 
-  /** Names the place where the workspace's folder stands: see `placeOf`. */
+  /** Id of this copy of the workspace folder. Copies on other devices or from a backup have other ids. */
   get place(): string {
     return this.documents.store.parts.place.id
   }
@@ -326,7 +331,8 @@ export class LocalStore implements ServedStore {
       },
     }
     const api = withServices(served)
-    // until a service takes the session, the gate alone has to know it
+    // Without the cloud, no other service handles `setSession`. The store still needs to know whether a user is signed
+    // in.
     api.multiplayer.setSession = async (session) => this.setSession(session)
     return this.extension?.serve(api, owner) ?? api
   }
@@ -350,7 +356,10 @@ export class LocalStore implements ServedStore {
     return { signedIn: this.session !== null }
   }
 
-  /** The cloud assigned this installation a number of its own: new sessions and stamps carry it. */
+  /**
+   * Sets the device number that the cloud service assigned to this installation. It becomes part of new session ids and
+   * timestamps.
+   */
   async setDeviceOrdinal(ordinal: number): Promise<void> {
     if (!Number.isInteger(ordinal) || ordinal < 2 || ordinal > 1295) {
       throw invalid(`device ordinal out of range: ${ordinal}`)
@@ -376,7 +385,10 @@ export class LocalStore implements ServedStore {
     if (this.#closed) throw this.documents.refusal()
   }
 
-  /** Documents first, the lock last in any case. */
+  /**
+   * Closes the store: the documents first, so that their changes are saved. The workspace's lock is released last, even
+   * if something fails.
+   */
   async shutdown(): Promise<void> {
     if (this.#closed) return
     this.#closed = true
@@ -406,7 +418,10 @@ async function emptyFolder(dir: string) {
   )
 }
 
-/** A lost record's name and time, from the newest document of the file that can be read. */
+/**
+ * Restores the name and creation time of a file whose record is lost, from its newest readable snapshot. Returns null
+ * if there is none.
+ */
 async function rebuildMeta(
   dirs: WorkspaceDirs,
   fileKey: string,

@@ -20,15 +20,15 @@ import type { Journaled } from './batches.ts'
 import { Connection } from './connection.ts'
 import type { Log } from './log.ts'
 
-/** Identifies a connection to the store: edit sessions belong to it and end with it. */
+/** Identifies a connection to the store. Edit sessions belong to a connection and end with it. */
 export type Owner = object
 
-/** What the server needs of the store behind it; the store process's and the page's both offer it. */
+/** The store behind the server: the one in the store process, or the one that runs inside a browser page. */
 export interface ServedStore {
   api(owner: Owner): StoreRepositories
   readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
   readonly fileChanges: Pick<Emitter<Journaled>, 'on'>
-  /** What services tell on topics of their own. */
+  /** Events of all other services, each with its own topic. */
   readonly serviceEvents: Pick<Emitter<ServiceEvent>, 'on'>
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
   endSessionsOf(owner: Owner): Promise<void>
@@ -36,16 +36,19 @@ export interface ServedStore {
 }
 
 export interface ChangesAfter {
-  /** The label of a room's frame tells it from others with its number. */
+  /**
+   * `label` distinguishes changes from the file's room, its live session at the service. After the service was restored
+   * from a backup, different changes can have the same number.
+   */
   changes: (FileChange & { label: string })[]
-  /** False when some changes after the asked number are no longer kept, or the number is ahead of the file. */
+  /** False if some of the requested changes are no longer kept, or if the file doesn't have that many changes. */
   complete: boolean
   headSeq: number
 }
 
 export interface SessionGate {
   signedIn(): boolean
-  /** Settles when the main process has said for the first time whether somebody is signed in. */
+  /** Resolves when the main process has first said whether a user is signed in. */
   known: Promise<unknown>
   waitMs?: number
 }
@@ -58,7 +61,7 @@ export interface ServerOptions {
 
 const SESSION_WAIT_MS = 15_000
 
-/** `files` methods whose first argument is no file key. */
+/** Methods of `files` whose first argument isn't a file key. */
 const KEYLESS = new Set(['files.importLocalCopy', 'files.importFigBytes'])
 
 export class StoreServer {
@@ -75,11 +78,12 @@ export class StoreServer {
         const { topic, d } = event
         const isPresence = event.topic === 'multiplayer' && event.d.isPresence
         if (!isPresence) return this.broadcast({ t: 'evt', topic, d })
-        // pointers never rest: each message would wake every page
+        // Pointer positions change all the time. Only pages that follow the file get them, since each message wakes a
+        // page.
         for (const connection of this.connections)
           if (connection.follows(event.d.fileKey)) connection.send({ t: 'evt', topic, d })
       }),
-      // pages have their own engine read it
+      // pages decode the message themselves, so the decoded form isn't sent
       store.fileChanges.on(({ decoded: _, ...change }) => {
         for (const connection of this.connections) connection.fileChange(change)
       }),
@@ -136,7 +140,7 @@ export class StoreServer {
       connection.send({ t: 'res', id, ok: false, e: serializeError(error) })
       return
     }
-    // a page that went away meanwhile would hold the file it was opening for ever
+    // The page disconnected while its file was opening. Its new edit session must end, or the file would stay locked.
     if (!this.connections.has(connection)) return this.#endSessionsOf(connection)
     if (m === 'files.subscribe' || (m === 'files.open' && (args[1] as OpenOptions | undefined)?.subscribe)) {
       connection.release(String(args[0]))
@@ -151,7 +155,7 @@ export class StoreServer {
     if (!roleMayCall(connection.role, m)) {
       throw new StoreError('forbidden', `${connection.role} may not call ${m}`)
     }
-    // a key becomes a folder's name, so nothing else gets past the port
+    // a file key becomes the name of a folder, so anything else is rejected
     if (m.startsWith('files.') && !KEYLESS.has(m) && !isFileKey(args[0])) {
       throw new StoreError('not-found', t('No such file'))
     }

@@ -3,35 +3,45 @@ import type { ChatTexts } from './chats/service.ts'
 import type { Log } from './log.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
 
-/** What services keep beside each file's document, a text of each name. No server has them: they stay on this computer. */
+/**
+ * Names of the texts that services keep next to each file's document. They are stored only on this device, never on a
+ * server.
+ */
 export const BESIDE = ['comments', 'dev-resources', 'code-connect'] as const
 export type BesideName = (typeof BESIDE)[number]
 
+/** Stores one text for each file, such as the file's comments. */
 export interface FileTexts {
-  /** Null when there is none. Anything else that keeps it from being read is an error. */
+  /** Returns a file's text, or null if it has none. Throws if the text exists but can't be read. */
   load(fileKey: string): Promise<string | null>
-  /** Writes it whole. */
+  /** Replaces a file's text. */
   save(fileKey: string, text: string): Promise<void>
-  /** Puts one that can't be read out of the way, and keeps it. */
+  /** Renames a damaged text instead of deleting it, so that a new one can be saved. */
   setAside(fileKey: string): Promise<void>
-  /** The texts of those. */
+  /** Returns a file's damaged texts that were set aside. */
   aside(fileKey: string): Promise<string[]>
 }
 
-/** What a service needs of the store that it runs in: a workspace's folder, or the storage of a browser. */
+/**
+ * What a service may use of the store that it runs in. It is the same for a workspace folder and for a browser's
+ * storage.
+ */
 export interface ServicePlace {
   ws: Pick<WorkspaceModel, 'files' | 'getMeta'>
   log: Log
-  /** A record of the service's own, one for the workspace. Null when there is none. */
+  /**
+   * Gives access to a record that the service keeps once for the whole workspace. `load` returns null if it was never
+   * saved.
+   */
   record(name: string): { load(): Promise<unknown>; save(record: unknown): Promise<void> }
   beside(name: BesideName): FileTexts
   chats: ChatTexts
 }
 
-/** One service of the store, which answers the family of calls that has its name. */
+/** A service of the store. It handles the calls of the family with its name, see `families.ts`. */
 export interface Service<Name extends RepositoryName, Opened> {
   name: Name
-  /** `tell` reaches every page. */
+  /** Starts the service. `tell` sends an event to every page. */
   open(place: ServicePlace, tell: (event: EventOf<Name>) => void): Opened
   calls(opened: Opened): StoreRepositories[Name]
   close?(opened: Opened): void

@@ -5,7 +5,10 @@ import { devMode } from './dev-mode/index.ts'
 import { plugins } from './plugins/index.ts'
 import type { Service, ServicePlace } from './service.ts'
 
-/** The services that a store has without any cloud, on disk and in a page alike. A new one is a folder and its name here. */
+/**
+ * The services that every store runs, on disk and in a browser, also without the cloud. A new service is a folder and
+ * its name here.
+ */
 const SERVICES = { comments, devMode, plugins, chats }
 
 type Names = keyof typeof SERVICES
@@ -21,7 +24,7 @@ export function openServices(place: ServicePlace, tell: (event: ServiceEvent) =>
   return Object.fromEntries(opened)
 }
 
-/** What pages may call of them. */
+/** Returns the calls of all services, in the form in which pages use them. */
 export const callsOf = (services: Services): Pick<StoreRepositories, Names> =>
   Object.fromEntries(list.map(({ name, calls }) => [name, calls(services[name])])) as never
 

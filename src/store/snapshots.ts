@@ -4,8 +4,8 @@ import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
 import { invalid } from './workspace/rules.ts'
 
 /**
- * Reads the whole document that an engine offers as the new head. `losses` tells what the head holds and the
- * offer lacks: such a document must not replace the head.
+ * Decodes and checks a whole document that an editor sends to replace the stored one, `head`. `losses` lists nodes and
+ * fields that the stored document has and the new one lacks. With any losses, the new document must be refused.
  */
 export function checkEngineSnapshot(
   { message: bytes, refused = [] }: Pick<SnapshotSave, 'message' | 'refused'>,

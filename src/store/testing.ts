@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { LocalStore } from './root.ts'
 
 /**
- * A test's way to play a colleague: each file NAME.KEY that appears in the folder "colleague" beside the
- * workspace is journaled as a change from elsewhere, in the order of the names.
+ * Lets tests simulate another user's edits. Files named `NAME.FILEKEY` in the folder `colleague` are added to the
+ * journal of that document, in the order of their names.
  */
 export function followColleague(store: LocalStore, userData: string): void {
   const folder = join(userData, 'colleague')

@@ -14,52 +14,60 @@ import { roomTreeOf } from './live/room-tree.ts'
 import { bringBackTaken } from './live/taken-out.ts'
 import { placesOf, placingsOf } from './live/waiting.ts'
 
-/** A document as it once was, and every change since, as they are stored. */
+/** An older state of a document and all changes since then, still encoded. */
 export interface Kept {
   start: Uint8Array
   changes: Uint8Array[]
 }
 
-/** A change on its way into the journal. */
+/** A change that is about to be added to a file's journal. */
 export interface Entry {
-  /** 0 for a change of nobody's session here. */
+  /** 0 if the change doesn't come from an editor on this device. */
   sessionID: number
   batchSeq: number
   kind: BatchKind
   label: string
   wallClock: number
   message: Uint8Array
-  /** The same, where somebody has read it. */
+  /** The decoded `message`, if somebody has decoded it already. */
   decoded?: Message
 }
 
-/** A change of a shared file whose page had seen the journal only up to an earlier entry. */
+/**
+ * A change to a shared file by an editor that hadn't received the latest journal entries yet. The last one that it had
+ * is `seen`.
+ */
 export interface LateChange extends Pick<Entry, 'sessionID' | 'message' | 'decoded'> {
   fileKey: string
   seq: number
   seen: number
 }
 
-/** What a room brought, and what this copy adds to that. */
+/** A change from a file's room (its live session at the service), or one that this device adds to merge it. */
 export type FromRoom = Pick<Entry, 'kind' | 'message' | 'decoded'> &
   Partial<Pick<Entry, 'batchSeq' | 'label'>>
 
 export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
 
-/** Sees to it that changes which cross leave a file's tree whole. */
+/**
+ * Keeps a file's layer tree valid when several editors change it at once. For example, one moves frame A into B while
+ * another moves B into A.
+ */
 export class TreeKeeper {
-  /** The session whose page knows of every change to the tree: what it does is sound by itself. */
+  /**
+   * The only session that has changed the tree so far. Its editor knows every change, so its changes aren't checked.
+   */
   #alone = 0
   #outline: Outline | null = null
 
-  /** A session that begins has read the whole document. */
+  /** Notes that a new edit session has started, whose editor has just loaded the whole document. */
   begin(sessionID: number): void {
     this.#alone = sessionID
   }
 
   /**
-   * A change, and behind it what mends the tree where it breaks it: they go into the journal together. Its page hadn't seen
-   * the last `unseen` entries before it.
+   * Returns a change and, if it would break the layer tree, further changes that repair it. They are saved together.
+   * `unseen` is the number of latest journal entries that the change's editor didn't have yet.
    */
   async mended(
     entry: Entry,
@@ -71,7 +79,7 @@ export class TreeKeeper {
     try {
       return await this.#mended(entry, message, readKept, unseen)
     } catch (error) {
-      // a change that can't be checked is still somebody's work
+      // a change that can't be checked is saved all the same, or the user's work would be lost
       this.forget()
       whenFailed(error)
       return [entry]
@@ -107,7 +115,7 @@ export class TreeKeeper {
     const mending = broken ? mendingOf(past, message, broken) : []
     if (broken) this.#outline.mended(broken, mending)
     const back = isTaken ? takenOut(start, changes, message, unseen) : null
-    // an instance that comes back may lack its component
+    // a restored instance may lack its main component
     const lacking = back && this.#outline.follow(back)
     const more = lacking ? mendingOf([...past, message, ...mending], back, lacking) : []
     if (lacking) this.#outline.mended(lacking, more)
@@ -126,13 +134,19 @@ export class TreeKeeper {
     ]
   }
 
-  /** A change that was looked at didn't get into the journal, or one got there that wasn't. */
+  /**
+   * Discards the known tree, so that it is read again. Needed when a checked change wasn't saved, or an unchecked one
+   * was.
+   */
   forget(): void {
     this.#outline = null
   }
 }
 
-/** What has to follow a change that meets others' in a document: the same as in a shared file. */
+/**
+ * Returns the changes that have to follow `message` to repair the layer tree. Conflicts are resolved as in shared
+ * files.
+ */
 function mendingOf(before: readonly Message[], message: Message, { isOfTree, mains }: Broken): Message[] {
   const places = placesOf(message)
   const mending: Message[] = []
@@ -152,13 +166,16 @@ function mendingOf(before: readonly Message[], message: Message, { isOfTree, mai
   return kept ? [...mending, kept] : mending
 }
 
-/** What brings back layers that one side took out of what the other deletes. */
+/**
+ * Returns a change that restores layers which one editor had moved out of a frame before another deleted that frame.
+ * Null if there are none.
+ */
 function takenOut(start: Message, changes: readonly Message[], message: Message, unseen: number) {
   const moved = new Set(keysOf(message))
   const deletion = changes.findLastIndex(({ nodeChanges = [] }) =>
     nodeChanges.some(({ guid, phase }) => phase === 'REMOVED' && guid && moved.has(guidKey(guid))),
   )
-  // whoever moves a layer doesn't know that it is gone
+  // an editor that moves a deleted layer can't have received the deletion yet
   const first = Math.min(changes.length - unseen, deletion < 0 ? changes.length : deletion)
   const isOwn = ({ sessionID }: Message) => !!sessionID && sessionID === message.sessionID
   const missed = changes.slice(Math.max(0, first))
@@ -170,7 +187,10 @@ function takenOut(start: Message, changes: readonly Message[], message: Message,
   )
 }
 
-/** Where the changes begin that whoever moved layers into each other can't have known of. */
+/**
+ * Returns the index of the first change that the author of `places` can't have known. This matters if two editors moved
+ * layers into each other.
+ */
 function metBy(before: readonly Message[], places: Message): number {
   const tree = [...before, places].reduce(applyStructure, new Map() as Structure)
   const own = new Set(keysOf(places))

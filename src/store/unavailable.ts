@@ -9,7 +9,7 @@ import {
 
 type Repository = Record<string, (...args: unknown[]) => Promise<unknown>>
 
-/** What the personal cloud drafts answer where there is no cloud: everything is on this computer. */
+/** Status of personal cloud drafts in a store without a cloud service. All files are on this device. */
 const OFFLINE = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
 const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 const NO_CACHE = { usedBytes: 0, limitBytes: DEFAULT_CACHE_LIMIT_BYTES, files: 0, pinned: 0 }
@@ -25,14 +25,14 @@ const localOnlyCloud: Repository = {
 
 const notHere = () => new StoreError('unavailable', t("This service isn't available here"))
 
-/** A file that somebody wants in an organisation must not land among the local ones instead. */
+/** Throws if a file is meant for an organisation. Without the cloud it would end up among the local files instead. */
 export function refuseOrgPlace(org: unknown): void {
   if (org != null) throw notHere()
 }
 
 /**
- * The repositories of services that this store doesn't run. Each method is there and answers "unavailable",
- * so that callers can tell a service that is missing from a call that went wrong.
+ * Creates a substitute for a service that this store doesn't run. All its methods fail with the code "unavailable", so
+ * callers can tell a missing service from a failed request.
  */
 export function unavailable(name: RepositoryName): Repository {
   const refuse = async () => {
@@ -41,7 +41,7 @@ export function unavailable(name: RepositoryName): Repository {
   return Object.fromEntries(methodsOf(name).map((method) => [method, refuse]))
 }
 
-/** A whole interface from the repositories that the store serves itself. */
+/** Completes the interface of a store: services that it doesn't run are replaced by ones that always fail. */
 export function withServices(
   served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
 ): StoreRepositories {

@@ -2,7 +2,7 @@ import { invalid } from './workspace/rules.ts'
 
 export const MAX_UNDO_HISTORY_BYTES = 64 * 1024 * 1024
 
-/** Null bytes forget the history that is kept. */
+/** Checks an undo history that an editor wants to save. If `bytes` is null, the saved history is deleted. */
 export function checkUndoHistory(history: { headSeq: number; bytes: Uint8Array | null }): {
   headSeq: number
   bytes: Uint8Array | null

@@ -9,7 +9,7 @@ import {
 } from '../shared/store/index.ts'
 import { invalid, newId } from './workspace/rules.ts'
 
-/** What a version is made from, by the store itself or through `createVersion`. */
+/** The properties of a version that is about to be created. */
 export interface NewVersion {
   kind: VersionKind
   title?: string | null
@@ -17,7 +17,7 @@ export interface NewVersion {
   restoredFrom?: string | null
   libraryVersion?: number | null
   editors?: string[]
-  /** However old it gets, somebody may have to go back to it. */
+  /** Protects an autosave from being deleted with age, for example because undoing a merge restores it. */
   isKept?: true
 }
 
@@ -25,7 +25,9 @@ export const newVersionId = newId
 
 const cleanText = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null
 
-/** A version somebody asked for; `exists` tells whether the file has a version of that id. */
+/**
+ * Checks the input for a version that the user creates. `exists` returns whether the file has a version with that id.
+ */
 export function cleanVersionInput(input: VersionInput, exists: (id: string) => boolean): NewVersion {
   const kind = input?.kind ?? 'named'
   if (kind !== 'named' && kind !== 'restore') throw invalid(`bad version kind ${kind}`)
@@ -60,7 +62,7 @@ export function versionRecord(
   return record
 }
 
-/** The record with the patch's texts; an autosave that gets a name becomes a named version. */
+/** Returns the record with a new title and description. An autosave that gets a title becomes a named version. */
 export function renamedVersion(
   record: VersionRecord,
   patch: { title?: string | null; description?: string | null },
@@ -72,7 +74,7 @@ export function renamedVersion(
   return next
 }
 
-/** A version as an open file: only to look at. */
+/** Returns a version in the form of an opened file that can only be viewed. */
 export function openedVersion(
   meta: FileMeta,
   record: Pick<VersionRecord, 'seq' | 'derivedDataVersion'>,
@@ -95,13 +97,18 @@ export function openedVersion(
 
 const DAY = 86_400_000
 
-/** By the file's journal: the computer's clock may have been wrong meanwhile. */
+/** Sorts by position in the journal before time, because the system clock may have been wrong. */
 const newestFirst = (a: VersionRecord, b: VersionRecord) => b.seq - a.seq || b.createdAt - a.createdAt
 
-/** A version as a file's own list keeps it; `countedMedia` as in a file's state. */
+/**
+ * A version in the file's own list, with fields that pages don't get. `countedMedia` says which kinds of media
+ * `blobRefs` includes.
+ */
 export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true; countedMedia?: number }
 
-/** Autosaves thin out with age: all of 30 days, one a day to 180 days, one a week beyond. */
+/**
+ * Decides which old autosaves to delete. All are kept for 30 days, then one per day up to 180 days, then one per week.
+ */
 export function thinVersions(
   records: readonly StoredVersion[],
   now: number,
@@ -116,7 +123,7 @@ export function thinVersions(
       continue
     }
     const day = Math.floor(record.createdAt / DAY)
-    // the epoch was a Thursday: three days on, weeks begin on Monday
+    // day 0 of the Unix epoch was a Thursday, so adding 3 makes weeks start on Monday
     const bucket = age < 180 * DAY ? `d${day}` : `w${Math.floor((day + 3) / 7)}`
     if (taken.has(bucket)) drop.push(record)
     else keep.push(record)
@@ -125,8 +132,8 @@ export function thinVersions(
   return { keep, drop }
 }
 
-/** Names the copy of a version that has no title, by the day and time at which people see it in the history. */
+/** Returns a version's date and time, used to name a copy of an untitled version. */
 export function versionDateLabel(createdAt: number): string {
-  // of all languages this one writes them so that names sort by time
+  // the Swedish format is year-month-day, so names sort by time
   return new Date(createdAt).toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' })
 }

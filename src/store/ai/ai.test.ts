@@ -45,7 +45,7 @@ const run = (credits: number, more: object = {}) => ({
   ...more,
 })
 
-test('a month’s credits survive a restart, and pages of runs go on across months', async () => {
+test('a month’s credits survive a restart, and the history continues in earlier months', async () => {
   const { state, open, folder } = await world()
   const { repository } = open()
   await repository.record(run(0.125) as never)
@@ -75,7 +75,7 @@ test('a month’s credits survive a restart, and pages of runs go on across mont
   await expect(again.record({ ...run(1), action: 'dance' } as never)).rejects.toThrow('unknown action')
 })
 
-test('an organisation hears the day’s total once, from whoever used it', async () => {
+test('reports a day’s total to the organisation once, while the account that used it is signed in', async () => {
   const { state, open } = await world()
   const { repository, reports } = open()
   state.answer = 'later'
@@ -99,7 +99,7 @@ test('an organisation hears the day’s total once, from whoever used it', async
   ])
 })
 
-test('nobody waits for skills while the service takes its time', async () => {
+test('skills load while a slow report to the service is still running', async () => {
   const { state, open } = await world()
   const { repository, reports } = open()
   await repository.record(run(2, { fileKey: 'shared' }) as never)
@@ -117,7 +117,7 @@ test('nobody waits for skills while the service takes its time', async () => {
   expect(await reports.pending()).toMatchObject([{ credits: 5 }])
 })
 
-test('skills are files that others can read; what is none stays on the disk', async () => {
+test('saves skills as files that other programs can read, and leaves invalid files alone', async () => {
   const { open, folder } = await world()
   const { repository } = open()
   const draft = { name: 'tidy-up', description: 'Says "how"', instructions: '# Tidy\n\nup' }

@@ -4,14 +4,14 @@ import { isObject } from '../../shared/json.ts'
 import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 import type { Log } from '../log.ts'
 
-/** The texts that are kept about AI, by their names within its folder. */
+/** Storage for text files of AI features, such as skills and usage records. Names are relative to their folder. */
 export interface AiFiles {
-  /** Null when there is none. */
+  /** Returns null if the file doesn't exist. */
   read(name: string): Promise<string | null>
   write(name: string, text: string): Promise<void>
   list(folder: string): Promise<string[]>
   remove(name: string): Promise<void>
-  /** Puts one that can't be read out of the way, and keeps it. */
+  /** Renames a damaged file instead of deleting it, so that a new one can be written. */
   setAside(name: string): Promise<void>
 }
 
@@ -21,7 +21,7 @@ export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
     async write(name, text) {
       const path = join(root, name)
       await ensureDir(dirname(path))
-      // skills and what was asked are nobody else's business
+      // other users of this device mustn't read skills and usage
       await chmod(root, 0o700)
       await atomicWrite(tmp, path, text)
     },
@@ -31,7 +31,7 @@ export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
   }
 }
 
-/** An object of that version; null where there is none. A damaged one stays on the disk under another name. */
+/** Reads a JSON record. Returns null if it doesn't exist. A damaged record is renamed and also counts as missing. */
 export async function readRecord(
   files: AiFiles,
   name: string,
@@ -43,7 +43,7 @@ export async function readRecord(
     const value: unknown = JSON.parse(text)
     if (isObject(value) && value.v === 1) return value
   } catch {
-    // put aside below
+    // handled below
   }
   log('warn', `ai: ${name} is unreadable; starting it again`)
   await files.setAside(name)

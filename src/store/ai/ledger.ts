@@ -22,7 +22,7 @@ interface Month {
 export const cents = (value: number): number => Math.round((value + Number.EPSILON) * 100) / 100
 const number = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0)
 
-/** In local time, as people count months. */
+/** Returns the month of a time in the form "2027-01", in the device's time zone. */
 export function monthOf(time: number): string {
   const date = new Date(time)
   return `${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, '0')}`
@@ -58,7 +58,10 @@ export function cleanEntry(given: unknown): AiUsageEntry {
   }
 }
 
-/** What AI was used for, a file for each month. Read anew each time: another page may have written. */
+/**
+ * Records each use of an AI feature, in one file per month. Files are read again each time, because another page may
+ * have changed them.
+ */
 export class Ledger {
   constructor(
     private readonly files: AiFiles,

@@ -11,23 +11,23 @@ const KEPT_DAYS = 35
 const AFTER_MS = 60_000
 const LAST_SEND_MS = 2000
 
-/** What an organisation's member used on a day, in one kind of file. */
+/** Credits that a member of an organisation used on one day, in one type of file. */
 export interface ReportRow {
   orgId: string
-  /** In UTC: "2027-01-31". */
+  /** Day in UTC, such as "2027-01-31". */
   day: string
   editorType: string
-  /** The day's total so far. */
+  /** Credits that were spent on this day so far. */
   credits: number
 }
 interface KeptRow extends ReportRow {
   uid: string
-  /** The total that the service took last. */
+  /** The value of `credits` that the service has last accepted. */
   sent: number
 }
 
 export interface ReportsServer {
-  /** Null while nobody is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   userId(): string | null
   send(rows: ReportRow[]): Promise<Taken>
 }
@@ -36,15 +36,18 @@ export interface ReportsHost {
   files: AiFiles
   log: Log
   now(): number
-  /** Calls later; returns what ends the wait. */
+  /** Calls `run` after `ms`. The returned function cancels this. */
   after(ms: number, run: () => void): () => void
-  /** One after another with all else that is written about AI. */
+  /** Runs a task when all earlier reads and writes of AI records have finished. */
   inTurn<T>(task: () => Promise<T>): Promise<T>
 }
 
-/** Tells organisations each day's credits. Nothing is lost offline, and nobody's goes out in another's name. */
+/**
+ * Reports the credits that users spent to their organisations. Unsent reports are kept while offline, and are only sent
+ * under the account that spent the credits.
+ */
 export class AiReports {
-  /** The cloud, once it is there. */
+  /** The cloud service, once the store is connected to it. */
   server: ReportsServer | null = null
   #rows: KeptRow[] | null = null
   #endWait = () => {}
@@ -53,7 +56,7 @@ export class AiReports {
 
   constructor(private readonly host: ReportsHost) {}
 
-  /** Within the turn of the run's own record. */
+  /** Adds credits to the day's sum. Must be called inside `inTurn`. */
   async add({ credits, ...place }: ReportRow): Promise<void> {
     const uid = this.server?.userId()
     if (!uid) return
@@ -71,15 +74,15 @@ export class AiReports {
     this.schedule()
   }
 
-  /** A burst of runs is sent once, a minute after the last. */
+  /** Schedules a report one minute after the last use, so that many uses in a row cause only one request. */
   schedule(): void {
     this.#endWait()
-    // what is being sent may lack them
+    // a report that is being sent may lack the latest credits, so another one follows it
     const flush = () => void Promise.resolve(this.#sending).then(() => this.flush())
     if (!this.#closed) this.#endWait = this.host.after(AFTER_MS, flush)
   }
 
-  /** Whoever asks meanwhile waits for the same. */
+  /** Sends all unsent sums now. If they are already being sent, returns the same promise. */
   flush(): Promise<void> {
     this.#sending ??= this.#send()
       .catch((error) => this.host.log('warn', 'ai: sending usage failed', error))
@@ -94,7 +97,10 @@ export class AiReports {
     return (await this.#load()).filter((row) => row.uid === uid && row.credits !== row.sent).map(told)
   }
 
-  /** Chats ask for skills in the same line: nobody waits there for the service. */
+  /**
+   * Reads and saves the rows in the queue of `inTurn`, but leaves the queue while waiting for the service. Otherwise
+   * skills, which are read through the same queue, would have to wait too.
+   */
   async #send(): Promise<void> {
     const { host, server } = this
     const uid = server?.userId()
@@ -114,7 +120,10 @@ export class AiReports {
     }
   }
 
-  /** Other accounts' rows wait until their owners are back. */
+  /**
+   * Returns the unsent sums of the signed-in user, and drops all that are older than 35 days. Other accounts' sums wait
+   * until they sign in again.
+   */
   async #due(uid: string | null | undefined): Promise<KeptRow[]> {
     const all = await this.#load()
     const first = utcDay(this.host.now() - KEPT_DAYS * DAY)

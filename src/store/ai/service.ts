@@ -12,18 +12,21 @@ import { cleanSkill, Skills, skillId, skillName } from './skills.ts'
 export interface AiServiceHost {
   files: AiFiles
   getMeta(fileKey: string): Pick<FileMeta, 'editorType'> | null
-  /** The organisation that hears of it. */
+  /** Returns the organisation of a file, to which credits spent in the file are reported. */
   spaceOf(fileKey: string): Pick<FileSpace, 'orgId'> | null
   log: Log
   now(): number
   after(ms: number, run: () => void): () => void
 }
 
-/** All about AI that outlasts a window: what it was used for, what organisations hear of that, and skills. */
+/**
+ * Creates the store's service for AI features. It records their usage, reports credits to organisations, and stores the
+ * user's skills.
+ */
 export function aiService(host: AiServiceHost): {
   repository: AiRepository
   reports: AiReports
-  /** What changed: pages and agents write from what they read. */
+  /** Emits "skills" when skills have changed, so that pages and agents load them again. */
   events: Emitter<'skills'>
 } {
   const { files, log, now } = host

@@ -63,7 +63,10 @@ export function skillName(name: unknown): string {
   return name
 }
 
-/** The user's own skills, each a SKILL.md that other programs can read. */
+/**
+ * Stores the user's own skills for AI agents. Each is a Markdown file in the usual format for skills, which other
+ * programs can read.
+ */
 export class Skills {
   constructor(
     private readonly files: AiFiles,

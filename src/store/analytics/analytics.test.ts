@@ -77,7 +77,7 @@ const event = (more: object = {}) => ({
 const counts = (rows: readonly UsageRow[]) =>
   rows.map(({ day, action, count }) => `${day} ${action} ${count}`)
 
-test('counted rows survive a restart offline and arrive once, though an answer was lost', async () => {
+test('counts survive an offline restart and arrive once, even if a response was lost', async () => {
   const { state, queue, runTimers } = world()
   const first = queue()
   first.record([event(), event({ count: 2 }), event({ action: 'detach' })])
@@ -98,7 +98,7 @@ test('counted rows survive a restart offline and arrive once, though an answer w
   expect(state.sent).toHaveLength(3)
 })
 
-test('only what an organisation counts is queued', async () => {
+test('queues only events that an organisation counts', async () => {
   const { state, queue } = world()
   const own = queue()
   own.record([
@@ -119,7 +119,7 @@ test('only what an organisation counts is queued', async () => {
   expect(state.sent.map(({ rows }) => counts(rows))).toEqual([[`2026-03-10 insert ${MOST_OF_A_ROW}`]])
 })
 
-test('one account’s rows never go out under another', async () => {
+test('never sends one account’s rows while another is signed in', async () => {
   const { state, queue, kept } = world()
   const own = queue()
   own.record([event()])
@@ -135,7 +135,7 @@ test('one account’s rows never go out under another', async () => {
   expect(kept()).toMatchObject({ uid: 'ben', rows: [] })
 })
 
-test('refused rows are dropped, a full disk loses none, and the end waits no longer than it may', async () => {
+test('drops refused rows, keeps rows on a full disk, and limits the wait when closing', async () => {
   const { state, queue, runTimers, kept } = world()
   const own = queue()
   state.full = true
@@ -157,7 +157,7 @@ test('refused rows are dropped, a full disk loses none, and the end waits no lon
   await closing
 })
 
-test('a file’s use of libraries is told once a day, and only when it changed', async () => {
+test('reports a file’s use of libraries once a day, and only if it has changed', async () => {
   const { state, shared } = world()
   const sent: object[] = []
   let [headSeq, fails] = [1, true]

@@ -15,28 +15,28 @@ import type { Log } from '../log.ts'
 
 const SAVE_MS = 1000
 const SEND_MS = 60_000
-/** ms that the end of the application waits for the last rows. */
+/** How long closing the application waits for the last rows to be sent, in ms. */
 const LAST_SEND_MS = 2000
 
-/** How the service took some rows: it won't ever take refused ones, and others may be tried again. */
+/** The service's response to usage rows: accepted, to be sent again later, or refused for good. */
 export type Taken = 'taken' | 'later' | { refused: string }
 
-/** A small record that several pages of a browser may share. */
+/** A small saved record that several browser pages may share. */
 export interface KeptRecord {
   read(): Promise<unknown>
-  /** Writes what `change` makes of it; nobody else changes it meanwhile. */
+  /** Replaces the record with the result of `change`. No other page can change it in the meantime. */
   change(change: (record: unknown) => unknown): Promise<void>
 }
 
 export interface QueueHost {
-  /** Null while nobody is signed in. */
+  /** Returns the id of the signed-in user, or null. */
   userId(): string | null
   send(rows: readonly UsageRow[], id: string): Promise<Taken>
   newId(): string
   getMeta(fileKey: string): FileMeta | null
   record: KeptRecord
   time: Pick<Time, 'after'>
-  /** ms since 1970 */
+  /** Returns the current time, in ms since 1970. */
   now(): number
   log: Log
 }
@@ -46,18 +46,24 @@ interface Batch {
   rows: UsageRow[]
 }
 
-/** What waits for the service, of one account. */
+/** The usage rows of one account that wait to be sent, as saved on disk. */
 interface Kept {
   v: 1
   uid: string | null
   rows: UsageRow[]
-  /** Was sent, and nobody heard an answer: it goes again as it is, so that the service counts it once. */
+  /**
+   * Rows that were sent, but not acknowledged. They are sent again unchanged with the same id, so that the service
+   * counts them only once.
+   */
   sending: Batch | null
 }
 
-/** What editors counted of organisations' libraries, on its way to the service: nothing of it is lost offline. */
+/**
+ * Counts how files use the libraries of organisations, and sends the counts to the service. Unsent counts are saved, so
+ * none are lost offline.
+ */
 export class AnalyticsQueue {
-  /** Counted and not yet in the record. */
+  /** Counts that aren't saved yet. */
   #added = new Map<string, UsageRow>()
   #addedBy: string | null = null
   #endSave: (() => void) | null = null
@@ -76,7 +82,7 @@ export class AnalyticsQueue {
     const { host } = this
     const uid = host.userId()
     if (uid === null || !Array.isArray(events)) return
-    // another account's rows must not go out under this one
+    // counts of another account must not be sent under this one
     if (uid !== this.#addedBy) this.#added.clear()
     this.#addedBy = uid
     const rows = events.flatMap((event) => this.#rowOf(event) ?? [])
@@ -89,7 +95,10 @@ export class AnalyticsQueue {
       })
   }
 
-  /** Null for what nobody counts. Pages call the store: nothing is taken as it comes. */
+  /**
+   * Checks an event from a page and converts it to a row. Returns null if the event is invalid or the organisation
+   * doesn't count it.
+   */
   #rowOf(event: Partial<LibraryUsageEvent> | null): UsageRow | null {
     if (typeof event !== 'object' || event === null) return null
     const { fileKey, libraryKey, assetKey, assetType, action, at } = event
@@ -113,7 +122,7 @@ export class AnalyticsQueue {
     }
   }
 
-  /** The record with all that was added since, as `change` leaves it. */
+  /** Updates the saved record: first adds the counts since the last save, then applies `change`. */
   async #change(change: (kept: Kept) => void): Promise<void> {
     const { host } = this
     const uid = host.userId() ?? this.#addedBy
@@ -134,7 +143,7 @@ export class AnalyticsQueue {
       return kept
     })
     await changing.catch((error) => {
-      // they go along with the next ones
+      // these counts are saved together with the next ones
       if (uid === this.#addedBy) add(this.#added, adding.values())
       throw error
     })
@@ -145,7 +154,7 @@ export class AnalyticsQueue {
       this.host.log('warn', "analytics: couldn't save the queue", error),
     )
 
-  /** Sends what waits. Whoever asks meanwhile waits for the same. */
+  /** Sends all waiting rows. If they are already being sent, returns the same promise. */
   flush(): Promise<void> {
     this.#sending ??= this.#send()
       .catch((error) => this.host.log('warn', 'analytics: sending failed', error))
@@ -163,7 +172,7 @@ export class AnalyticsQueue {
       const batch = await this.#take()
       if (!batch) return
       const taken = await host.send(batch.rows, batch.id)
-      // whoever signed in meanwhile has nothing to do with it
+      // stop if another account has signed in meanwhile
       if (taken === 'later' || host.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `analytics: the server refused ${batch.rows.length} rows (${taken.refused})`)
@@ -173,7 +182,7 @@ export class AnalyticsQueue {
     }
   }
 
-  /** The rows that go next: those without an answer first. */
+  /** Returns the next rows to send, or null. Rows that were sent without an acknowledgement come first. */
   async #take(): Promise<Batch | null> {
     let batch: Batch | null = null
     const first = firstUsageDay(this.host.now())
@@ -202,7 +211,7 @@ export class AnalyticsQueue {
   }
 }
 
-/** Beyond these there are no dates. */
+/** Whether a value is a time in ms that JavaScript's dates can represent. */
 const isTime = (at: unknown): at is number => typeof at === 'number' && Math.abs(at) <= 8.64e15
 
 function add(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {

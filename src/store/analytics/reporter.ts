@@ -7,19 +7,19 @@ import type { Time } from '../cloud/link-host.ts'
 import type { Log } from '../log.ts'
 import type { KeptRecord } from './queue.ts'
 
-/** A file is looked at when nobody changed it for so many ms. */
+/** How long a file must be unchanged before its use of libraries is reported, in ms. */
 const IDLE_MS = 5 * 60_000
 
 export interface ReporterHost {
   signedIn(): boolean
-  /** `key` is the file's in the cloud. */
+  /** Sends a report to the service. `key` is the file's key at the service. */
   send(key: string, snapshot: UsageSnapshot): Promise<void>
   getMeta(fileKey: string): FileMeta | null
   headSeq(fileKey: string): Promise<number>
   nodes(fileKey: string): Promise<Iterable<NodeChange>>
   record: KeptRecord
   time: Pick<Time, 'after'>
-  /** ms since 1970 */
+  /** Returns the current time, in ms since 1970. */
   now(): number
   log: Log
 }
@@ -37,7 +37,10 @@ function filesOf(record: unknown): State {
   return v === 1 && typeof files === 'object' && files !== null ? files : {}
 }
 
-/** Tells the service once a day what an organisation's file uses of libraries. */
+/**
+ * Reports to the service which library components, styles and variables a file uses. Does so at most once a day, and
+ * only for organisations' files.
+ */
 export class UsageReporter {
   readonly #idle = new Map<string, () => void>()
   readonly #running = new Map<string, Promise<void>>()
@@ -63,7 +66,7 @@ export class UsageReporter {
     if (!this.#closed) await this.run(fileKey)
   }
 
-  /** Never fails. */
+  /** Reports a file's use of libraries. Errors are logged, so the returned promise never rejects. */
   run(fileKey: string): Promise<void> {
     const running =
       this.#running.get(fileKey) ??

@@ -7,7 +7,7 @@ import type { AnalyticsQueue } from './queue.ts'
 const SEGMENT = /^[\w-]{1,64}$/
 const LONGEST_SEARCH = 256
 
-/** What stands in a path: the name says which one was wrong. */
+/** Checks an id that becomes part of a URL. `what` names the id in the error message. */
 function segment(value: unknown, what: string): string {
   if (typeof value !== 'string' || !SEGMENT.test(value)) throw invalid(`bad ${what}`)
   return value
@@ -19,7 +19,7 @@ function period({ type, range }: Partial<FiguresQuery> = {}) {
   return { type, range: String(range) }
 }
 
-/** The repository "analytics". */
+/** Creates the interface through which pages use the analytics of libraries. */
 export function analyticsRepository(
   client: Pick<CloudClient, 'call' | 'bytes'>,
   queue: Pick<AnalyticsQueue, 'record'>,

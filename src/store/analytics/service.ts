@@ -13,7 +13,10 @@ interface AnalyticsParts {
   time: Time
 }
 
-/** How organisations' libraries are used: what is counted here goes to the service, and its figures come back. */
+/**
+ * Creates the service for library analytics. It sends counts from this device to the cloud service and loads the
+ * resulting statistics.
+ */
 export function analyticsFor({ place, links, newId, time }: AnalyticsParts) {
   const { ws, journals, log } = place
   const { client } = links

@@ -4,7 +4,7 @@ import { invalid } from '../workspace/rules.ts'
 
 export type PreviewSide = 'base' | 'merged' | MergeSide
 
-/** Checks a word of a fixed set; `what` names it in the refusal. */
+/** Returns a function that checks whether a value is one of `words`. `what` names the value in the error message. */
 const oneOf =
   <T extends string>(what: string, words: readonly T[]) =>
   (value: unknown): T => {
@@ -16,7 +16,7 @@ export const checkTab = oneOf<BranchTab>('tab', ['active', 'archived', 'yours'])
 export const checkDirection = oneOf<MergeDirection>('direction', ['merge', 'update'])
 export const checkSide = oneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
 
-/** The sides that a person picked in conflicts. Ids that are no conflicts do no harm. */
+/** Checks which side the user chose for each merge conflict. Ids of unknown conflicts are harmless. */
 export function checkResolutions(value: unknown): MergeResolutions {
   if (value == null) return {}
   if (typeof value !== 'object' || Array.isArray(value))

@@ -24,7 +24,7 @@ const edit = (store: LocalStore, fileKey: string, ...nodeChanges: NodeChange[]) 
 const nameIn = async (store: LocalStore, fileKey: string) =>
   (await store.documents.snapshots.headTable(fileKey)).table.get('5:1')?.name
 
-/** A main file whose frame was renamed on a branch. */
+/** Creates a main file with a frame, and a branch in which the frame has another name. */
 async function parted(name: string) {
   const store = await open(name)
   const { fileKey: main } = await store.api({}).workspace.createFile({ name: 'Main' })
@@ -35,7 +35,7 @@ async function parted(name: string) {
   return { store, main, branch }
 }
 
-/** From the given write on nothing reaches the disk, as if the process had been killed there. */
+/** Makes the given write and all later ones fail, as if the process had been killed there. */
 function dyingAt({ branches }: LocalStore, step: number) {
   const host = (branches as unknown as { host: BranchHost }).host as unknown as Record<string, unknown>
   const writes = [
@@ -62,7 +62,7 @@ const ended = (work: Promise<unknown>) =>
     () => false,
   )
 
-it('has the old state or the new one after a kill at any step of a merge, and undoes it after a restart', async () => {
+it('is either merged or unchanged after a kill at any step of a merge, and can undo it after a restart', async () => {
   const outcomes = new Set<string>()
   for (let step = 1, done = false; !done; step++) {
     const name = `merge-${step}`
@@ -86,7 +86,7 @@ it('has the old state or the new one after a kill at any step of a merge, and un
   expect(outcomes).toEqual(new Set(['active', 'merged']))
 }, 60_000)
 
-it('loses nothing when an update or the making of a branch is cut short', async () => {
+it('loses nothing when updating or creating a branch is interrupted', async () => {
   for (let step = 1, done = false; !done; step++) {
     const name = `update-${step}`
     const { store, main, branch } = await parted(name)
@@ -111,7 +111,7 @@ it('loses nothing when an update or the making of a branch is cut short', async 
   }
 }, 60_000)
 
-it('shows a branch as a file of its own, though the program ended right after its main file was deleted', async () => {
+it('turns a branch into a separate file, even if the process ended right after its main file was deleted', async () => {
   const { store, main, branch } = await parted('deleted')
   const { host } = store.branches as unknown as { host: BranchHost }
   host.free = () => Promise.reject(new Error('killed'))
@@ -127,7 +127,7 @@ it('shows a branch as a file of its own, though the program ended right after it
   await again.shutdown()
 })
 
-it('keeps a branch where its main file is, whatever becomes of the folder in which they parted', async () => {
+it('keeps a branch with its main file, even if the folder where it was created is deleted', async () => {
   const store = await open('moved')
   const { workspace, files, branches } = store.api({})
   const [old, other] = await Promise.all(['Old', 'Other'].map((name) => workspace.createFolder({ name })))
@@ -144,7 +144,7 @@ it('keeps a branch where its main file is, whatever becomes of the folder in whi
   await expect(opens(branch)).rejects.toMatchObject({ code: 'trashed' })
   await workspace.restore({ folders: [other!.id] })
 
-  // without its main file it is a file of its own, and was never thrown away
+  // without its main file, the branch is a separate file, which was never in Trash
   await workspace.trash({ files: [main] })
   await workspace.deleteForever({ files: [main] })
   await expect.poll(async () => (await workspace.listFiles({ in: 'drafts' })).length).toBe(2)
@@ -153,7 +153,7 @@ it('keeps a branch where its main file is, whatever becomes of the folder in whi
   await store.shutdown()
 })
 
-it('leaves no trace of a branch that is refused', async () => {
+it('leaves nothing behind when a branch can’t be created', async () => {
   const store = await open('refused')
   const { workspace, files, branches } = store.api({})
   const { fileKey } = await workspace.createFile({ name: 'Main' })
@@ -165,7 +165,7 @@ it('leaves no trace of a branch that is refused', async () => {
   await store.shutdown()
 })
 
-/** Takes a file to a version as its editor does; answers what takes it back by Ctrl+Z, and there again. */
+/** Restores a version of a file as an editor does. Returns functions that undo and redo this. */
 async function restored(store: LocalStore, fileKey: string, versionId: string) {
   const { files } = store.api({})
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
@@ -173,7 +173,7 @@ async function restored(store: LocalStore, fileKey: string, versionId: string) {
   let batchSeq = 0
   const write = async (kind: 'restore' | 'undo' | 'redo', message: Uint8Array) => {
     await files.append(fileKey, { sessionID, batchSeq: ++batchSeq, kind, message, wallClock: 0 })
-    // the record follows by itself
+    // wait until the branch's record matches its document again
     await store.branches.idle()
   }
   const before = await table()
@@ -201,7 +201,7 @@ const merge = async (store: LocalStore, branch: string) => {
   return store.branches.merge(branch, { previewId })
 }
 
-it('keeps what an update brought when the branch goes back to before it, and knows it again when that is undone', async () => {
+it('restoring a version from before an update doesn’t delete the update’s layers from the main file', async () => {
   const { store, main, branch } = await parted('back')
   await edit(store, main, added('5:2'), added('5:3'))
   const { previewId } = await store.branches.preview(branch, 'update')
@@ -215,7 +215,7 @@ it('keeps what an update brought when the branch goes back to before it, and kno
 
   await step.undo()
   expect(await store.branches.mainStatus(branch)).toMatchObject({ changed: false })
-  // from here on it is the branch's own doing
+  // from now on, deleting this layer is a change made in the branch
   await edit(store, branch, { guid: parseGuid('5:3'), phase: 'REMOVED' })
   const { chunks } = await store.branches.preview(branch, 'merge')
   expect(chunks.map(({ displayNode, phase }) => [displayNode, phase])).toContainEqual(['5:3', 'removed'])
@@ -229,7 +229,7 @@ it('keeps what an update brought when the branch goes back to before it, and kno
   await again.shutdown()
 }, 30_000)
 
-it('makes every branch active whose merge is undone with an older one, and merged when that is taken back', async () => {
+it('undoing a merge also undoes later merges, and undoing that marks all as merged again', async () => {
   const { store, main, branch } = await parted('undone')
   const { branchFileKey: other } = await store.branches.create(main, 'Other')
   await edit(store, other, added('5:2'))
@@ -250,7 +250,7 @@ it('makes every branch active whose merge is undone with an older one, and merge
   await store.shutdown()
 }, 30_000)
 
-it('ends an undone merge after a kill between the main file and its branches, or leaves it merged', async () => {
+it('finishes or cancels undoing a merge that was interrupted by a kill', async () => {
   for (const isRestored of [false, true]) {
     const name = `undo-${isRestored}`
     const { store, main, branch } = await parted(name)
@@ -270,7 +270,7 @@ it('ends an undone merge after a kill between the main file and its branches, or
   }
 }, 30_000)
 
-it('never thins out what undoing a merge goes back to', () => {
+it('never deletes the autosave from before a merge', () => {
   const DAY = 86_400_000
   const autosave = (id: string, createdAt: number, isKept?: true) => ({
     ...versionRecord({ kind: 'autosave' }, { now: createdAt, seq: 1, sizeBytes: 0, blobRefs: [] }),
@@ -281,7 +281,7 @@ it('never thins out what undoing a merge goes back to', () => {
   expect(thinVersions(all, 31 * DAY).drop.map(({ id }) => id)).toEqual(['first'])
 })
 
-it('lists versions in the order in which they were made, though the clock was a day ahead for a while', async () => {
+it('lists versions in the order of their creation, even if the clock was a day ahead for a while', async () => {
   const DAY = 86_400_000
   const made = (id: string, seq: number, now: number) => ({
     ...versionRecord({ kind: 'named' }, { now, seq, sizeBytes: 0, blobRefs: [] }),
@@ -291,7 +291,7 @@ it('lists versions in the order in which they were made, though the clock was a 
   expect(thinVersions(all, 100 * DAY).keep.map(({ id }) => id)).toEqual(['right again', 'ahead', 'before'])
 })
 
-it('gives branches session numbers that their main file never takes, also when its state is lost', async () => {
+it('gives branches session numbers that the main file never uses, even if its state is lost', async () => {
   const { store, main, branch } = await parted('numbers')
   const owner = {}
   const { files } = store.api(owner)

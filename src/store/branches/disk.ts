@@ -40,7 +40,10 @@ interface BranchParts {
 const RECORD = 'branch.json'
 const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `base-${mainSeq}.kiwi`)
 
-/** Blobs that only a branch's starting point shows: a merge compares with it, however long ago it left the document. */
+/**
+ * Returns the images in the base versions of all branches. They must be kept for later merges, even if no document
+ * shows them any more.
+ */
 export async function blobsOfBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   const refs = new Set<string>()
   for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
@@ -54,7 +57,10 @@ export async function blobsOfBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   return refs
 }
 
-/** Branches over the workspace folder: the record and the base of each lie in a folder `branch` beside its document. */
+/**
+ * Connects the branch service with the workspace folder. A branch's record and base versions are in the folder `branch`
+ * next to its document.
+ */
 export function branchesOnDisk(parts: BranchParts): BranchHost {
   const { dirs, ws, documents, libraries, shelf, operations, clock, log, timers } = parts
   const { store, versions, snapshots, journal } = documents
@@ -95,7 +101,8 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     async free(fileKey) {
       const { newFiles } = operations
       await ws.queue.run(() => {
-        // where it parted from its main file may be in Trash since, which it never went to
+        // The branch's own folder may be in Trash, although the branch isn't: until now, only its main file's folder
+        // counted.
         const isBuried = ws.isFolderTrashed(ws.getMeta(fileKey).folderId)
         return ws.patchFile(fileKey, {
           branch: null,

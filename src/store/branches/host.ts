@@ -5,9 +5,9 @@ import type { Timers } from '../files/file-store.ts'
 import type { Log } from '../log.ts'
 import type { NewVersion } from '../versions.ts'
 
-/** A merge that has begun: kept with the record, so that one cut short can be finished. */
+/** A merge that has started. It is saved in the branch's record, so that an interrupted merge can be finished. */
 export interface MergeUnderWay {
-  /** the main file's head that the merge's batch follows */
+  /** Number of the main file's last change before the merge. */
   expectSeq: number
   preMergeVersionId: string
   title: string
@@ -18,27 +18,30 @@ export interface MergeUnderWay {
 
 export type BranchBase = BranchRecord['base']
 
-/** An update from main that has begun. */
+/** An update from the main file that has started. It is saved like `MergeUnderWay`. */
 export interface UpdateUnderWay {
-  /** the branch's head that the update's batch follows */
+  /** Number of the branch's last change before the update. */
   expectSeq: number
   base: BranchBase
 }
 
-/** The last merge of a branch. */
+/** A branch's latest merge into the main file. */
 export interface LastMerge {
-  /** of its batch in the main file's journal */
+  /** Number of the merge in the main file's journal. */
   seq: number
-  /** The main file is being taken back to before it. */
+  /** Set while the main file is being restored to its state before the merge. */
   undoing?: true
-  /** What the record said of it, while it is undone: that can be undone too. */
+  /** Fields of the branch's record from before the merge was undone. They are restored if the user redoes the merge. */
   undone?: Pick<BranchRecord, 'mergedAt' | 'mergedBy' | 'mergeVersionId' | 'preMergeVersionId' | 'archivedAt'>
 }
 
 export interface StoredBranch extends BranchRecord {
   merging?: MergeUnderWay
   updating?: UpdateUnderWay
-  /** Where the files parted, once an update moved the base on: older versions of the branch belong there. */
+  /**
+   * The base from the branch's creation, once an update has replaced `base`. Older versions of the branch are still
+   * compared with it.
+   */
   point?: BranchBase
   merge?: LastMerge
 }
@@ -53,19 +56,19 @@ export interface BranchFileInput {
   sessions: { start: number; end: number }
 }
 
-/** All that branches need of files, workspace, libraries and disk. */
+/** Everything that the branch service needs from the rest of the store. */
 export interface BranchHost extends Timers {
   now(): number
   log: Log
   user(): Person
   getMeta(fileKey: string): FileMeta | undefined
-  /** Whether the file or a folder around it is in Trash. */
+  /** Whether the file or one of its parent folders is in Trash. */
   isTrashed(fileKey: string): boolean
   metas(): Iterable<FileMeta>
-  /** Whether nothing is left of a file: one whose record can't be read now may come back. */
+  /** Whether a file's folder no longer exists. A file whose record merely can't be read may come back. */
   isGone(fileKey: string): Promise<boolean>
   patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<unknown>
-  /** From now on a branch is a file of its own, and whose it was. */
+  /** Turns a branch into a separate file with the same owner. */
   free(branchFileKey: string): Promise<void>
   flush(fileKey: string): Promise<void>
   headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }>
@@ -77,17 +80,17 @@ export interface BranchHost extends Timers {
     message: Uint8Array,
     options: { kind: SystemBatchKind; label: string; expectSeq: number; blobRefsAdded: string[] },
   ): Promise<unknown>
-  /** What kind of batch stands in a file's journal; null when the file ends before it. */
+  /** Returns the kind of a change in a file's journal, or null if the file has fewer changes. */
   batchKindAt(fileKey: string, seq: number): Promise<string | null>
-  /** Answers the first number of the block. */
+  /** Reserves `size` session numbers of a file and returns the first. */
   reserveSessionBlock(fileKey: string, size: number): Promise<number>
   createBranchFile(input: BranchFileInput): Promise<FileMeta>
   deleteBranchFile(fileKey: string): Promise<void>
   loadRecord(fileKey: string): Promise<StoredBranch | null>
   saveRecord(record: StoredBranch): Promise<void>
   /**
-   * A branch keeps a base for each update, by the main file's number, and one without a number from where the files
-   * parted: older versions of it belong to older bases.
+   * Saves a state of the main file that merges compare the branch with. There is one for each update, named after the
+   * main file's change number `mainSeq`, and one without a number from the branch's creation.
    */
   writeBaseFromVersion(
     branchFileKey: string,

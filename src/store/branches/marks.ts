@@ -10,29 +10,35 @@ import {
 } from '../../shared/schema/index.ts'
 import type { BranchRecord, FileChange } from '../../shared/store/index.ts'
 
-// What a document says of its branches. It stands in the document itself, so that it stays true however the document
-// changes: a version restored, that undone, a damaged journal, somebody else's computer.
+// Marks in a document that say which updates and merges it contains. They are part of the document, so they stay
+// correct when an older version is restored, that is undone, or the file moves to another device.
 
 const OWNER = 'mirelo.branches'
 const ROOT = '0:0'
 
 export type Marks = ReadonlyMap<string, string>
 
-/** Of a branch: the last update from the main file that the document holds. */
+/** Key of the mark in a branch that names its latest update from the main file. */
 const UPDATE = 'update'
 const ownId = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
 
-/** An update goes by the main file's number that it brings the branch up to. */
+/** Returns the mark for a branch that now contains the main file's changes up to `mainSeq`. */
 export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
   new Map([[UPDATE, `${ownId(record)} ${mainSeq}`]])
 
-/** Null before the first one; what a copy of another branch says counts for nothing. */
+/**
+ * Returns up to which change of the main file a branch was updated, or null if it never was. A mark that was copied
+ * from another branch is ignored.
+ */
 export function updateIn(record: BranchRecord, marks: Marks): number | null {
   const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
   return id === ownId(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
 }
 
-/** Its value is the number of the merge in the main file's journal. */
+/**
+ * Returns the key of the mark in a main file for a merged branch. The mark's value is the number of the merge in the
+ * journal.
+ */
 export const mergeOf = ({ branchFileKey }: BranchRecord) => `merge ${branchFileKey}`
 
 const isMark = ({ pluginID }: PluginData) => pluginID === OWNER
@@ -44,7 +50,7 @@ export const marksOf = (table: NodeTable): Marks =>
     ),
   )
 
-/** Takes the marks out: they are no work that could be merged. */
+/** Removes the marks from a document and returns them. A merge must not show them as changes. */
 export function takeMarks(table: NodeTable): Marks {
   const marks = marksOf(table)
   const root = table.get(ROOT)
@@ -55,7 +61,7 @@ export function takeMarks(table: NodeTable): Marks {
   return marks
 }
 
-/** The change that makes a head the merged document, which then also carries these marks. */
+/** Adds marks to `batch`, the change that turns a document into the merged one. */
 export function withMarks(batch: Message, merged: MergedTable, marks: Marks): Message {
   const root = merged.get(ROOT)
   if (!root) return batch
@@ -69,7 +75,7 @@ export function withMarks(batch: Message, merged: MergedTable, marks: Marks): Me
   return { ...batch, nodeChanges: [...others, change] }
 }
 
-/** Only these can take a document back, or forth again. */
+/** Only these kinds of changes can bring back an earlier or later state of a document, with other marks. */
 const TURNING: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
 
 export const mayTurnMarks = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>

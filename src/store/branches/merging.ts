@@ -24,11 +24,11 @@ export interface MergeRequest {
 }
 
 /**
- * Carries out what a preview showed. The record tells of each step before it is written, so that one cut short is ended
- * when the record is next read.
+ * Merges branches, and updates them from their main file, as previewed. Each step is noted in the branch's record
+ * first, so that an interrupted merge is finished or discarded when the record is next read.
  */
 export class Merging {
-  /** Of a branch that the service keeps. */
+  /** Returns the object that handles branches of shared files, or null if the branch is local. */
   sharedOf: (record: BranchRecord) => SharedBranches | null = () => null
 
   constructor(
@@ -39,7 +39,7 @@ export class Merging {
     shelf.settled = (record) => this.#settled(record)
   }
 
-  /** Main's changes come into the branch. */
+  /** Merges the main file's changes into the branch. */
   async update(branchFileKey: string, { previewId, resolutions }: MergeRequest): Promise<BranchRecord> {
     const picks = checkResolutions(resolutions)
     const { host, shelf } = this
@@ -57,7 +57,7 @@ export class Merging {
       const { mainHeadSeq: mainSeq, branchHeadSeq: expectSeq, tables } = cached
       await host.addVersion(branchFileKey, { kind: 'autosave' })
       const version = await host.addVersion(mainFileKey, { kind: 'autosave' })
-      // it counts from the moment in which the branch's document names it
+      // this base is only used once the branch's document refers to it, so it can be saved first
       if (version.seq === mainSeq)
         await host.writeBaseFromVersion(branchFileKey, mainFileKey, version.id, mainSeq)
       else await host.writeBase(branchFileKey, snapshotOf(tables.main), mainSeq)
@@ -152,7 +152,10 @@ export class Merging {
     return { branch, version }
   }
 
-  /** The record after a step that was cut short: finished when the file has it, else as if it never began. */
+  /**
+   * Handles a merge or update that was interrupted: finishes it if the file already contains its change, and discards
+   * it otherwise. Returns the resulting record.
+   */
   async #settled(record: StoredBranch): Promise<StoredBranch> {
     const { merging, updating, ...before } = record
     if (!merging && !updating) return record
@@ -163,11 +166,14 @@ export class Merging {
     else if (updating && (await host.batchKindAt(branchFileKey, updating.expectSeq + 1)) === 'update')
       await this.#finishUpdate(record, updating)
     else await shelf.save(before)
-    // it may be read while all are loaded
+    // records may still be loading, so the new one isn't necessarily in memory
     return shelf.known(branchFileKey) ?? before
   }
 
-  /** Says that the main file is about to be taken back, so that a kill in between is made good. */
+  /**
+   * Notes that the main file is about to be restored to its state before the merge. If the process is killed in
+   * between, `endUndos` finishes the work.
+   */
   beginUndo(branchFileKey: string): Promise<BranchRecord> {
     return this.shelf.change(branchFileKey, (record) => {
       const { merge } = unmerged(record)
@@ -175,7 +181,10 @@ export class Merging {
     })
   }
 
-  /** The main file was taken back to before the merge, and with it all that was merged since. */
+  /**
+   * Marks a branch as not merged, after the main file was restored to its state before the merge. This also concerns
+   * branches that were merged later.
+   */
   async undo(branchFileKey: string): Promise<BranchRecord> {
     const { host, shelf } = this
     const first = await shelf.get(branchFileKey)
@@ -185,7 +194,7 @@ export class Merging {
     return shelf.change(branchFileKey, unmerged)
   }
 
-  /** Ends what a kill left between the main file and its branch. */
+  /** Finishes undoing merges that a kill interrupted, or cancels it if the main file still contains the merge. */
   async endUndos(): Promise<void> {
     const { host, shelf } = this
     for (const record of shelf.all()) {

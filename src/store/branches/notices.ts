@@ -8,7 +8,10 @@ interface Notice {
   timer: unknown
 }
 
-/** Tells branches that their main file moved on: at once, then at most once a second with the last number. */
+/**
+ * Notifies branches when their main file has changed: at once, then at most once per second with the latest change
+ * number.
+ */
 export class MainNotices {
   readonly #notices = new Map<string, Notice>()
 

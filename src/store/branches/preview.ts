@@ -32,7 +32,7 @@ export interface PreviewedHeads {
   branchHeadSeq: number
 }
 
-/** What pages are shown of a merge. */
+/** Returns a merge's result in the form in which pages show it. */
 export function previewForPages(
   { previewId, direction, mainHeadSeq, branchHeadSeq }: PreviewedHeads,
   { chunks, conflicts, unresolved, stats }: MergeResult,
@@ -41,7 +41,7 @@ export function previewForPages(
   return { ...heads, chunks, conflicts: conflicts.map(conflictForPages), unresolved, stats }
 }
 
-/** A document as a file that can only be looked at. */
+/** Returns a document in the form of an opened file that can only be viewed. */
 export const viewOf = (
   meta: FileMeta,
   snapshot: Uint8Array,

@@ -14,16 +14,16 @@ import { type Marks, takeMarks } from './marks.ts'
 import { type PreviewedHeads, previewForPages, snapshotOf, viewOf } from './preview.ts'
 import { baseOf } from './records.ts'
 
-/** Each holds three whole documents. */
+/** Maximum number of previews in memory. Each one contains three whole documents. */
 const MOST_PREVIEWS = 4
 const OLDEST_MS = 30 * 60_000
 
 export interface CachedPreview extends PreviewedHeads {
-  /** with the base that its document belongs to */
+  /** The branch's record, with the base that the branch's current document belongs to. */
   branch: StoredBranch
   mainMarks: Marks
   tables: { base: NodeTable; main: NodeTable; branch: NodeTable }
-  /** numbers of published versions by library, asset and hash */
+  /** Version numbers of library components, by library, component and content hash. Null if the version is unknown. */
   versions: Map<string, number | null>
   resolutions: MergeResolutions
   at: number
@@ -33,7 +33,7 @@ const moved = () =>
   new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 const copyId = (...parts: string[]) => parts.join(' ')
 
-/** What merges would do, kept in memory until they are carried out or out of date. */
+/** Computes the results of merges in advance. They stay in memory until they are applied or outdated. */
 export class Previews {
   readonly #cached = new Map<string, CachedPreview>()
 
@@ -43,7 +43,7 @@ export class Previews {
     record: StoredBranch,
     direction: MergeDirection,
     resolutions: MergeResolutions,
-    /** Brings the base of an update that another computer made. */
+    /** Downloads the base version of an update that was made on another device. */
     fetchBase?: (mainSeq: number) => Promise<void>,
   ): Promise<MergePreview> {
     const { host } = this
@@ -87,7 +87,10 @@ export class Previews {
     }
   }
 
-  /** Looked up once, so that the merge itself stays a pure computation. */
+  /**
+   * Looks up the library versions of components that differ between both files, so that the merge itself needs no
+   * asynchronous calls.
+   */
   async #copyVersions(main: NodeTable, branch: NodeTable): Promise<CachedPreview['versions']> {
     const versions: CachedPreview['versions'] = new Map()
     for (const [guid, { sourceLibraryKey, key = '', version }] of main.nodes) {
@@ -109,7 +112,7 @@ export class Previews {
     return cached
   }
 
-  /** One side of a preview to look at, the merged document too. */
+  /** Opens one of the documents of a preview for viewing: base, main file, branch or merged result. */
   openSide(previewId: string, given: unknown, picks?: MergeResolutions): OpenedFile {
     const cached = this.#get(previewId)
     const side = checkSide(given)
@@ -123,7 +126,10 @@ export class Previews {
     return viewOf(meta, snapshotOf(table), seq)
   }
 
-  /** The merge as it will be written: nothing moved since the preview and every conflict decided. */
+  /**
+   * Returns the merge that is about to be saved. Throws if a file has changed since the preview or a conflict isn't
+   * resolved.
+   */
   async final(
     record: StoredBranch,
     previewId: string,

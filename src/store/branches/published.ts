@@ -5,7 +5,10 @@ interface PublishedLibrary {
   assetsOf(version: number): Promise<Iterable<{ key: string; version: string }>>
 }
 
-/** The last of a library's published versions that holds an asset in this state; null beyond the latest 200. */
+/**
+ * Returns the latest published version of a library that contains an asset with this content hash, or null. Only the
+ * last 200 versions are searched.
+ */
 export async function publishedVersionOf(
   { latestVersion, assetsOf }: PublishedLibrary,
   assetKey: string,
@@ -13,7 +16,7 @@ export async function publishedVersionOf(
 ): Promise<number | null> {
   const first = Math.max(1, latestVersion - MOST_VERSIONS + 1)
   for (let number = latestVersion; number >= first; number--) {
-    // one that can't be read doesn't hold it
+    // a version that can't be read is skipped
     const assets = await assetsOf(number).catch(() => [])
     for (const { key, version } of assets) if (key === assetKey && version === versionHash) return number
   }

@@ -19,7 +19,7 @@ const says = (review: BranchReview, id: string | null, verdict: string, now = 30
   answered(review, { verdict, comment: ' fine ' }, { user: { id, name: null }, now })
 
 describe('a branch', () => {
-  it('is merged, brought back and merged again', () => {
+  it('can be merged, and is active again when the merge is undone', () => {
     const review = asks(null, ['a'])
     const versions = { mergeVersionId: 'after', preMergeVersionId: 'before', seq: 7 }
     const done = merged({ ...branch, review }, versions, user, 50)
@@ -41,7 +41,7 @@ describe('a branch', () => {
     expect(() => unmerged({ ...done, branchKey: 'room' })).toThrow("can't be undone")
   })
 
-  it('moves its base with an update, and names versions after itself', () => {
+  it('gets a new base with an update, and names untitled versions after itself', () => {
     expect(updated(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
       base: { mainSeq: 9, mainVersionId: null },
       mainSeenSeq: 9,
@@ -52,7 +52,7 @@ describe('a branch', () => {
     })
   })
 
-  it('is listed by what became of it and by who made it', () => {
+  it('is listed by its status and by its creator', () => {
     const others = { ...branch, branchFileKey: 'o', createdAt: 11, createdBy: { id: 'you', name: null } }
     const all = [
       branch,
@@ -67,7 +67,7 @@ describe('a branch', () => {
 })
 
 describe('a review', () => {
-  it('asks each reviewer once and starts anew when asked for again', () => {
+  it('asks each reviewer once, and is a new review if requested again after closing', () => {
     const first = asks(null, ['a', '', 'a', 7], 'Look')
     expect(first).toMatchObject({
       id: 'r',
@@ -83,7 +83,7 @@ describe('a review', () => {
     })
   })
 
-  it('is what somebody said last, of what still stands', () => {
+  it('has the latest verdict that wasn’t withdrawn', () => {
     const asked = asks(null, ['a', 'b'])
     const both = says(says(asked, 'a', 'approved'), 'b', 'changes-suggested', 40)
     expect([both.state, says(both, 'a', 'approved', 50).state]).toEqual(['changes-suggested', 'approved'])
@@ -96,7 +96,7 @@ describe('a review', () => {
     })
   })
 
-  it('takes no answer once closed', () => {
+  it('accepts no verdict after closing', () => {
     const done = closed(closed(asks(null, ['a'])))
     expect(() => says(done, 'a', 'approved')).toThrow('This review was closed.')
     expect(() => says(done, 'a', 'maybe')).toThrow('bad verdict maybe')
@@ -104,7 +104,7 @@ describe('a review', () => {
   })
 })
 
-it('takes picks as a map of conflicts to sides', () => {
+it('accepts resolutions as a map from conflicts to sides', () => {
   expect(checkResolutions(null)).toEqual({})
   expect(checkResolutions({ a: 'main', other: 'branch' })).toEqual({ a: 'main', other: 'branch' })
   expect(() => checkResolutions([])).toThrow('a map of conflict ids')

@@ -12,7 +12,7 @@ interface BranchPoint {
   name: string
   user: Person
   now: number
-  /** the main file's version that the branch begins with */
+  /** The main file's version that the branch starts from. */
   version: { id: string; seq: number }
 }
 
@@ -57,8 +57,8 @@ export function restored(record: StoredBranch): StoredBranch {
 }
 
 /**
- * The base that a state of the branch belongs to: its document says so. The one from where the files parted is kept
- * without a number.
+ * Returns the base that merges compare the branch's current document with. Marks in the document say which one it is.
+ * `key` is the number that the base is saved under; the one from the branch's creation has none.
  */
 export function baseOf(record: StoredBranch, marks: Marks): { base: BranchBase; key: number | undefined } {
   const mainSeq = updateIn(record, marks)
@@ -67,7 +67,7 @@ export function baseOf(record: StoredBranch, marks: Marks): { base: BranchBase; 
   return { base: isLast ? record.base : { mainSeq, mainVersionId: null, at: record.createdAt }, key: mainSeq }
 }
 
-/** The branch holds all that the main file held at this point. */
+/** Returns a branch's record after an update. The branch now contains all of the main file's changes up to `base`. */
 export const updated = (record: StoredBranch, base: BranchBase): StoredBranch => ({
   ...record,
   point: record.point ?? record.base,
@@ -96,7 +96,10 @@ export const merged = (
   review: isOpen(record.review) ? closed(record.review) : record.review,
 })
 
-/** Active again, so that it can be changed and merged once more. The main file is restored on its own. */
+/**
+ * Returns a branch's record after its merge was undone. The branch is active, so it can be edited and merged again. The
+ * main file has to be restored separately.
+ */
 export function unmerged(record: StoredBranch): StoredBranch {
   if (record.status !== 'merged') throw invalid(t("This branch wasn't merged"))
   if (record.branchKey !== null || !record.preMergeVersionId) throw invalid(t("This merge can't be undone"))
@@ -117,18 +120,21 @@ export function unmerged(record: StoredBranch): StoredBranch {
 const isUnmergeable = ({ status, branchKey, preMergeVersionId }: BranchRecord) =>
   status === 'merged' && branchKey === null && Boolean(preMergeVersionId)
 
-/** Whether undoing the merge of `first` took this branch's out of the main file as well. */
+/** Whether undoing the merge of `first` also removed this branch's later merge from the main file. */
 export const wentWith = (record: StoredBranch, first: StoredBranch, main: Marks): boolean =>
   isUnmergeable(record) &&
   record.merge !== undefined &&
   record.merge.seq > (first.merge?.seq ?? Number.POSITIVE_INFINITY) &&
   !holds(main, record)
 
-/** Whether the main file holds the last merge of the branch. */
+/** Whether the main file contains the branch's latest merge. */
 export const holds = (main: Marks, record: StoredBranch) =>
   record.merge !== undefined && main.get(mergeOf(record)) === String(record.merge.seq)
 
-/** The record once an undone merge is back in the main file or, where that may be, gone from it again. */
+/**
+ * Adapts a branch's record to the main file: merged if the file contains the undone merge again, active if the merge is
+ * missing and `mayLeave` is true.
+ */
 export function asHeld(record: StoredBranch, main: Marks, mayLeave: boolean): StoredBranch {
   const undone = record.merge?.undone
   if (!undone) return record
@@ -140,7 +146,7 @@ export function versionTexts(record: BranchRecord, input: { title?: unknown; des
   return { title: cleanText(input.title) || record.name, description: cleanText(input.description) || null }
 }
 
-/** Newest first. */
+/** Returns copies of a main file's branches for one tab of the list of branches, newest first. */
 export function listed(
   records: Iterable<BranchRecord>,
   mainFileKey: string,

@@ -1,7 +1,10 @@
 import type { Branch } from '../../shared/cloud/records.ts'
 import type { BranchRecord, BranchReview, BranchTab, VersionRecord } from '../../shared/store/index.ts'
 
-/** The room positions that a preview was made at. */
+/**
+ * The latest changes that a preview included. The numbers are those of the files' rooms, their live sessions at the
+ * service.
+ */
 export interface RoomSeqs {
   mainSeq: number
   branchSeq: number
@@ -13,24 +16,30 @@ export interface JoinedBranch {
   mainFileKey: string
 }
 
-/** Branches of shared files as the cloud service keeps them; files go by their keys on this computer. */
+/** The cloud service's interface for branches of shared files. Files are identified by their keys on this device. */
 export interface RemoteBranches {
-  /** Set by the branches: a fresh copy of a file took over its room, and the old one is a file of its own. */
+  /** Called when a shared file has got another local copy. The old copy is then a separate file. */
   replaced: ((fileKey: string, by: string) => Promise<void>) | null
-  /** The same: a branch that was made elsewhere is open here. Until then its copy is an ordinary file. */
+  /**
+   * Called when a branch that was created on another device was opened here. Before that, its local copy is an ordinary
+   * file.
+   */
   joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
-  /** A branch of this computer goes on in its room, of which a backup that came here may know nothing. */
+  /** Connects a local branch with the service again. A restored backup may not contain this connection. */
   linkAgain(branch: BranchRecord): Promise<void>
-  /** This computer's copy of a room's file. */
+  /** Returns the key of this device's copy of a shared file, or null. `roomKey` is the file's key at the service. */
   copyOf(roomKey: string): string | null
-  /** The last frame of its room that a copy holds. */
+  /** Returns the number of the last change from the service that the local copy contains. */
   roomSeq(fileKey: string): number
-  /** Whether a copy holds all of its room and the room all of it, now. */
+  /** Whether the local copy and the service currently have all of each other's changes. */
   isCaughtUp(fileKey: string): Promise<boolean>
-  /** Joins the room until that is so, and until what it answers is called. */
+  /**
+   * Connects to the file's live session at the service and waits until the local copy is up to date. The connection
+   * stays open until the returned function is called.
+   */
   catchUp(fileKey: string, timeoutMs: number): Promise<() => void>
-  /** Makes a file of this computer the first copy of a new branch; its content is the base. */
+  /** Registers a local file as a new branch of a shared file. The file's content becomes the branch's base. */
   create(branch: {
     mainFileKey: string
     branchFileKey: string
@@ -40,7 +49,10 @@ export interface RemoteBranches {
   list(mainFileKey: string, tab: BranchTab): Promise<{ branch: Branch; branchFileKey: string }[]>
   get(branchKey: string): Promise<Branch>
   patch(branchKey: string, patch: { name?: string; status?: 'active' | 'archived' }): Promise<Branch>
-  /** The main file as the branch got it at a frame; 0 for the first of all. */
+  /**
+   * Downloads the main file as it was at the branch's update `seq`. For 0, returns it as it was when the branch was
+   * created.
+   */
   base(branchKey: string, seq: number): Promise<{ seq: number; snapshot: Uint8Array }>
   update(record: BranchRecord, seqs: RoomSeqs, base: Uint8Array, batch: Uint8Array): Promise<Branch>
   merge(
@@ -56,7 +68,7 @@ export interface RemoteBranches {
   closeReview(record: BranchRecord): Promise<BranchReview>
 }
 
-/** What the service said of a branch, over what this computer knows of it. */
+/** Converts the service's data about a branch to a record with this device's file keys. */
 export function recordOf(
   branch: Branch,
   files: { branchFileKey: string; mainFileKey: string },

@@ -3,7 +3,7 @@ import type { BranchService } from './service.ts'
 
 type Method = (...args: unknown[]) => Promise<unknown>
 
-/** The service as pages call it. It checks what it's given itself. */
+/** Creates the interface through which pages use branches. The service checks all arguments itself. */
 export function branchRepository(service: BranchService): BranchesRepository {
   const own = service as unknown as Record<string, Method>
   return Object.fromEntries(

@@ -11,7 +11,7 @@ import { MemoryHost } from './testing.ts'
 const FRAME = ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const
 const kindsOf = (host: MemoryHost, fileKey: string) => host.file(fileKey).versions.map(({ kind }) => kind)
 
-/** A branch that deleted a frame and changed a button, while main moved the frame. */
+/** Creates a branch that deleted a frame and changed a button, while the same frame was renamed in the main file. */
 async function parted() {
   const host = new MemoryHost()
   const mainKey = host.addFile(smallDocument())
@@ -24,7 +24,7 @@ async function parted() {
   return { host, service, mainKey, key, events }
 }
 
-it('merges a branch once every conflict is decided, and again after the merge was undone', async () => {
+it('merges a branch when every conflict is resolved, and again after undoing the merge', async () => {
   const { host, service, mainKey, key, events } = await parted()
   expect(await service.mainStatus(key)).toMatchObject({ changed: true })
   const { previewId, unresolved, conflicts } = await service.preview(key, 'merge')
@@ -40,7 +40,7 @@ it('merges a branch once every conflict is decided, and again after the merge wa
   await expect(late).rejects.toMatchObject({ code: 'stale' })
   expect(kindsOf(host, mainKey)).toEqual(['branch'])
 
-  // what would come out is looked at before anything is decided for good
+  // the user can view the result of both choices before merging
   const asked = await service.preview(key, 'merge')
   const documents = ['main', 'branch'].map((side) =>
     service.openSide(asked.previewId, 'merged', { [unresolved[0]]: side }),
@@ -79,7 +79,7 @@ it('merges a branch once every conflict is decided, and again after the merge wa
   )
 })
 
-it('brings the main file into the branch and starts from there', async () => {
+it('updates a branch from the main file, which later merges are compared with', async () => {
   const { host, service, mainKey, key } = await parted()
   const { previewId, unresolved } = await service.preview(key, 'update')
   const resolutions = { [unresolved[0]]: 'branch' }
@@ -94,7 +94,7 @@ it('brings the main file into the branch and starts from there', async () => {
   expect(diff(main, branch).deltas.size).toBe(0)
 })
 
-it('leaves the old state or the new one wherever it is cut off', async () => {
+it('is either merged or unchanged wherever a merge is interrupted', async () => {
   const outcomes = new Set<string>()
   for (let step = 1, done = false; !done; step++) {
     const { host, service, mainKey, key } = await parted()
@@ -119,7 +119,7 @@ it('leaves the old state or the new one wherever it is cut off', async () => {
   expect(outcomes).toEqual(new Set(['old', 'new']))
 })
 
-it('leaves no hidden file behind when a branch could not be made', async () => {
+it('leaves no hidden file behind when a branch can’t be created', async () => {
   for (let step = 1, done = false; !done; step++) {
     const host = new MemoryHost()
     const mainKey = host.addFile(smallDocument())
@@ -139,7 +139,7 @@ it('leaves no hidden file behind when a branch could not be made', async () => {
   }
 })
 
-it('makes no branch of a branch, or of what is in Trash', async () => {
+it('creates no branch of a branch or of a file in Trash', async () => {
   const { host, service, mainKey, key } = await parted()
   await expect(service.create(key, 'x')).rejects.toThrow("can't have branches")
   host.file(mainKey).meta.trashedAt = 1
@@ -148,14 +148,14 @@ it('makes no branch of a branch, or of what is in Trash', async () => {
   expect(await service.nextSessionBlock(key)).toEqual({ start: 257, end: 513 })
 })
 
-it('shows branches as files of their own when their main file is gone for good', async () => {
+it('turns branches into separate files when their main file is deleted', async () => {
   const { host, service, mainKey, key } = await parted()
   service.onWorkspace({ type: 'file.deleted', fileKey: mainKey })
   expect(host.file(key).meta.branch).toBeNull()
   await expect(service.get(key)).rejects.toMatchObject({ code: 'not-found' })
 })
 
-it('takes what its branch left behind for a file of its own', async () => {
+it('ignores the old record of a branch that became a separate file', async () => {
   const { host, service, mainKey, key } = await parted()
   expect((await service.list(mainKey, 'active')).length).toBe(1)
   await host.patchMeta(key, { branch: null })
@@ -163,7 +163,7 @@ it('takes what its branch left behind for a file of its own', async () => {
   expect(await service.list(mainKey, 'active')).toEqual([])
 })
 
-it('says that main moved on at once, then once a second with the last number', async () => {
+it('reports changes to the main file at once, then once per second with the latest number', async () => {
   const { host, service, mainKey, events } = await parted()
   const notices = () => events.flatMap((event) => ('mainHeadSeq' in event ? [event.mainHeadSeq] : []))
   const change = { fileKey: mainKey, kind: 'edit', message: new Uint8Array() } as const
@@ -174,7 +174,7 @@ it('says that main moved on at once, then once a second with the last number', a
   expect(notices()).toEqual([5, 14])
 })
 
-it('answers pages by name', async () => {
+it('gives pages exactly the methods of its interface', async () => {
   const { service, mainKey, key } = await parted()
   const { list, nothing } = branchRepository(service) as ReturnType<typeof branchRepository> & {
     nothing?: unknown
@@ -182,7 +182,7 @@ it('answers pages by name', async () => {
   expect([await list(mainKey, 'yours'), nothing]).toMatchObject([[{ branchFileKey: key }], undefined])
 })
 
-it('finds the last published version that holds an asset so', async () => {
+it('finds the last published version that contains an asset in a given state', async () => {
   const assetsOf = async (version: number) => {
     if (version === 300) throw new Error('unreadable')
     return [{ key: 'a', version: version > 250 ? 'new' : version > 50 ? 'old' : 'first' }]

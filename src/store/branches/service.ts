@@ -24,10 +24,13 @@ import type { RemoteBranches } from './remote.ts'
 import { SharedBranches } from './shared.ts'
 import { BranchShelf, plain } from './shelf.ts'
 
-/** Few at a time: a file has no more than a million, and each branch begins with a block. */
+/**
+ * How many edit sessions a branch can have before it needs another block of numbers. Blocks are small, since a file and
+ * its branches share a million numbers.
+ */
 export const SESSION_BLOCK = 256
 
-/** Owns the branches of this computer's files. */
+/** Creates, updates, merges and reviews the branches of files on this device. */
 export class BranchService {
   readonly #shelf: BranchShelf
   readonly #notices: MainNotices
@@ -45,7 +48,7 @@ export class BranchService {
     )
   }
 
-  /** From now on branches of shared files are the service's. */
+  /** Leaves the branches of shared files to the cloud service from now on. */
   connect(remote: RemoteBranches) {
     this.#shared = new SharedBranches(remote, this.host, this.#shelf, this.#previews)
     this.#merging.sharedOf = (record) => this.#sharedOf(record)
@@ -60,7 +63,7 @@ export class BranchService {
     await this.load()
     const record = this.#shelf.last(fileKey)
     this.forget(fileKey)
-    // the room's branches go on with whichever copy has the room
+    // the service's branches of this file now belong to its new local copy
     for (const { branchFileKey, branchKey } of this.#shelf.of(fileKey))
       if (branchKey !== null)
         await this.#shelf.change(branchFileKey, (branch) => ({ ...branch, mainFileKey: by }))
@@ -82,7 +85,7 @@ export class BranchService {
     return this.#shelf.load()
   }
 
-  /** Once, when the workspace was opened. */
+  /** Finishes what the last run left incomplete. Called once, after the workspace was opened. */
   reopened(): void {
     this.#track(
       this.load().then(() => this.#freeLeftBehind()),
@@ -94,7 +97,7 @@ export class BranchService {
     )
   }
 
-  /** The program ended, or the disk was full, between a main file's end and its branches'. */
+  /** Turns branches of deleted main files into separate files, if the process ended before that was done. */
   async #freeLeftBehind() {
     const { host } = this
     for (const mainFileKey of new Set(this.#shelf.all().map((record) => record.mainFileKey)))
@@ -108,19 +111,19 @@ export class BranchService {
 
   async get(branchFileKey: string): Promise<BranchRecord> {
     const record = await this.#shelf.get(branchFileKey)
-    // nobody waits for the network: news come as an event
+    // don't wait for the network; changes follow as an event
     this.cameBack(branchFileKey)
     return plain(record)
   }
 
-  /** A copy reached its room again: its branch may be another by now. */
+  /**
+   * Loads a branch's record from the service again, because the branch may have changed while this device was offline.
+   */
   cameBack(fileKey: string): void {
     const record = this.#shelf.known(fileKey)
     const shared = record && this.#sharedOf(record)
     shared?.refresh(record!).catch((error) => this.host.log('info', `branch ${fileKey}: no news`, error))
   }
-
-  // ---------------------------------------------------------------- branches
 
   async create(mainFileKey: string, given: unknown): Promise<BranchRecord> {
     const name = checkName(given, 'branch')
@@ -152,7 +155,7 @@ export class BranchService {
             ? await shared.create(main, branchFileKey, name, made.seq)
             : await this.#shelf.save(newBranch(point))
         await host.addVersion(branchFileKey, { kind: 'branch' })
-        // the room has one of its own
+        // the service has saved its own version of the main file, so the local one isn't needed
         if (shared) await host.dropVersion(mainFileKey, version.id)
         this.#shelf.events.emit({ type: 'branch.updated', branch })
         return branch
@@ -180,15 +183,18 @@ export class BranchService {
     const own = listed(this.#shelf.all(), mainFileKey, wanted, this.host.user()).map(plain)
     if (!this.#shared?.remote.isShared(mainFileKey)) return own
     const others = await this.#shared.list(mainFileKey, wanted).catch((error) => {
-      // what this computer knows of them is better than nothing
+      // while offline, list the branches that this device knows
       if (!isStoreError(error) || error.code !== 'offline') throw error
       return own.filter(({ branchKey }) => branchKey !== null)
     })
-    // some may be from before the file was shared
+    // include local branches from before the file was shared
     return [...others, ...own.filter(({ branchKey }) => branchKey === null)]
   }
 
-  /** The service hears of it first: a branch must not be one thing here and another there. */
+  /**
+   * Changes a branch's record. For a shared file, the service has to accept the change first, so that both records
+   * always agree.
+   */
   #patch(
     branchFileKey: string,
     patch: { name?: string; status?: 'active' | 'archived' },
@@ -220,15 +226,16 @@ export class BranchService {
     return { changed: mainHeadSeq !== base.mainSeq, mainHeadSeq, baseSeq: base.mainSeq }
   }
 
-  /** For a branch that used up its session numbers. Called by the file store, which holds the branch's queue there. */
+  /**
+   * Reserves more session numbers for a branch that has used all of its own. The file store calls this while it blocks
+   * other work on the branch, so the branch's file must not be used here.
+   */
   async nextSessionBlock(fileKey: string): Promise<{ start: number; end: number } | null> {
     const mainFileKey = this.host.getMeta(fileKey)?.branch?.mainFileKey
     if (!mainFileKey || !this.host.getMeta(mainFileKey)) return null
     const start = await this.host.reserveSessionBlock(mainFileKey, SESSION_BLOCK)
     return { start, end: start + SESSION_BLOCK }
   }
-
-  // ---------------------------------------------------------------- reviews
 
   async #review(
     branchFileKey: string,
@@ -274,8 +281,6 @@ export class BranchService {
     return this.#review(branchFileKey, own, (remote, record) => remote.closeReview(record))
   }
 
-  // ---------------------------------------------------------------- merging
-
   async preview(branchFileKey: string, given: unknown, picks?: unknown): Promise<MergePreview> {
     const direction = checkDirection(given)
     const resolutions = checkResolutions(picks)
@@ -304,9 +309,10 @@ export class BranchService {
     return step === 'begin' ? this.#merging.beginUndo(branchFileKey) : this.#merging.undo(branchFileKey)
   }
 
-  // ---------------------------------------------------------------- what happens to files
-
-  /** Called for each change of any file. */
+  /**
+   * Handles a change to any file: notifies the file's branches, and updates records if the change was an undo, a redo
+   * or a restored version.
+   */
   fileChanged(change: Pick<FileChange, 'fileKey' | 'seq' | 'kind' | 'message'>) {
     const { fileKey, seq } = change
     const own = this.#shelf.known(fileKey)
@@ -318,12 +324,15 @@ export class BranchService {
     this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)
   }
 
-  /** Resolves when the records know what every document holds. */
+  /** Resolves when all records match their documents. */
   async idle(): Promise<void> {
     await this.#following
   }
 
-  /** A document that went back, or forth again, belongs to another base and holds other merges. */
+  /**
+   * Updates branch records after an undo or a restored version, which can change the updates and merges that a document
+   * contains.
+   */
   async #follow({ fileKey, kind }: Pick<FileChange, 'fileKey' | 'kind'>) {
     const marks = marksOf((await this.host.headTable(fileKey)).table)
     if (this.#shelf.known(fileKey))
@@ -331,7 +340,7 @@ export class BranchService {
         const { base } = baseOf(record, marks)
         return base.mainSeq === record.base.mainSeq ? record : { ...record, base }
       })
-    // a version from before the merge alone doesn't make the branch active: that is for whoever undoes the merge
+    // restoring an older version doesn't make a merged branch active again; only undoing the merge does
     const mayLeave = kind === 'undo' || kind === 'redo'
     for (const { branchFileKey } of this.#shelf.of(fileKey))
       await this.#shelf.change(branchFileKey, (record) => asHeld(record, marks, mayLeave))
@@ -344,7 +353,7 @@ export class BranchService {
     }
     if (event.type !== 'file.updated') return
     const { fileKey, name, copyOf } = event.file
-    // work that the branch didn't take is a file of its own by now
+    // the user lost access to the branch, so this copy is now a separate file and its name doesn't concern the branch
     if (copyOf) return
     const known = this.#shelf.known(fileKey)
     if (!known || known.name === name) return
@@ -353,7 +362,10 @@ export class BranchService {
       .catch((error) => this.host.log('warn', `branch ${fileKey}: rename failed`, error))
   }
 
-  /** No list shows branches but their main file's: without it they go on as files of their own. */
+  /**
+   * Turns the branches of a deleted main file into separate files. Otherwise they would be hidden, since branches are
+   * only listed with their main file.
+   */
   #freeBranchesOf(mainFileKey: string) {
     for (const record of this.#shelf.of(mainFileKey)) {
       if (record.branchKey !== null) continue

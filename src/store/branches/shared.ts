@@ -16,11 +16,11 @@ import { updated, versionTexts } from './records.ts'
 import { type JoinedBranch, type RemoteBranches, recordOf } from './remote.ts'
 import { type BranchShelf, plain } from './shelf.ts'
 
-/** ms that a preview waits for what colleagues did last; then it shows what is here. */
+/** How long a preview waits for other users' latest changes, in ms. After that, it shows the state on this device. */
 const PREVIEW_PATIENCE = 3000
-/** ms that a merge waits: it needs all that the rooms hold. */
+/** How long a merge waits for other users' latest changes, in ms. It fails without them. */
 const MERGE_PATIENCE = 20_000
-/** Tries to make a version of a file that people edit just now. */
+/** How often to try to save a version of a file that others are editing at the same time. */
 const TRIES = 10
 
 const unreachable = () =>
@@ -30,9 +30,12 @@ const moved = () =>
 
 type Final = Awaited<ReturnType<Previews['final']>>
 
-/** Branches of shared files: their records, merges and updates are the service's, this computer has copies. */
+/**
+ * Handles branches of shared files. The cloud service keeps their records and carries out merges and updates, while
+ * this device has local copies.
+ */
 export class SharedBranches {
-  /** Before that nobody looks for a branch's copy. */
+  /** Resolves when all local branches are connected with the service, so that their copies can be found. */
   readonly #linked: Promise<void>
 
   constructor(
@@ -44,8 +47,6 @@ export class SharedBranches {
     this.#linked = this.#linkAgain()
   }
 
-  // ---------------------------------------------------------------- copies and their rooms
-
   async #linkAgain(): Promise<void> {
     const { host, remote, shelf } = this
     await shelf.load()
@@ -55,7 +56,10 @@ export class SharedBranches {
         .catch((error) => host.log('warn', `branch ${record.branchFileKey} has no room`, error))
   }
 
-  /** Lets go of the one that was reached when the other wasn't. */
+  /**
+   * Waits until the local copies of both files are up to date. They stay connected until the returned function is
+   * called. If one fails, both are disconnected.
+   */
   async #catchUp({ mainFileKey, branchFileKey }: BranchRecord, patience: number): Promise<() => void> {
     const found = await Promise.allSettled(
       [mainFileKey, branchFileKey].map((fileKey) => this.remote.catchUp(fileKey, patience)),
@@ -82,7 +86,10 @@ export class SharedBranches {
     return step().finally(leave)
   }
 
-  /** Where both rooms stand: only what was previewed may be merged, so the copies must be just that. */
+  /**
+   * Returns the numbers of the latest changes to both files at the service. Throws if the local copies have changed
+   * since the preview, because only previewed changes may be merged.
+   */
   async #seqs({ mainFileKey, branchFileKey }: BranchRecord, { cached }: Final) {
     const { host, remote } = this
     for (const fileKey of [mainFileKey, branchFileKey])
@@ -94,9 +101,10 @@ export class SharedBranches {
     throw moved()
   }
 
-  // ---------------------------------------------------------------- records
-
-  /** A version of the main file that is exactly what its room held at a frame. */
+  /**
+   * Saves a version of the main file that contains exactly the changes up to `seq`, the number of a change at the
+   * service.
+   */
   async versionInRoom(mainFileKey: string, name: string): Promise<{ version: VersionRecord; seq: number }> {
     const { host, remote } = this
     const leave = await remote.catchUp(mainFileKey, MERGE_PATIENCE)
@@ -121,10 +129,10 @@ export class SharedBranches {
     return this.shelf.save({ ...record, base: { ...record.base, mainVersionId } })
   }
 
-  /** The service's word on a branch, over what only this computer knows. */
+  /** Returns a branch's record with the latest data from the service. Fields that only this device knows stay. */
   #merged(record: StoredBranch, branch: Branch): StoredBranch {
     const { base, branchFileKey } = record
-    // another copy of the main file may have its room by now
+    // the record may still name an older local copy of the main file
     const mainFileKey = this.remote.copyOf(branch.mainKey) ?? record.mainFileKey
     return { ...record, ...recordOf(branch, { branchFileKey, mainFileKey }), base }
   }
@@ -153,7 +161,7 @@ export class SharedBranches {
     })
   }
 
-  /** A branch that was made on another computer and opened here. */
+  /** Creates the local record of a branch that was created on another device. */
   async #adopt(branch: Branch, files: { branchFileKey: string; mainFileKey: string }): Promise<void> {
     const { seq, snapshot } = await this.remote.base(branch.branchKey, 0)
     await this.host.writeBase(files.branchFileKey, snapshot)
@@ -163,12 +171,12 @@ export class SharedBranches {
     this.shelf.events.emit({ type: 'branch.updated', branch: saved })
   }
 
-  /** A copy on this computer is the branch from now on. */
+  /** Registers a local file as the copy of a branch from another device. */
   async takeIn({ branchKey, ...files }: JoinedBranch): Promise<void> {
     await this.#adopt(await this.remote.get(branchKey), files)
   }
 
-  /** Others may have renamed, reviewed or merged it meanwhile. */
+  /** Loads a branch's record from the service again. Other users may have renamed, reviewed or merged the branch. */
   async refresh({ branchKey, branchFileKey }: BranchRecord): Promise<void> {
     await this.#take(branchFileKey, await this.remote.get(branchKey!))
   }
@@ -177,7 +185,7 @@ export class SharedBranches {
     return this.#merged(record, await this.remote.patch(record.branchKey!, patch))
   }
 
-  /** Brings the main file as an update on another computer had it. */
+  /** Downloads the main file's state that another device used to update the branch. */
   async fetchBase({ branchKey, branchFileKey }: BranchRecord, mainSeq: number): Promise<void> {
     const { snapshot } = await this.remote.base(branchKey!, mainSeq)
     await this.host.writeBase(branchFileKey, snapshot, mainSeq)
@@ -185,9 +193,10 @@ export class SharedBranches {
 
   mainHeadSeq = ({ mainFileKey }: BranchRecord) => this.remote.roomSeq(mainFileKey)
 
-  // ---------------------------------------------------------------- merging
-
-  /** The change comes back to this computer's copy as everybody's does: through its room. */
+  /**
+   * Updates a branch from its main file. The service applies the change, and the local copy then receives it like other
+   * users' changes.
+   */
   async update(record: StoredBranch, final: Final): Promise<BranchRecord> {
     const { host, remote, shelf } = this
     const seqs = await this.#seqs(record, final)

@@ -3,10 +3,12 @@ import { SerialQueue } from '../queue.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
 import { noBranch } from './records.ts'
 
-/** The records of this computer's branches, and the line in which each is changed. */
+/**
+ * Holds the records of all branches on this device, and makes sure that each record is changed by one task at a time.
+ */
 export class BranchShelf {
   readonly events = new Emitter<BranchEvent>()
-  /** Ends what was cut short before anybody works with a record. */
+  /** Finishes or discards an interrupted merge, before its branch's record is used. */
   settled: (record: StoredBranch) => Promise<StoredBranch> = async (record) => record
   readonly #records = new Map<string, StoredBranch>()
   readonly #queues = new Map<string, SerialQueue>()
@@ -25,7 +27,7 @@ export class BranchShelf {
       if (!branch) continue
       try {
         const record = await host.loadRecord(fileKey)
-        // made halfway: as a plain file it is at least seen
+        // creating this branch was interrupted; as an ordinary file, users can at least see it
         if (!record) await host.patchMeta(fileKey, { branch: null })
         else this.#records.set(fileKey, record)
         if (record) await this.settled(record)
@@ -35,7 +37,7 @@ export class BranchShelf {
     }
   }
 
-  /** Work that its branch didn't take is a file of its own: then its record is that of no branch any more. */
+  /** Whether the record's file is still a branch. It becomes a separate file if the user loses access to the branch. */
   #isBranch = ({ branchFileKey }: StoredBranch) => this.host.getMeta(branchFileKey)?.branch !== null
 
   known(branchFileKey: string): StoredBranch | undefined {
@@ -43,7 +45,7 @@ export class BranchShelf {
     return record && this.#isBranch(record) ? record : undefined
   }
 
-  /** Also of a file that was a branch until just now. */
+  /** Returns a file's record, even if the file has just stopped being a branch. */
   last(fileKey: string): StoredBranch | undefined {
     return this.#records.get(fileKey)
   }
@@ -63,7 +65,10 @@ export class BranchShelf {
     return record
   }
 
-  /** Always the main file's before the branch's. The file store has queues of its own. */
+  /**
+   * Runs tasks for a file one after another. A task for both files must wait for the main file first, or two tasks
+   * could block each other.
+   */
   inLine<T>(fileKey: string, task: () => Promise<T>): Promise<T> {
     let queue = this.#queues.get(fileKey)
     if (!queue) this.#queues.set(fileKey, (queue = new SerialQueue()))
@@ -87,7 +92,7 @@ export class BranchShelf {
     return plain(record)
   }
 
-  /** Saves a branch's new record and says so; the same one changes nothing. */
+  /** Changes a branch's record, saves it and notifies listeners. Does nothing if `change` returns the same record. */
   change(
     branchFileKey: string,
     change: (record: StoredBranch) => StoredBranch | Promise<StoredBranch>,
@@ -106,7 +111,7 @@ export class BranchShelf {
   }
 }
 
-/** A record as pages get it. */
+/** Returns a record as pages get it, without internal fields. */
 export function plain(stored: StoredBranch): BranchRecord {
   const { merging: _, updating: _1, point: _2, merge: _3, ...record } = stored
   return structuredClone(record)

@@ -1,4 +1,5 @@
-// A host in memory whose writes can fail at any step, as if the process had been killed there.
+// Simulates the store in memory, for tests of branches. Writes can fail at any step, as if the process had been killed
+// there.
 import { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { type FileMeta, StoreError, type VersionRecord } from '../../shared/store/index.ts'
@@ -21,7 +22,7 @@ export class MemoryHost implements BranchHost {
   readonly timers: { run: () => void; at: number }[] = []
   time = 1000
   person = { id: 'me' as string | null, name: null }
-  /** the write that fails, and all after it */
+  /** Number of the first write that fails. All writes after it fail too. */
   dies = Number.POSITIVE_INFINITY
   writes = 0
 

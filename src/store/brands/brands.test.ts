@@ -33,7 +33,7 @@ const refusal = (call: Promise<unknown>) =>
     (error: Error) => error.message,
   )
 
-test('brands and products outlast a restart, with one spelling for each series', async () => {
+test('brands and products survive a restart, and a series has one spelling in all its products', async () => {
   const humus = await brands.saveBrand({
     name: ' Şeker Humus ',
     colors: [{ name: 'Primary', hex: '#fa0' }],
@@ -75,7 +75,7 @@ test('brands and products outlast a restart, with one spelling for each series',
   expect(await readdir(join(root, 'brands', humus.id))).not.toContain(`${logo.id}.png`)
 })
 
-test('what is refused changes nothing and tells nobody', async () => {
+test('invalid input changes nothing and emits no events', async () => {
   const { id } = await brands.saveBrand({ name: 'Lora' })
   told.length = 0
   const gif = btoa('GIF89a______________________')
@@ -108,7 +108,7 @@ test('what is refused changes nothing and tells nobody', async () => {
   expect(await brands.get(id)).toMatchObject({ name: 'Lora', colors: [], logos: [] })
 })
 
-test('damaged records cost no other brand, and paths in them lead nowhere', async () => {
+test('a damaged record affects no other brand, and can’t point to files elsewhere', async () => {
   const { id } = await brands.saveBrand({ name: 'Kept' })
   await brands.saveBrand({ id, name: 'Kept', tone: 'Warm' })
   const folder = (name: string) => join(root, 'brands', name)

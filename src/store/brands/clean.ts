@@ -6,7 +6,7 @@ import type { BrandFormat } from '../../shared/social/formats.ts'
 import { searchKey } from '../../shared/store/browse.ts'
 import { invalid, newId } from '../workspace/rules.ts'
 
-/** What callers give, cut to what records hold. */
+/** Functions that check the input for brands and shorten it to the lengths that records allow. */
 
 export const cut = (value: unknown, most: number): string =>
   typeof value === 'string' ? value.trim().slice(0, most) : ''
@@ -64,7 +64,10 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
   return labels
 }
 
-/** One series has one spelling: that of the product that had it first. */
+/**
+ * Returns the name of a product series, or null for an empty text. Products of one series use the spelling of the
+ * first.
+ */
 export function cleanSeries(value: unknown, others: readonly Product[]): string | null {
   const series = cut(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
   if (!series) return null

@@ -8,10 +8,10 @@ import {
   writeJsonWithBackup,
 } from '../disk/atomic.ts'
 
-/** A folder for each brand: its record, and its pictures as they were added. */
+/** Storage for brands. Each brand has a folder with its record and its images, which are stored unchanged. */
 export interface BrandFiles {
   folders(): Promise<string[]>
-  /** Null when neither the record nor the one before can be read. */
+  /** Returns null if neither the record nor its backup can be read. */
   load(brandId: string, isSound: (value: unknown) => boolean): Promise<unknown>
   save(brandId: string, record: object): Promise<void>
   removeBrand(brandId: string): Promise<void>

@@ -10,7 +10,10 @@ interface Size {
   height: number
 }
 
-/** A text of base64 is a third longer than its bytes, and may be cut into lines. */
+/**
+ * Maximum length of an image that arrives as base64 text. The text is a third longer than the bytes and may contain
+ * line breaks.
+ */
 const LONGEST_TEXT = Math.ceil(MAX_BRAND_IMAGE_BYTES * 1.4)
 
 export function pictureBytes(data: unknown): Uint8Array {
@@ -31,7 +34,7 @@ export function pictureBytes(data: unknown): Uint8Array {
   return bytes
 }
 
-/** Null for what is no picture that brands take. */
+/** Returns an image's type and size, or null if it isn't a valid PNG, JPEG or WebP image. */
 export function readPicture(bytes: Uint8Array): (Size & { mime: PictureType }) | null {
   const mime = sniffMime(bytes)
   if (!isPictureType(mime)) return null
@@ -48,7 +51,7 @@ function jpegSize(bytes: Uint8Array): Size | null {
     const marker = bytes[at + 1]!
     const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
     if (isFrame) return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) }
-    // a fill byte, markers without a length, and those that have one
+    // skip to the next marker: 0xFF is padding, some markers have no length, and all others contain theirs
     if (marker === 0xff) at += 1
     else if (marker === 0xd8 || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) at += 2
     else at += 2 + view.getUint16(at + 2)

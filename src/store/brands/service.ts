@@ -36,9 +36,12 @@ const same = (a: string, b: string) => searchKey(a) === searchKey(b)
 const fileOf = ({ id, mime }: BrandImage) => `${id}.${PICTURE_EXTENSION[mime]}`
 const fields = <Input extends object>(input: Input): Partial<Input> => (isObject(input) ? input : {})
 
-/** The brands of a workspace. What it answers are copies; the folder is its alone and is read once. */
+/**
+ * Stores the user's brands with their products and images. Returned objects are copies, so callers can change them
+ * safely.
+ */
 export class BrandsService {
-  /** The id of each brand that changed or went. */
+  /** Emits the id of each brand that was changed or deleted. */
   readonly events = new Emitter<string>()
   readonly #host: BrandsHost
   readonly #queue = new SerialQueue()
@@ -76,7 +79,7 @@ export class BrandsService {
     return structuredClone(changed)
   }
 
-  /** The record no longer names it: a file left over does no harm. */
+  /** Deletes image files that a brand's record no longer mentions. If this fails, the leftover file does no harm. */
   async #removeFiles(brandId: string, images: readonly BrandImage[]) {
     const { files, log } = this.#host
     for (const image of images)
@@ -150,7 +153,7 @@ export class BrandsService {
     if (Array.isArray(input.labels)) {
       const labels = cleanLabels(input.labels)
       const said = (list: Product['labels']) => JSON.stringify(list.map(({ text, tier }) => [text, tier]))
-      // changed texts have to be checked again
+      // the user has to confirm changed label texts again
       if (said(labels) !== said(product.labels)) product.labelsConfirmed = false
       product.labels = labels
     }
@@ -186,7 +189,7 @@ export class BrandsService {
       width: picture.width,
       height: picture.height,
     }
-    // the file first: a record never names one that isn't there
+    // save the file first, so that the record never mentions a missing image
     await this.#host.files.savePicture(brand.id, fileOf(image), bytes)
     list.push(image)
     await this.#put(brand)

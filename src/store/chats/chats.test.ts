@@ -28,7 +28,7 @@ const chat = (id: string, updatedAt: number): AgentChat => ({
   messages: [],
 })
 
-test('chats come back the newest first; a damaged one costs none of the others', async () => {
+test('lists the newest chats first, and a damaged chat doesn’t affect the others', async () => {
   const { chats, folder } = await service()
   expect(await chats.list('file')).toEqual([])
   await Promise.all([1, 3, 2].map((n) => chats.save('file', chat(`c${n}`, n))))
@@ -39,7 +39,7 @@ test('chats come back the newest first; a damaged one costs none of the others',
   expect(await chats.list('file')).toEqual([chat('c1', 1)])
 })
 
-test('attachments count as unused once no chat of any file has them, a damaged one included', async () => {
+test('attachments are unused if no chat of any file mentions them, not even a damaged one', async () => {
   const { chats, folder } = await service()
   const path = (name: string) => `/work/c1/attachments/${name}`
   const attachments = [{ id: 'a', name: 'a', mime: 'image/png', size: 1, path: path('a-Ev.png') }]
@@ -51,7 +51,7 @@ test('attachments count as unused once no chat of any file has them, a damaged o
   expect(await chats.gone(Object.keys(kept))).toEqual(['c3'])
 })
 
-test('no id leads out of the folder', async () => {
+test('chat ids can’t point outside the folder', async () => {
   const { chats } = await service()
   await expect(chats.save('file', chat('../x', 1))).rejects.toThrow()
   await expect(chats.remove('file', '../../file')).rejects.toThrow()

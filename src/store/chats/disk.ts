@@ -5,7 +5,10 @@ import { isFileKey } from '../../shared/store/index.ts'
 import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 import type { ChatTexts } from './service.ts'
 
-/** Beside the document; `FileExtras` keeps the folder when the document leaves the computer. */
+/**
+ * Folder with the chats of a file, next to its document. `FileExtras` keeps it when the document is removed from this
+ * device.
+ */
 export const CHATS_FOLDER = 'chats'
 
 export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
@@ -35,14 +38,17 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
   }
 }
 
-/** Pictures that wait in chats for their posts: no document shows them yet. */
+/**
+ * Returns images that only chats use so far: they belong to social media posts that haven't been added to a document
+ * yet.
+ */
 export async function blobsOfChats(files: string): Promise<string[]> {
   const blobs: string[] = []
   for (const fileKey of (await readdir(files)).filter(isFileKey)) {
     const texts = chatsOnDisk(files, '')
     for (const id of await texts.ids(fileKey)) {
       const text = (await texts.read(fileKey, id)) ?? ''
-      // a quote within a text has a "\" before it
+      // this matches fields only: within a message's text, quotes have a backslash before them
       for (const [, blob] of text.matchAll(/"waitingBlob":"([0-9a-f]{40})"/g)) blobs.push(blob!)
     }
   }

@@ -5,21 +5,21 @@ import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import { invalid } from '../workspace/rules.ts'
 
-/** Where chats lie, each as a text of its own. */
+/** Storage for chats with AI agents. Each chat is a JSON text that belongs to a file. */
 export interface ChatTexts {
   ids(fileKey: string): Promise<string[]>
   read(fileKey: string, id: string): Promise<string | null>
   write(fileKey: string, id: string, text: string): Promise<void>
   remove(fileKey: string, id: string): Promise<void>
-  /** All texts of chats with these ids, whatever file they are of, also those that were set aside. */
+  /** Returns the texts of all chats with these ids, whichever file they belong to, including damaged ones. */
   everywhere(ids: ReadonlySet<string>): AsyncIterable<{ id: string; text: string }>
-  /** A text that can't be read stays on the disk under another name. */
+  /** Renames a damaged chat instead of deleting it. */
   setAside(fileKey: string, id: string): Promise<void>
 }
 
 export interface ChatsHost {
   texts: ChatTexts
-  /** Fails for a file that isn't there. */
+  /** Throws if the file doesn't exist. */
   checkFile(fileKey: string): void
   log: Log
 }
@@ -41,7 +41,7 @@ function readChat(text: string, id: string): AgentChat | null {
 }
 
 export function chatsService({ texts, checkFile, log }: ChatsHost): ChatsRepository {
-  // changes of one chat reach the disk in the order in which they were made
+  // one queue per file, so that changes to a chat are saved in the order in which they were made
   const queues = new Map<string, SerialQueue>()
   const inTurn = <T>(fileKey: string, task: () => Promise<T>): Promise<T> => {
     checkFile(fileKey)
