@@ -5,8 +5,12 @@ import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
 import { isMainKind } from '../../libraries/held.ts'
 import type { PublishPlan } from '../../libraries/publishing/plan.ts'
 
-/** Drawn with the dialog, and then in each frame. */
+/**
+ * Number of rows that appear together with the dialog. Long lists are drawn over several frames, so that the dialog
+ * opens at once.
+ */
 const ROWS_FIRST = 40
+/** Number of rows that each further animation frame adds. */
 const ROWS_PER_FRAME = 60
 
 export interface ChangeRow {
@@ -14,9 +18,9 @@ export interface ChangeRow {
   name: string
   kind: string
   status: 'created' | 'modified' | 'removed' | 'moved'
-  /** The asset in the file. */
+  /** Id of the component, style or variable in this file. Missing if it was deleted or moved to another library. */
   node?: string
-  /** What was published of one that is gone. */
+  /** The last published version of an asset that this file no longer contains. */
   asset?: LibraryAsset
   errors: string[]
   note?: string
@@ -30,7 +34,7 @@ const GROUPS: readonly [title: string, has: (row: ChangeRow) => boolean][] = [
   ['Variables', ({ kind }) => kind === 'VARIABLE'],
 ]
 
-/** How many of `total` rows to draw now: long lists come over several frames. */
+/** Returns how many of `total` rows to draw now. The number grows with each animation frame until all are drawn. */
 function useProgressiveCount(total: number): number {
   const [count, setCount] = useState(ROWS_FIRST)
   useEffect(() => {
@@ -41,7 +45,10 @@ function useProgressiveCount(total: number): number {
   return Math.min(count, total)
 }
 
-/** Whether Shift is held, wherever it was pressed. */
+/**
+ * Tracks whether Shift is held, for selecting a range of rows. The returned ref is up to date even if Shift was pressed
+ * outside the list.
+ */
 function useShift() {
   const held = useRef(false)
   useEffect(() => {

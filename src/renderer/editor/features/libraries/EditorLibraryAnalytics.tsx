@@ -6,12 +6,14 @@ import { librariesOf } from '../../libraries/library-index.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The figures of the file as a library. */
+    /** Whether the dialog with usage statistics of this library is open. */
     analyticsOpen?: boolean
   }
 }
 
-/** The file is an organisation's library, and the person may publish it. */
+/**
+ * Whether usage statistics are available: the file is a published library of an organisation, and the user may edit it.
+ */
 export const hasFigures = (ed: EditorController): boolean =>
   ed.source.libraries?.analytics.reports() === true &&
   (librariesOf(ed).get().own?.latestVersion ?? 0) > 0 &&

@@ -39,7 +39,7 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
-  // nobody tells of a library that came within reach by a folder or a link
+  // read the list again, because libraries can become available through a folder or a link without an event
   useEffect(() => void librariesOf(ed).refresh(), [ed])
   const [view, setView] = useState<View>({ name: 'list' })
   const [query, setQuery] = useState('')
@@ -79,7 +79,7 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
               onChange={setQuery}
               label={t('Search libraries')}
               placeholder={t('Search libraries')}
-              // the dialog opens with the focus in here, and one key closes it
+              // the dialog opens with the focus in this field, so Escape also has to close the dialog from here
               onExit={(reason) => reason === 'escape' && close()}
             />
           )}
@@ -136,7 +136,7 @@ function Added({ onOpen, onMissing }: { onOpen: (library: string) => void; onMis
   )
 }
 
-/** The file as a library of others. */
+/** Shows whether this file is published as a library, with buttons to publish it or to remove it from the libraries. */
 function OwnLibrary() {
   const t = useT()
   const ed = useEditor()

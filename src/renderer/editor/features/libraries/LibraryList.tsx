@@ -10,7 +10,7 @@ import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { toggleLibrary } from './run.ts'
 
-/** Cards of a section until somebody asks for more. */
+/** Number of libraries that a section shows before the user clicks "See more". */
 const TEAM_CARDS = 6
 
 function countsText({ components, styles, variables }: LibraryCounts): string {
@@ -31,11 +31,14 @@ export interface LibraryEntry {
   org?: OrgLibrary
 }
 
-/** Whoever looks for a library finds those first that an admin vouches for. */
+/** Moves libraries that an admin has approved to the front. */
 const pinApproved = <Entry extends Pick<LibraryEntry, 'org'>>(entries: readonly Entry[]): Entry[] =>
   [...entries].sort((a, b) => Number(!a.org?.approved) - Number(!b.org?.approved))
 
-/** What can be added: by the teams that it is from, then what the whole organisation has. */
+/**
+ * Groups libraries for the dialog: a section for each team that publishes some, then one for all others of the
+ * organisation. Without an organisation there is a single section.
+ */
 export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
   entries: readonly Entry[],
   orgName: string | null,
@@ -59,7 +62,10 @@ export function otherSections<Entry extends Pick<LibraryEntry, 'org'>>(
     .filter((section, i) => i === 0 || section.entries.length > 0)
 }
 
-/** Who brought an organisation's library into the file. */
+/**
+ * Returns a label that says who added an organisation's library to the file: an admin for all files, or an editor of
+ * this file. Null if neither is known.
+ */
 export function originText({ org }: Pick<LibraryEntry, 'org'>): string | null {
   if (org?.via.includes('org') && org.approved)
     return t('Added by {group} admin', { group: org.teamName ?? t('organization') })
@@ -83,7 +89,10 @@ function ApprovedMark({ org }: Pick<LibraryEntry, 'org'>) {
   )
 }
 
-/** The libraries that the file may add, then those it has added but can't reach any more. */
+/**
+ * Returns all libraries that the dialog lists: those that can be added to the file, then those that were added but
+ * can't be found any more.
+ */
 export function useEntries(): { entries: LibraryEntry[]; enabled: readonly string[] } {
   const { available, enabled, names } = useLibraries()
   const known = available.map(({ fileKey, name, location, record, org }) => ({
@@ -142,7 +151,7 @@ export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
   )
 }
 
-/** The row's switch adds the library to the file or removes it. */
+/** A switch that adds a library to the file or removes it. */
 export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntry }) {
   const t = useT()
   const ed = useEditor()
@@ -183,7 +192,7 @@ export function SearchResults({ query, onOpen }: { query: string; onOpen: (libra
   )
 }
 
-/** Everything that can be added. */
+/** Lists all available libraries, grouped by team. */
 export function TeamLibraries({ onOpen }: { onOpen: (library: string) => void }) {
   const t = useT()
   const { entries } = useEntries()

@@ -31,7 +31,9 @@ const LIMITS = {
   TOO_MANY_VARIABLES_ERROR: 'This collection has too many variables to be published',
 }
 
-/** The draft's changes, each with what keeps it from going out. */
+/**
+ * Converts a draft into rows for the dialog. Each row includes the errors that prevent the asset from being published.
+ */
 function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
   const from = new Map(moves.map(({ item, fromName }) => [item.key, fromName]))
   return [
@@ -102,18 +104,18 @@ function Publish({ onClose }: { onClose: () => void }) {
     return () => {
       wanted = false
     }
-    // a draft is a snapshot of its moment
+    // the draft isn't updated: it doesn't include changes that are made while the dialog is open
   }, [ed, inDrafts])
   const plan = useMemo(() => (found ? publishPlan(found.draft, selected) : null), [found, selected])
   if (inDrafts) return <MoveFirst onClose={onClose} />
 
   const rows = found?.rows ?? []
-  // what chosen assets need goes out with them
+  // assets that the selected ones depend on are published too
   const going = rows.filter(
     ({ key, status }) => status === 'moved' || selected.has(key) || plan?.chosen.has(key),
   )
   const blocked = going.some(({ errors }) => errors.length > 0)
-  // a library that was removed comes back as it was
+  // an unpublished library can be published again even if nothing has changed
   const isBack = own?.status === 'unpublished' && !!found && found.draft.items.length > 0
   const publish = () => {
     if (!found) return
@@ -223,12 +225,12 @@ function Publish({ onClose }: { onClose: () => void }) {
   )
 }
 
-/** A library has a folder; from here it gets one. */
+/** Asks the user to move the file out of Drafts first. Only files in a folder can be published as libraries. */
 function MoveFirst({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const ops = ed.source.fileOps
-  // folders of an organisation belong to teams: they are made in Home
+  // folders of an organisation belong to teams, so they can't be created here, only in the file browser
   const isOrgs = useLibraries().org !== null
   const [folders, setFolders] = useState<{ value: string; label: string }[] | null>(null)
   const [folder, setFolder] = useState<string | null>(null)
@@ -252,7 +254,7 @@ function MoveFirst({ onClose }: { onClose: () => void }) {
     if (!ops) return
     setBusy(true)
     try {
-      // the dialog goes on by itself once the file has moved
+      // after the move `inDrafts` changes, and the dialog then shows what can be published
       await ops.moveTo(folder ?? (await ops.newFolder(name.trim())).id)
     } catch (error) {
       console.error('editor: the file stays in Drafts', error)

@@ -20,21 +20,27 @@ import type { LibraryUpdate } from '../../libraries/updates.ts'
 import { updateAllWithBell } from './run.ts'
 import { kindText } from './Updates.tsx'
 
-/** Listed one by one. */
+/** Maximum number of instances that the dialog lists. */
 const MOST_INSTANCES = 200
 
 const FIELDS = 'input, textarea, [role="slider"]'
 
-/** Libraries publish a set's picture by its first variant. */
+/**
+ * Returns the layer that represents a component in the preview. For a component set that is its default variant,
+ * because libraries publish the same one as the set's image.
+ */
 function shownVariant(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
   const set = kind === 'COMPONENT_SET' ? ed.engine.readNode(id) : null
   return (set && defaultVariant(variantsOf(ed, set))?.guid) ?? id
 }
 
-/** The longer side of the largest picture, in px. */
+/** The longer side of the larger preview image, in px. */
 const PICTURE = 200
 
-/** How large both pictures are drawn, at one scale: a button that only grew wider keeps the size of its words. */
+/**
+ * Returns the sizes of the two preview images, the old and the published version, in px. Both use the same scale.
+ * Otherwise the text of a button that only became wider would look smaller.
+ */
 function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: number, published: number] {
   const ed = useEditor()
   const [published, setPublished] = useState<number | null>(null)
@@ -60,26 +66,29 @@ function usePictureSizes(update: LibraryUpdate | undefined): readonly [old: numb
   return [Math.round(old * scale), Math.round(published * scale)]
 }
 
-/** What it lies in; nothing for one that stands on the page itself. */
+/** Returns the parent of an instance, or undefined if the instance is directly on the page. */
 function holderOf(ed: EditorController, ref: string, page: string): string | undefined {
   const [, around] = upFrom(ed, ref)
   return around?.guid === page ? undefined : around?.guid
 }
 
-/** An instance by its name, what it lies in, and the page. */
+/** Returns a label for an instance: its name, that of its parent, and that of its page. */
 const placeOf = (ed: EditorController, ref: string, page: string): string =>
   [ref, holderOf(ed, ref, page), page]
     .flatMap((id) => (id ? (ed.engine.readNode(id, { fields: ['name'] })?.name ?? '') : []))
     .join(' · ')
 
-/** With what it lies in around it: alone and enlarged, one button looks like another. */
+/**
+ * Closes the dialog and selects an instance. The view zooms to its parent, because a single enlarged button is hard to
+ * tell from others.
+ */
 function showOnCanvas(ed: EditorController, ref: string, page: string) {
   ed.ui.set({ librariesDialog: null })
   applySelection(ed, [holderOf(ed, ref, page) ?? ref], true)
   applySelection(ed, [ref])
 }
 
-/** One update, before and after, and which instances take it. */
+/** Shows a library update before and after. The user can choose which instances are updated. */
 export function ReviewWindow({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
@@ -99,7 +108,7 @@ export function ReviewWindow({ id }: { id: string }) {
   const latest = useRef(step)
   latest.current = step
   useEffect(() => {
-    // wherever in the dialog the focus is, its buttons included
+    // the left and right arrow keys switch between updates, except in text fields and sliders
     const follow = (event: KeyboardEvent) => {
       const target = event.target as Element
       const across = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : 0

@@ -55,7 +55,9 @@ export function MissingLibraries({
   )
 }
 
-/** Puts one library's assets in the place of another's, matched by their names. */
+/**
+ * Replaces the assets of one library by those of another. Assets are matched by name, and the user can leave some out.
+ */
 export function SwapView({ library, onBack }: { library: string; onBack: () => void }) {
   const t = useT()
   const ed = useEditor()

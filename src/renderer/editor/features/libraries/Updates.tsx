@@ -16,7 +16,9 @@ export const usageOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usag
 export const kindText = ({ kind }: LibraryUpdate) =>
   ({ moved: t('Moved to another library'), modified: t('Changed'), removed: t('Removed') })[kind]
 
-/** The asset as it would be, or as it is here when the library has nothing newer. */
+/**
+ * Shows the new version of an asset. If the library has deleted or moved the asset, this shows the version in the file.
+ */
 const UpdateThumb = ({
   update: { library, asset, copies },
   size,

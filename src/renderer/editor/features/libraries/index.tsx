@@ -10,7 +10,7 @@ import { EditorLibraryAnalytics, hasFigures } from './EditorLibraryAnalytics.tsx
 import { LibrariesDialog } from './LibrariesDialog.tsx'
 import { PublishDialog } from './PublishDialog.tsx'
 
-/** Stands in the rail while a library has something newer. */
+/** A button in the navigation strip that is shown while updates from libraries are available. */
 function UpdatesButton() {
   const t = useT()
   const ed = useEditor()
@@ -58,7 +58,10 @@ export const feature: Feature = {
       enabled: hasFigures,
     },
   ],
-  /** The file's libraries are read a while after it opened, so that the first picker finds them. */
+  /**
+   * Creates the file's library index, which reads the libraries shortly after the file was opened. Pickers then don't
+   * have to wait for them.
+   */
   attach(ed) {
     librariesOf(ed)
     return attachLibraryUsage(ed)

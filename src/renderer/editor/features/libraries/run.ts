@@ -5,8 +5,7 @@ import { acceptUpdates } from '../../libraries/accept.ts'
 import { setLibraryEnabled } from '../../libraries/enable.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
 
-/** What the dialog does, with the words that tell of it. */
-
+/** Adds a library to the file or removes it, and shows the result in a toast. Returns whether it worked. */
 export async function toggleLibrary(
   ed: EditorController,
   library: string,
@@ -28,7 +27,7 @@ export async function toggleLibrary(
   }
 }
 
-/** Answers how many assets were updated. */
+/** Applies library updates, with a toast for the progress and the result. Returns how many assets were updated. */
 export async function updateAllWithBell(
   ed: EditorController,
   updates: readonly LibraryUpdate[],

@@ -7,7 +7,7 @@ const entry = (name: string, org?: Partial<OrgLibrary>) => ({
   ...(org && { org: { name, scope: 'org', via: [], defaultModes: [], ...org } as OrgLibrary }),
 })
 
-test('libraries stand with the teams that they come from, approved ones first, the organisation’s last', () => {
+test('groups libraries by team with approved ones first, and puts other libraries of the organisation last', () => {
   const titles = (entries: ReturnType<typeof entry>[], orgName: string | null) =>
     otherSections(entries, orgName).map(({ title, entries }) => [title, ...entries.map(({ name }) => name)])
   expect(titles([entry('Kit')], null)).toEqual([['Libraries in this workspace', 'Kit']])

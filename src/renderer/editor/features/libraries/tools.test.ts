@@ -5,7 +5,7 @@ import { tools } from './tools.ts'
 
 const KIT = { version: 1, assets: [{ key: 'k', kind: 'COMPONENT', name: 'Button', dependencyOnly: false }] }
 
-test('libraries are listed, added and taken out, and what they lack is told', async () => {
+test('agents list, add and remove libraries, and get an error for anything that is missing', async () => {
   const forget = register('libraries', { tools: async () => tools })
   const { ed, json, text } = await agent()
   const enabled = new Set<string>()

@@ -26,7 +26,10 @@ async function read({ ed }: ToolEnv) {
   return { libraries, state }
 }
 
-/** How a file uses each library component that it holds. */
+/**
+ * Returns a function that summarises how the file uses a library component: the number of its instances, their most
+ * frequent names and the id of one of them.
+ */
 function usageOf({ ed }: ToolEnv) {
   const { engine } = ed
   const pages = engine.pages().map(({ guid }) => guid)

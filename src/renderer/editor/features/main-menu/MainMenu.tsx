@@ -3,13 +3,16 @@ import { ContextMenu, focusOpener, IconButton, RailItem, useT } from '../../../d
 import { useEditor } from '../../controller/hooks.ts'
 import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
 
-/** A menu that hangs below the button that toggles it. */
+/** Provides the main menu, and the state of the button below which it opens. */
 function useMainMenu() {
   const t = useT()
   const ed = useEditor()
   const button = useRef<HTMLButtonElement>(null)
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
-  /** The keyboard goes back to the button of whoever came by keys, else to the canvas. */
+  /**
+   * The element that gets the focus when the menu closes: the button if it was pressed with the keyboard, otherwise the
+   * canvas.
+   */
   const opener = useRef<HTMLElement | null>(null)
   const close = () => {
     setAt(null)
@@ -19,7 +22,7 @@ function useMainMenu() {
     opener.current = detail === 0 ? button.current : ed.canvas
     if (at) return close()
     const box = button.current?.getBoundingClientRect()
-    // the strip's button reaches to the window's edge, what shows of it doesn't
+    // the button in the navigation strip extends to the window's edge, but the menu should keep a distance of 4 px
     if (box) setAt({ x: Math.max(4, box.left), y: box.bottom + 4 })
   }
   const run = (id: string) => {
@@ -39,7 +42,7 @@ function useMainMenu() {
   return { button, open: at !== null, toggle, menu }
 }
 
-/** The main menu's place on the navigation strip. */
+/** The main menu's button in the vertical navigation strip. */
 export function MainMenu() {
   const t = useT()
   const { button, open, toggle, menu } = useMainMenu()
@@ -60,7 +63,7 @@ export function MainMenu() {
   )
 }
 
-/** The same where there is no rail. */
+/** The main menu's button for toolbars, which are used where the vertical navigation strip isn't shown. */
 export function MainMenuButton() {
   const t = useT()
   const { button, open, toggle, menu } = useMainMenu()

@@ -14,7 +14,10 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-/** The rail's mark for fonts that this computer hasn't got. */
+/**
+ * A button in the navigation strip that is shown while the file uses fonts that aren't available on this device. It
+ * opens a dialog for replacing them.
+ */
 export function MissingFontsButton() {
   const t = useT()
   const ed = useEditor()
@@ -44,7 +47,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
   const t = useT()
   const ed = useEditor()
   const [families, setFamilies] = useState<FontFamilyGroup[]>([])
-  /** By font, the family that takes its place. */
+  /** The font family that the user has chosen as a replacement, for each missing font. */
   const [chosen, setChosen] = useState<Record<string, string>>({})
   useEffect(() => {
     const load = () => void fonts.families().then(setFamilies)

@@ -12,7 +12,7 @@ afterEach(() => closeBoard(ed))
 
 const regular = (family: string) => ({ family, style: 'Regular' })
 
-test('a font is replaced where a style gives it, which stays, and where an instance has it from a variable', () => {
+test('replaces a font that comes from a text style, which stays applied, or from a variable in an instance', () => {
   const { engine, store } = ed
   const make = (...args: Parameters<typeof engine.runCommand>) => engine.runCommand(...args).created
   const post = newPost(ed, editorWriter(ed), { formatId: 'instagram.post' })

@@ -7,13 +7,14 @@ export interface FontReplacement {
   to: FontName
 }
 
-/** Sets every text of the file that is in one of the fonts in its replacement, as one undo step. */
+/** Replaces fonts in all texts of the file, as one undo step. */
 export function replaceFonts(ed: EditorController, fonts: readonly FontReplacement[]): void {
   const { engine } = ed
   const replacements = new Map(fonts.map(({ from, to }) => [fontKey(from), to]))
   ed.batch('Replace fonts', () => {
     engine.runCommand('REPLACE_FONTS', { fonts })
-    // what is left has its font from a variable, such as a brand's, whose other texts keep theirs
+    // The command doesn't change variables of libraries, for example those of a brand. Texts that get the old font from
+    // such a variable are changed here one by one.
     const pages = engine.pages().map((page) => page.guid)
     for (const node of engine.readNodes(pages, { subtree: true, fields: ['fontName'] })) {
       const to = node.fontName && replacements.get(fontKey(node.fontName))

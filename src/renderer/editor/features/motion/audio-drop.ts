@@ -5,7 +5,10 @@ import { isAudioFile } from '../../timeline/audio/import.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 import { addAudio } from './timeline/TimelinePanel.tsx'
 
-/** Sounds dropped on the canvas while motion is edited go to the timeline; all other files are somebody else's. */
+/**
+ * Adds audio files that are dropped on the canvas to the timeline, if the timeline is open. Other drops are left to
+ * other listeners.
+ */
 export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => void {
   const onDrop = (event: DragEvent) => {
     const files = [...(event.dataTransfer?.files ?? [])].filter(isAudioFile)

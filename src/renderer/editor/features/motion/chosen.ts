@@ -6,8 +6,7 @@ import { isEditable, isOffCanvas } from '../../input/targets.ts'
 import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
 import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
 
-/** What is selected in the timeline is what "Delete", copy and paste mean, wherever the keyboard is. */
-
+/** A patch of the UI state that deselects everything in the timeline. */
 export const NOTHING_CHOSEN: Partial<MotionUi> = {
   selectedKeyframes: [],
   selectedSegments: [],
@@ -16,9 +15,12 @@ export const NOTHING_CHOSEN: Partial<MotionUi> = {
   selectedAudio: null,
 }
 
-/** Says on the system's clipboard that the page's copied keyframes are the last thing copied. */
+/**
+ * Type of a clipboard entry with the number of the last copy of keyframes. Pasting compares it, because the user may
+ * have copied something else since then.
+ */
 const MARK = 'application/x-keyframes'
-/** One copy for the page: keyframes go from file to file with it. */
+/** The copied keyframes. They are kept when this page opens another file, and can be pasted there. */
 let copied: CopiedLayer[] = []
 let copies = 0
 
@@ -31,7 +33,10 @@ function deleteChosen(host: MotionHost): void {
   host.set(NOTHING_CHOSEN)
 }
 
-/** At the playhead, on the layers that they are from; those of one layer go to the selected ones. */
+/**
+ * Pastes the copied keyframes at the playhead, on the layers that they were copied from. Keyframes of a single layer
+ * are pasted on the selected layers instead.
+ */
 function pasteKeyframes(ed: EditorController, host: MotionHost) {
   const model = host.getModel()
   if (!copied.length || !model) return
@@ -47,6 +52,10 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
   if (pasted.length) host.set({ ...NOTHING_CHOSEN, selectedKeyframes: pasted })
 }
 
+/**
+ * Makes "Delete", copy, cut and paste apply to what is selected in the timeline, even if the focus is on the canvas.
+ * Returns a function that stops this.
+ */
 export function attachChosen(ed: EditorController): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
@@ -70,7 +79,7 @@ export function attachChosen(ed: EditorController): () => void {
     canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
     delete: () => deleteChosen(motionHostOf(ed)),
     leave: () => motionHostOf(ed).set(NOTHING_CHOSEN),
-    // a clip brings the selection of its layer along
+    // an animation stays selected with its layer: selecting one in the timeline also selects the layer
     goesWith: (refs) => isOfLayers(motionHostOf(ed), refs),
   }
   choicesOf(ed).add(choice)
@@ -100,7 +109,7 @@ export function attachChosen(ed: EditorController): () => void {
   }
 }
 
-/** What is selected in the timeline lies on these layers alone. */
+/** Whether everything that is selected in the timeline belongs to the given layers. */
 function isOfLayers(host: MotionHost, refs: readonly string[]): boolean {
   const { selectedKeyframes = [], selectedSegments = [], selectedClip, selectedAudio } = host.ui
   if (selectedAudio) return false

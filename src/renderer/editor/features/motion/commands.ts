@@ -23,12 +23,12 @@ const isAnimatable = (ed: EditorController) => {
 
 function showTimeline(ed: EditorController) {
   if (!isSocialFile(ed)) return setMode(ed, 'motion')
-  // a board shows the timeline of a post that stands alone
+  // in files for social media, the timeline is only shown while a single post is open
   setMode(ed, 'social')
   setSocialView(ed, 'asset')
 }
 
-/** A first keyframe of a field, with the timeline beside it. */
+/** Creates a command that opens the timeline and adds a keyframe for a property to the selected layers. */
 const add = (id: string, label: string, field: KeyframeField): EditorCommand => ({
   id: `motion.add.${id}`,
   label,
@@ -48,7 +48,7 @@ const addStyle = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
   label: name,
   enabled: (ed) =>
     isAnimatable(ed) &&
-    // a component's own layers get their animations there
+    // layers inside instances can't have animations of their own; they are added in the main component
     !ed.selection.every(isInner) &&
     (!textOnly || chosen(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {

@@ -11,7 +11,7 @@ import { TransformSection } from './panel/TransformSection.tsx'
 import { attachSpace } from './space.ts'
 import { TimelinePanel } from './timeline/TimelinePanel.tsx'
 
-/** Designs that move: the timeline along the bottom, and what the Design tab says of motion. */
+/** Animations: the timeline at the bottom of the editor, and the sections for animations in the Design tab. */
 export const feature: Feature = {
   places: { 'over.motion': TimelinePanel },
   panel: {

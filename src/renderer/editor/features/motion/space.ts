@@ -3,7 +3,10 @@ import { isTimelineShown } from '../../controller/ui-state.ts'
 import { isEditable } from '../../input/targets.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 
-/** A held Space moves the canvas; one that is only touched plays. */
+/**
+ * If Space is released within this time, in ms, the animation starts or stops. Holding Space longer is for moving the
+ * canvas.
+ */
 const TAP_MS = 300
 
 export function attachSpace(ed: EditorController, area: HTMLElement): () => void {
@@ -13,7 +16,7 @@ export function attachSpace(ed: EditorController, area: HTMLElement): () => void
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.repeat) return
-    // comments are written over the canvas
+    // fields can be in front of the canvas too, for example that of a comment
     const isTyped = ed.engine.textEdit || isEditable(event.target)
     pressed = event.code === 'Space' && !isTyped ? event.timeStamp : 0
   }

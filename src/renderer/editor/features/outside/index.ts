@@ -1,5 +1,8 @@
 import { attachRestRunner } from '../../outside/runner.ts'
 import type { Feature } from '../../registry.ts'
 
-/** Answers outside programs that ask the cloud service about the file. */
+/**
+ * Processes requests of the cloud service's REST API that need an editor, for example for rendering layers of the open
+ * file.
+ */
 export const feature: Feature = { attach: attachRestRunner }

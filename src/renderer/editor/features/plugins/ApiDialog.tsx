@@ -11,7 +11,10 @@ declare global {
 }
 `
 
-/** What plugins can call, as types: in a plugin's folder, an editor completes by them. */
+/**
+ * Shows the plugin interface as TypeScript declarations. If authors save them in their plugin's folder, their code
+ * editor can complete its names.
+ */
 export default function ApiDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   return (

@@ -4,8 +4,8 @@ import type { PluginEntry, PluginRef } from '../../plugins/service.ts'
 import type { Plugins } from './plugins.ts'
 
 /**
- * The plugins that somebody makes on this computer; their folders stay when they leave the list. In a file of an
- * organisation they can be published there.
+ * Lists the plugins that the user develops on this device. Removing one from the list keeps its files. If the open file
+ * belongs to an organisation, the plugins can also be published to it.
  */
 export function ManagePluginsDialog({ service, onClose }: { service: Plugins; onClose: () => void }) {
   const t = useT()

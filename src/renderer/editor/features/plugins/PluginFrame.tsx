@@ -5,7 +5,10 @@ import { dismissToast, showToast } from '../../../design/index.ts'
 import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/document.ts'
 import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store.ts'
 
-/** Messages past the plugin's frame, which no page needs, in a second: each costs the editor time. */
+/**
+ * Maximum number of messages per second from pages that are nested in a plugin's page. Plugins have no need to send any
+ * to the editor directly. Above this number they would slow it down, so the plugin is stopped.
+ */
 const MOST_STRAY = 1000
 
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
@@ -18,11 +21,14 @@ function leave(url: string) {
 
 let question = 0
 
-/** A press opens one address; the person decides on each further one, having seen it. */
+/**
+ * Opens a link in a plugin. Each click opens one link at once. If the plugin tries to open more, the user sees each URL
+ * and decides.
+ */
 function follow(name: string, { url, again }: Extract<FromFrame, { t: 'open' }>) {
   if (!again) return leave(url)
   const address = url.length > 80 ? `${url.slice(0, 80)}…` : url
-  // one question at a time, however many addresses the plugin has
+  // show only one of these questions at a time, however many links the plugin tries to open
   dismissToast(question)
   question = showToast({
     message: t('{name} wants to open {address}', { name, address }),
@@ -35,12 +41,13 @@ const within = (source: MessageEventSource | null, frame: Window) => {
   return false
 }
 
-/** The page of a plugin's window. It reaches the editor by messages alone. */
+/** The page of a plugin, in a sandboxed frame. It can only communicate with the editor through messages. */
 export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: PluginUiStore }) {
   const frame = useRef<HTMLIFrameElement>(null)
   const { runId, src, title, name, visible } = shown
 
-  // keys that its page had would reach nobody once it is gone
+  // if the plugin's page has the focus when it's hidden or removed, return the focus to the editor, which would
+  // otherwise miss key presses
   useLayoutEffect(
     () => () => {
       if (!frame.current || document.activeElement !== frame.current) return
@@ -59,7 +66,8 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
       if (!handlers || !source) return
       if (event.source !== source) {
         if (event.timeStamp - second > 1000) [second, strays] = [event.timeStamp, 0]
-        // the window's own page tells when it was flooded
+        // messages to the window that contains this page are counted there, and it reports the frame that sends too
+        // many
         const flooded =
           event.source === window.parent
             ? window[Number(event.data?.flooding)] === source

@@ -9,13 +9,13 @@ import { PluginWindow } from './PluginWindow.tsx'
 import { editorPluginsOf } from './plugins.ts'
 import './plugins.css'
 
-/** Between two messages, in px. */
+/** Distance between the list of running plugins and the toast below it, in px. */
 const GAP = 8
 
-// long, and only for those who make plugins
+// loaded on demand, because it contains long type declarations that only authors of plugins need
 const ApiDialog = lazy(() => import('./ApiDialog.tsx'))
 
-/** What plugins show over the editor, and the dialogs of those who make them. */
+/** The windows of running plugins, and the dialogs for authors of plugins. */
 export function PluginLayer() {
   const service = editorPluginsOf(useEditor())
   const { creating, managing, documented } = useSyncExternalStore(service.subscribe, service.get)
@@ -33,7 +33,7 @@ export function PluginLayer() {
   )
 }
 
-/** Keeps an element above the message that the page shows just now, however many lines that has. */
+/** Keeps an element above the current toast, whose height varies. Returns the ref for that element. */
 function useAboveToast() {
   const element = useRef<HTMLDivElement>(null)
   useSyncExternalStore(onToasts, toastSnapshot)
@@ -49,7 +49,8 @@ function Windows({ ui }: { ui: PluginUiStore }) {
   const { windows, running } = useSyncExternalStore(ui.subscribe, ui.get)
   const aboveToast = useAboveToast()
   const floating = windows.filter(({ docked }) => !docked)
-  // frames load anew when they change places in the page: only what lies in front does
+  // A frame loads its page again if its position in the DOM changes. The order here is therefore fixed, and `layer`
+  // determines which window is in front.
   const placed = floating.toSorted((a, b) => (a.runId < b.runId ? -1 : 1))
   return (
     <>

@@ -6,12 +6,12 @@ import { PluginFrame } from './PluginFrame.tsx'
 
 interface PluginWindowProps {
   window: Window
-  /** Among the windows, from the back. */
+  /** Position among all plugin windows, counted from the back. */
   layer: number
   ui: PluginUiStore
 }
 
-/** A plugin's own window over the editor. */
+/** A floating window that shows the user interface of a plugin. */
 export function PluginWindow({ window, layer, ui }: PluginWindowProps) {
   const t = useT()
   const panel = useRef<HTMLDivElement>(null)

@@ -22,7 +22,10 @@ export function RelaunchButtons({ nodes }: { nodes: readonly Pick<NodeRecord, 'g
 }
 RelaunchButtons.shows = {}
 
-/** What a plugin left on the file shows on the pages that it left it on too. */
+/**
+ * Shows the buttons for a page if no layer is selected. As with several selected layers, a plugin must have added a
+ * button to both the page and the document, whose id is "0:0".
+ */
 export const PageRelaunchButtons = ({ page }: { page: string }) => (
   <RelaunchButtons nodes={[{ guid: page }, { guid: '0:0' }]} />
 )

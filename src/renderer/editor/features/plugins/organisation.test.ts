@@ -11,7 +11,11 @@ const FIRST: PluginRef = {
   editorTypes: ['vuzir'],
 }
 
-/** `listed`: what the organisation's list says; `here`: the versions that load. */
+/**
+ * Returns the version that is loaded for a plugin. `listed` is the version in the organisation's list, or null if the
+ * list can't be read. `here` are the versions that can be loaded, and `current` is the one that the service names in
+ * its error.
+ */
 const versionRun = async (listed: number | null, here: readonly number[], current?: number) => {
   const plugins = {
     async listPrivate() {
@@ -28,19 +32,19 @@ const versionRun = async (listed: number | null, here: readonly number[], curren
 }
 
 test.each([
-  ['the current version, though an older one lies here', 2, [1, 2], undefined, 2],
-  ['the one that lies here where the current one does not load', 2, [1], undefined, 1],
-  ['the one that lies here without a list', null, [1], undefined, 1],
-  ['the one that the service names', 2, [3], 3, 3],
-])('a plugin of a list runs as %s', async (_, listed, here, current, version) => {
+  ['the current version, although an older one is stored', 2, [1, 2], undefined, 2],
+  ['the stored version if the current one can’t be loaded', 2, [1], undefined, 1],
+  ['the stored version if the list can’t be read', null, [1], undefined, 1],
+  ['the version that the service names as current', 2, [3], 3, 3],
+])('loads %s', async (_, listed, here, current, version) => {
   expect(await versionRun(listed, here, current)).toBe(version)
 })
 
-test('what loads in no version says why the current one did not', async () => {
+test('if no version can be loaded, reports the error for the current one', async () => {
   await expect(versionRun(2, [])).rejects.toThrow('no version 2')
 })
 
-test('what the organisation removed runs no more, though its files lie here', async () => {
+test('refuses to load a plugin that the organisation has removed, although its files are still stored', async () => {
   const plugins = { listPrivate: async () => [], bundle: async () => ({}) }
   await expect(loadPublished(plugins as never, FIRST)).rejects.toThrow('Your organization removed it')
 })

@@ -1,4 +1,4 @@
-/** Plugins that people published to the organisation that a file belongs to. */
+/** Lists, checks and loads the plugins that members have published to the open file's organisation. */
 import type { PrivatePlugin } from '../../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
@@ -20,12 +20,12 @@ type Source = EditorController['source']
 export interface Organisation {
   organization: readonly PluginEntry[]
   orgName: string | null
-  /** What the service says of each, by id. */
+  /** What the cloud service stores about each published plugin, by the plugin's id. */
   published: ReadonlyMap<string, PrivatePlugin>
 }
 export const NO_ORGANISATION: Organisation = { organization: [], orgName: null, published: new Map() }
 
-/** The plugins of the file's organisation; their manifests go to `manifests`. */
+/** Reads the published plugins of the file's organisation, and adds their manifests to `manifests`. */
 export async function readOrganisation(
   source: Pick<Source, 'fileSpace' | 'plugins' | 'orgName'>,
   manifests: Map<string, PluginManifest>,
@@ -56,7 +56,10 @@ export async function readOrganisation(
   return { organization, orgName, published: new Map(own.map((plugin) => [plugin.id, plugin])) }
 }
 
-/** Whether a plugin may run in the file; the person is told why not, and may ask for it. */
+/**
+ * Checks whether a plugin may run in the file. If it may not, a toast says why. Where possible, the toast offers to try
+ * again or to ask an admin for approval.
+ */
 export async function mayRun(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
   ref: PluginRef,
@@ -82,7 +85,7 @@ export async function mayRun(
   }
   const ask = async () => {
     const { id: pluginId, kind, name } = ref
-    // admins read in it what the plugin reaches
+    // the request includes the manifest, in which admins see what the plugin can access
     const known = manifest ?? (await loadPublished(plugins, ref).catch(() => null))?.bundle.manifest ?? null
     const wish = { pluginId, kind, name, manifest: known as never, reason: '' }
     if (await attempt(async () => plugins?.request(orgId ?? '', wish)))
@@ -98,7 +101,10 @@ export async function mayRun(
   return false
 }
 
-/** A published plugin's files as they are now: the person's lists name the version that ran last. */
+/**
+ * Loads the current version of a published plugin. `ref` may contain an older version, because the user's lists keep
+ * the one that ran last.
+ */
 export async function loadPublished(
   plugins: Source['plugins'],
   ref: PluginRef,
@@ -109,7 +115,7 @@ export async function loadPublished(
     const bundle = await plugins.bundle(id, version)
     return { ref: { ...ref, source: { ...source, version } }, bundle }
   }
-  // null: the list can't be read, which says nothing about the plugin
+  // null if the list can't be read; the plugin may still exist then
   const published = await plugins.listPrivate(source.orgId).catch(() => null)
   const current = published?.find((plugin) => plugin.id === id)
   if (published && !current) throw new Error('Your organization removed it')
@@ -118,7 +124,8 @@ export async function loadPublished(
     return await load(version)
   } catch (error) {
     const newer = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
-    // without the service, the version that lies here
+    // use the version that the service names as current, or else, for example offline, the one that ran last on this
+    // device
     const other = typeof newer === 'number' ? newer : source.version
     if (other === version) throw error
     return load(other).catch(() => {

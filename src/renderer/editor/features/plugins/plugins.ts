@@ -36,11 +36,11 @@ export interface RunOptions {
 }
 interface PluginsState extends PluginLists, PluginPrefs, Organisation {
   running: readonly { runId: string; ref: PluginRef }[]
-  /** "Create a plugin" is open. */
+  /** Whether the dialog "Create a plugin" is open. */
   creating: boolean
-  /** The list of plugins in development is open. */
+  /** Whether the list of plugins in development is open. */
   managing: boolean
-  /** What a plugin can call is shown. */
+  /** Whether the documentation of the plugin interface is open. */
   documented: boolean
 }
 interface Started {
@@ -56,7 +56,7 @@ const NEEDS_DESKTOP = 'Developing plugins needs the desktop app'
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const failed = (message: string) => void showToast({ kind: 'error', message })
 
-/** The plugins of one open file: which there are, and all that runs. */
+/** The plugins of one open file: those that the user can run, and those that are running. */
 export class Plugins implements PluginService {
   readonly ui = new PluginUiStore()
   readonly #ed: EditorController
@@ -64,7 +64,9 @@ export class Plugins implements PluginService {
   #state: PluginsState
   #listeners = new Set<() => void>()
   #runs = new Map<string, Started>()
-  /** By the ids of the lists. */
+  /**
+   * Manifests by the `id` of their plugin's `PluginRef`. For plugins in development, that isn't the id in the manifest.
+   */
   #manifests = new Map<string, PluginManifest>()
   #off = () => {}
   #unwatch = () => {}
@@ -94,7 +96,7 @@ export class Plugins implements PluginService {
     void this.#readKept()
   }
 
-  /** Other files' editors keep the same lists and choices. */
+  /** Adopts changes to the user's lists and settings that were made in the editor of another file. */
   readonly #follow = ({ key }: StorageEvent) => {
     if (isKept(key)) this.#set({ ...readLists(), ...readPrefs() })
   }
@@ -109,7 +111,9 @@ export class Plugins implements PluginService {
     for (const listener of [...this.#listeners]) listener()
   }
 
-  /** Only the application reads files of a plugin that somebody makes here. */
+  /**
+   * Whether plugins can be developed here. This needs the desktop app, because browsers can't read the plugins' files.
+   */
   get canDevelop(): boolean {
     return this.#desktop !== null
   }
@@ -121,15 +125,18 @@ export class Plugins implements PluginService {
     const organisation = readOrganisation(this.#ed.source, this.#manifests)
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
-    // an earlier answer may come after a later one
+    // ignore this result if `refresh` has been called again in the meantime
     const isNewest = () => !this.#disposed && turn === this.#refreshes
     if (isNewest()) this.#set({ development })
-    // a slow network keeps nobody from what lies here
+    // the plugins in development are already shown, even if the network is slow
     const lists = await organisation
     if (isNewest()) this.#set(lists)
   }
 
-  /** The store knows best; the page's own copy fills the menus until it has answered. */
+  /**
+   * Reads the user's saved and recent plugins from the store. Until the store responds, menus show the copy in the
+   * browser's local storage.
+   */
   async #readKept(): Promise<void> {
     const lists = await this.#ed.source.plugins?.local().catch(() => null)
     if (lists && !this.#disposed) this.#take(lists)
@@ -162,7 +169,7 @@ export class Plugins implements PluginService {
     return { ref, bundle: await this.#desktop.read({ id: ref.id }) }
   }
 
-  /** Null when it didn't start; the person was told why. */
+  /** Runs a plugin. Returns null if it couldn't be started; a toast has then told the user why. */
   async run(wanted: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
     const again = () => void this.run(wanted, command, options)
     if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
@@ -189,7 +196,8 @@ export class Plugins implements PluginService {
     if (!manifest.documentAccess && pages > 1)
       showToast({ message: t('Loading {n} pages', { n: pages }), duration: LOADING_MS })
     return this.#start(ref, command, {
-      // what a published one says of itself opens nothing that another one keeps
+      // published plugins are identified by the organisation's id; the id in their manifest could be that of another
+      // plugin, whose stored data they would then get
       pluginId: development ? manifest.id : ref.id,
       name: manifest.name,
       manifest,
@@ -198,7 +206,7 @@ export class Plugins implements PluginService {
       development,
       developerVm: development && this.#state.developerVm,
       command,
-      // one that is made for Dev Mode alone gets no more elsewhere
+      // plugins that are only made for Dev Mode have its limitations in other modes too
       editorType:
         this.#ed.ui.get().mode === 'dev' || !runnableIn(manifest).includes('vuzir') ? 'dev' : 'vuzir',
       ...options,
@@ -206,7 +214,7 @@ export class Plugins implements PluginService {
   }
 
   async #start(ref: PluginRef, command: string, spec: RunSpec): Promise<PluginRun | null> {
-    // most people's files open without a plugin
+    // loaded on demand, because most users open files without running plugins
     const [{ pluginEnvironment }, { PluginRun }] = await Promise.all([
       import('../../plugins/environment.ts'),
       import('../../plugins/run/run.ts'),
@@ -223,7 +231,7 @@ export class Plugins implements PluginService {
     })
     this.#runs.set(run.id, { run, ref, command, mode: spec.mode })
     const running = [...this.#state.running, { runId: run.id, ref }]
-    // what Dev Mode runs by itself nobody asked for
+    // code generators are started by Dev Mode, not by the user, so they don't belong in the list of recent plugins
     if (spec.mode === 'codegen') this.#set({ running })
     else {
       const lists = ran(this.#state, ref)
@@ -245,7 +253,10 @@ export class Plugins implements PluginService {
     if (last) void this.run(last.ref, last.command)
   }
 
-  /** The files of a plugin in development have changed. */
+  /**
+   * Called when the files of a plugin in development have changed. If the plugin is running, it is restarted, unless
+   * the user has turned that off.
+   */
   async hotReload(id: string): Promise<void> {
     this.#manifests.delete(id)
     void this.refresh()
@@ -254,7 +265,7 @@ export class Plugins implements PluginService {
       if (ref.id !== id || ref.source.type !== 'development') continue
       run.stop()
       await run.ended
-      // the panel that reads its code starts it again
+      // code generators are restarted by the panel that shows their code
       if (mode !== 'codegen') await this.run(ref, command, { mode })
     }
   }
@@ -263,7 +274,7 @@ export class Plugins implements PluginService {
     for (const { run } of [...this.#runs.values()]) run.stop()
   }
 
-  // ---------------------------------------------------------------- the person's lists and choices
+  // ---------------------------------------------------------------- the user's lists and settings
 
   isSaved = (ref: PluginRef): boolean => this.#state.saved.some((each) => sameRef(each, ref))
   setSaved(ref: PluginRef, on: boolean): void {
@@ -289,7 +300,7 @@ export class Plugins implements PluginService {
     }
   }
 
-  /** False when nothing was made. */
+  /** Creates a plugin from a template. Returns false if the user cancels or an error occurs. */
   async newPlugin(name: string, template: TemplateId): Promise<boolean> {
     if (!this.#desktop) return false
     try {
@@ -316,7 +327,10 @@ export class Plugins implements PluginService {
     await this.refresh()
   }
 
-  /** False when the organisation didn't get it; the person was told why. */
+  /**
+   * Publishes a plugin in development to the file's organisation. Returns whether it worked; errors are shown in a
+   * toast.
+   */
   async publish({ id, name, source }: PluginRef): Promise<boolean> {
     const { plugins } = this.#ed.source
     const orgId = this.#ed.source.fileSpace?.()?.orgId

@@ -25,12 +25,12 @@ const names = (...layers: NodeRecord[]) =>
     ({ name, message }) => `${name}: ${message}`,
   )
 
-test('a layer shows the buttons that plugins left on it and still have', () => {
+test('shows the buttons that plugins have added to a layer, if their manifests still contain them', () => {
   expect(names(layer('open', 'gone', 'edit'))).toEqual(['Open source: Sales', 'Edit chart: Sales'])
   expect(names()).toEqual([])
 })
 
-test('several layers show what they all carry and what takes several', () => {
+test('shows a button for several layers only if all have it and it supports that', () => {
   expect(names(layer('open', 'edit'), layer('edit', 'open'))).toEqual(['Edit chart: '])
   expect(names(layer('edit'), layer('open'))).toEqual([])
 })

@@ -3,7 +3,9 @@ import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
 import type { PluginRef } from '../../../../shared/plugins/ref.ts'
 import type { PluginEntry } from '../../plugins/service.ts'
 
-/** A button that a plugin left on a layer, to go on with it. */
+/**
+ * A button that a plugin has added to a layer. It runs a command of the plugin, for example to edit a generated chart.
+ */
 export interface Relaunch {
   ref: PluginRef
   command: string
@@ -14,7 +16,10 @@ export interface Relaunch {
 const leftOn = ({ pluginRelaunchData = [] }: NodeRecord) =>
   pluginRelaunchData.filter(({ pluginID, command, isDeleted }) => pluginID && command && !isDeleted)
 
-/** Several layers show what all of them carry, where the plugin takes several. */
+/**
+ * Returns the plugins' buttons for the selected layers. If several layers are selected, all of them must have the
+ * button, and the plugin's manifest must allow it for multiple layers.
+ */
 export function relaunchesOf(
   nodes: readonly NodeRecord[],
   entries: readonly PluginEntry[],

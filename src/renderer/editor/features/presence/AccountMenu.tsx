@@ -6,7 +6,7 @@ import { build } from '../../menus/index.ts'
 
 const THEMES = ['theme.light', 'theme.dark', 'theme.system']
 
-/** Stands for this person in the header of a file that they have to themselves. */
+/** The user's account menu in the header. It's shown while no one else has the file open. */
 export function AccountMenu() {
   const t = useT()
   const ed = useEditor()

@@ -2,7 +2,7 @@ import { useAccount } from '../../../account/use-account.ts'
 import { Avatar, Button, cx, IconButton, tooltipProps, useT } from '../../../design/index.ts'
 import { usePeerPictures, usePresence } from './hooks.ts'
 
-/** Who is in the conversation, and this person's part in it. */
+/** Shows who takes part in the file's audio conversation, with buttons for muting the microphone and for leaving. */
 export function AudioWidget() {
   const t = useT()
   const [{ peers, audio }, presence] = usePresence()

@@ -10,10 +10,10 @@ import { useIsGuest } from './hooks.ts'
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
 const RETRY_MS = 3000
-/** A service that refuses is asked less and less often. */
+/** Maximum time between two attempts, in ms. The time doubles after each failed request. */
 const RETRY_MOST_MS = 60_000
 
-/** Tells viewers what they can do here, and how they get to do more. */
+/** Tells users who can only view the file why that is, and how they can get the right to edit. */
 export function ViewerBanner() {
   const t = useT()
   const { fileKey } = useEditor().source
@@ -21,7 +21,7 @@ export function ViewerBanner() {
   const isGuest = useIsGuest()
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
-  // undefined until it is known; null when it can't be asked for
+  // the user's access to the file; undefined while it's loading, null if it can't be loaded
   const [info, setInfo] = useState<FileInfo | null>()
   const [isUpgrading, setUpgrading] = useState(false)
   const isOver = useIsOver(fileKey)
@@ -35,7 +35,7 @@ export function ViewerBanner() {
       return getStoreClient()
         .multiplayer.fileInfo(fileKey)
         .then(setInfo, () => {
-          // without it nobody learns that their seat is the reason
+          // try again: the banner needs this information to say why the user can't edit
           if (isAway) return
           setInfo((known) => known ?? null)
           retry = setTimeout(read, wait)
@@ -44,11 +44,11 @@ export function ViewerBanner() {
     }
     void read()
     const stop = watchFile(fileKey, ({ message }) => {
-      // the room judged anew what they may do
+      // the file's live session has checked again what the user may do
       if (message?.t === 'welcome' || message?.t === 'policy') void read()
       if (message?.t !== 'notice') return
       if (message.kind === 'access-denied') setAsked(false)
-      // the seat may forbid what an editor gave
+      // the user's seat may still prevent editing, so read the new access first
       if (message.kind === 'access-granted') void read().then(() => setAsked(false))
     })
     return () => {
@@ -116,7 +116,7 @@ export function ViewerBanner() {
   )
 }
 
-/** Whether the file is a branch that nobody works on any more. */
+/** Whether the file is a branch that has been merged or archived. */
 function useIsOver(fileKey: string | null | undefined): boolean {
   const [isOver, setOver] = useState(false)
   useEffect(() => {

@@ -4,7 +4,7 @@ import { useCamera, useEditor } from '../../controller/hooks.ts'
 import { type Bell, bellsOf, SPOTLIGHT_WAITING_MS } from '../../presence/bells.ts'
 import { usePresence } from './hooks.ts'
 
-/** A ring that runs out. */
+/** A ring that shows how much time is left until the timestamp `until`. `of` is the whole duration in ms. */
 function Countdown({ until, of }: NonNullable<Bell['countdown']>) {
   const [left] = useState(() => Math.max(0, until - Date.now()))
   const style = { '--from': 1 - left / of, animationDuration: `${left}ms` } as CSSProperties
@@ -15,7 +15,10 @@ function Countdown({ until, of }: NonNullable<Bell['countdown']>) {
   )
 }
 
-/** What following and presenting ask of this person. */
+/**
+ * Notices about following other users, and about spotlights, in which a user asks everyone else to follow. They contain
+ * buttons to respond.
+ */
 export function Bells() {
   const [state] = usePresence()
   const [now, setNow] = useState(Date.now)

@@ -5,7 +5,7 @@ import { type ChatLines, chatText, NEW_CHAT, sendChat, typeChat } from '../../pr
 import { chatOpacity } from '../../presence/cursors.ts'
 import { presenceOf } from '../../presence/service.ts'
 
-/** ms between two looks at how far a bubble has faded. */
+/** Interval in ms at which the opacity of the fading chat bubble is updated. */
 const FADE_STEP = 50
 
 export function CursorChat() {
@@ -13,7 +13,9 @@ export function CursorChat() {
   return at ? <Field at={at} /> : null
 }
 
-/** The engine draws the bubble; the field that takes the keys is never seen. */
+/**
+ * An invisible text field that receives the key presses. The engine draws the visible chat bubble next to the pointer.
+ */
 function Field({ at }: { at: { x: number; y: number } }) {
   const t = useT()
   const ed = useEditor()

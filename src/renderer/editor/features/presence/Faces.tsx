@@ -6,10 +6,10 @@ import { AccountMenu } from './AccountMenu.tsx'
 import { useIsGuest, usePeerPictures, usePresence, useRoom } from './hooks.ts'
 import './presence.css'
 
-/** The others stand in the menu. */
+/** Number of users whose avatars are shown. The others are only listed in the menu. */
 const SHOWN = 2
 
-/** Who else is in the file; while nobody is, this person's own menu. */
+/** The avatars of the other users who have the file open. If there are none, this is the user's own account menu. */
 export function Faces() {
   const isTogether = useRoom(({ shared, peers }) => shared && peers.length > 0)
   const isGuest = useIsGuest()
@@ -17,7 +17,7 @@ export function Faces() {
   return isGuest ? null : <AccountMenu />
 }
 
-/** A press on a face follows it. */
+/** A row of avatars with a menu. Clicking an avatar starts or stops following that user. */
 function Row() {
   const t = useT()
   const page = useCurrentPage(useEditor().store)

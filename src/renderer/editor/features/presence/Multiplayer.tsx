@@ -9,7 +9,7 @@ import { usePresence } from './hooks.ts'
 import { OwnCopy } from './OwnCopy.tsx'
 import './presence.css'
 
-/** What the room has to say, over the canvas. */
+/** What the canvas shows about working together: the chat at the pointer, notices and the audio conversation. */
 export const Multiplayer = () => (
   <>
     <CursorChat />

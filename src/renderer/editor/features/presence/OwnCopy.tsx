@@ -6,7 +6,10 @@ import { Button, IconButton, showToast, useT } from '../../../design/index.ts'
 import { openFile } from '../../../files/open.ts'
 import { keyForTab } from '../../../files/shared.ts'
 
-/** Says of a copy with somebody's own work that the file it was made of doesn't hear of it any more. */
+/**
+ * A notice in files that were the user's local copy of a shared file. When the user lost the right to edit the shared
+ * file, the copy became a separate file, so that changes made in it weren't lost.
+ */
 export function OwnCopy({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [of, setOf] = useState<FileMeta['copyOf']>(null)

@@ -9,7 +9,7 @@ interface SeatRequestProps {
   onClose: () => void
 }
 
-/** Asks an organisation's admins for a seat that can edit. */
+/** A dialog for asking an organisation's admins for a seat that allows editing. */
 export default function SeatRequest({ org, onSent, onClose }: SeatRequestProps) {
   const t = useT()
   const { orgs } = getStoreClient()

@@ -2,7 +2,9 @@ import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts } from '../../registry.ts'
 
-/** Tells the room what this person does on the canvas, and draws the others there. */
+/**
+ * Sends the user's pointer, selection and view to the other users in the file, and draws their pointers on the canvas.
+ */
 export function attachPresence(ed: EditorController, { area, view }: EditorParts): (() => void) | undefined {
   const presence = presenceOf(ed)
   if (!presence) return
@@ -29,7 +31,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
     ed.store.subscribe(topic, () => presence.changed()),
   )
 
-  // frames are asked for only while a pointer is on its way or words fade
+  // request animation frames only while a pointer moves or a chat bubble fades
   let frame = 0
   let rest: ReturnType<typeof setTimeout> | undefined
   const wake = () => {
@@ -44,7 +46,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
   }
   offs.push(presence.moved.on(wake), ed.ui.subscribe(wake), ed.store.subscribe('page', wake))
 
-  // whoever follows sees the canvas, not two panels
+  // minimise the panels while the user follows someone, so that the canvas has more space
   let before: boolean | null = null
   offs.push(
     presence.subscribe(() => {
@@ -55,7 +57,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
       before = follows ? uiMinimized : null
     }),
   )
-  // the middle of what panels leave free is another one as soon as they go
+  // the canvas gets another centre when panels appear or disappear, so show the followed user's view again
   const room = new ResizeObserver(() => requestAnimationFrame(() => presence.followNow()))
   room.observe(view)
   return () => {

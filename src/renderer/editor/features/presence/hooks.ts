@@ -5,7 +5,10 @@ import { useEditor } from '../../controller/hooks.ts'
 import type { Presence, PresenceState } from '../../presence/presence.ts'
 import { presenceOf } from '../../presence/service.ts'
 
-/** Only inside parts that aren't drawn for files without people. */
+/**
+ * Returns the state of the other users in the file, and the object that controls it. Throws if the file can't be
+ * shared, so only use it in components that aren't rendered for such files.
+ */
 export function usePresence(): [PresenceState, Presence] {
   const presence = presenceOf(useEditor())
   if (!presence) throw new Error('usePresence: nobody else can be in this file')
@@ -14,7 +17,10 @@ export function usePresence(): [PresenceState, Presence] {
 
 const nothing = () => () => {}
 
-/** One thing the room knows; undefined for a file that nobody else can be in. */
+/**
+ * Returns one value of the file's presence state, such as the number of other users. Undefined if the file can't be
+ * shared.
+ */
 export function useRoom<Value extends string | number | boolean>(
   read: (room: PresenceState) => Value,
 ): Value | undefined {
@@ -24,14 +30,14 @@ export function useRoom<Value extends string | number | boolean>(
   )
 }
 
-/** Whether this person came by a link alone, without an account. */
+/** Whether the user has opened a shared file through its link, without being logged in. */
 export function useIsGuest(): boolean {
   const isShared = useRoom(({ shared }) => shared)
   const { state } = useAccount()
   return isShared === true && state !== null && !state.user
 }
 
-/** People's pictures by their accounts. */
+/** Returns the profile pictures of users in the file, by user id. */
 export function usePeerPictures(userIds: readonly string[]): ReadonlyMap<string, string> {
   const { fileKey } = useEditor().source
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map())

@@ -9,14 +9,14 @@ import { attachNotices } from './notices.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Where on the screen the chat at the pointer was opened. */
+    /** Screen position at which the user opened the chat at the pointer, or null if it's closed. */
     cursorChat?: { x: number; y: number } | null
   }
 }
 
 let pointer = { x: 0, y: 0 }
 
-/** Colleagues in the file. */
+/** Working together in a file: avatars and pointers of other users, chat, spotlights and audio conversations. */
 export const feature: Feature = {
   places: { 'view.multiplayer': Multiplayer, 'header.people': Faces },
   commands: [
@@ -48,7 +48,7 @@ export const feature: Feature = {
       if (target === ed.canvas) pointer = { x, y }
     }
     window.addEventListener('pointermove', follow, { passive: true })
-    // people talk on while they look at another file
+    // keep the page loaded during an audio conversation, even while the user looks at another file
     const talks = () => presenceOf(ed)?.get().audio.inCall === true
     ed.atWork.add(talks)
     const offs = [attachPresence(ed, parts), attachNotices(ed)].filter((off) => off !== undefined)

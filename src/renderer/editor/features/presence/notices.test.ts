@@ -32,7 +32,7 @@ vi.mock('../../../design/index.ts', () => {
   }
 })
 
-test('who comes to a full file reads so once, until there is room', async () => {
+test('shows a single notice while the file has reached its limit of editors or pointers', async () => {
   room.state = { limited: 'editors', cursorHidden: true }
   attachNotices({ source: { fileKey: 'file' } } as EditorController)
   await vi.waitFor(() => expect(room.toasts.size).toBe(1))
@@ -46,7 +46,7 @@ test('who comes to a full file reads so once, until there is room', async () => 
   expect([...room.toasts.values()].at(-1)).toBe('Experiencing server issues.')
 })
 
-test('a request to edit that was answered is offered for review no more', async () => {
+test('removes the notice about a request to edit as soon as it has been answered', async () => {
   room.toasts.clear()
   room.state = {}
   attachNotices({ source: { fileKey: 'file' } } as EditorController)
@@ -58,7 +58,7 @@ test('a request to edit that was answered is offered for review no more', async 
   await vi.waitFor(() => expect([...room.toasts.values()]).toEqual([expect.stringContaining('Eve')]))
 })
 
-test('whoever is let in again reads no more that they were put out', () => {
+test('removes the notice about revoked access when the user can join again', () => {
   room.toasts.clear()
   room.state = { connection: 'offline' }
   const open = () => attachNotices({ source: { fileKey: 'file' } } as EditorController)
@@ -66,7 +66,7 @@ test('whoever is let in again reads no more that they were put out', () => {
   const signal = { t: 'mp-signal', name: 'invalid-permissions' }
   room.hear({ state: { connection: 'live' }, message: signal })
   room.hear({ state: { connection: 'live' } })
-  // a page stands in the editor's place meanwhile
+  // another page replaces the editor in the meantime
   leave?.()
   open()
   room.hear({ state: room.state })
@@ -75,13 +75,13 @@ test('whoever is let in again reads no more that they were put out', () => {
   expect(room.toasts.size).toBe(0)
 })
 
-test('an application or a service that is out of date is named once, though the file is tried again and again', () => {
+test('says only once that the app or the service is out of date, although joining is tried repeatedly', () => {
   room.toasts.clear()
   attachNotices({ source: { fileKey: 'other' } } as EditorController)
   const turnAway = (name: string, state: object = {}) =>
     room.hear({ state, message: { t: 'mp-signal', name } })
   turnAway('client-too-old')
-  // closed by hand
+  // the user closes the notice
   room.toasts.clear()
   turnAway('client-too-old')
   expect(room.toasts.size).toBe(0)

@@ -7,7 +7,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf, watchFile } from '../../presence/service.ts'
 import { signalToast } from '../../presence/signals.ts'
 
-/** An editor gave the right to edit; a seat or an organisation may still forbid it, which the banner says. */
+/**
+ * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
+ * editing, the banner says so instead.
+ */
 async function tellGranted(fileKey: string): Promise<void> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
@@ -15,23 +18,31 @@ async function tellGranted(fileKey: string): Promise<void> {
   if (info?.access.canEdit) showToast({ message: t('You can now edit this file') })
 }
 
-/** Asks the service who wants to edit: the room's state tells how many, once somebody looked. */
+/** Requests the list of users who ask to edit the file. This also updates their number in the file's state. */
 const lookForRequests = (fileKey: string) =>
   getStoreClient()
     .multiplayer.requests(fileKey)
     .catch(() => null)
 
+/** Signals which say that the user can't join the file's live session. */
 const NOT_IN = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
 /**
- * What says so of a file until it can be joined again: once, however often that is tried. A page may stand in the editor's
- * place meanwhile.
+ * For each file that can't be joined at the moment, the notice about it. Joining is tried repeatedly, but the notice
+ * should only appear once. The map is outside of `attachNotices`, because another page may replace the editor in the
+ * meantime.
  */
 const shut = new Map<string, { message: string; toast: number }>()
 
-/** So long after it happened people still know what they did, in ms. */
+/**
+ * Time in ms during which users are told that their changes have overwritten others. Later they wouldn't remember the
+ * changes.
+ */
 const RECENT = 60_000
 
-/** Says what the room tells this person once: signals, requests to edit and their answers, rules that changed. */
+/**
+ * Shows toasts about events in the file's live session, such as lost access, requests to edit and changed rules.
+ * Returns a function that stops this.
+ */
 export function attachNotices(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   const presence = presenceOf(ed)
@@ -49,7 +60,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     }
     return id
   }
-  /** The room is full, of editors or of pointers. */
+  /** The notice that the file has reached its limit of editors or visible pointers, if it's shown. */
   let full: { signal: string; toast: ReturnType<typeof say> } | null = null
   const tellFull = (state: Together) => {
     const signal = state.limited ? 'converted-to-viewer' : state.cursorHidden ? 'cursor-hidden' : null
@@ -66,9 +77,9 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
     dismissToast(told.toast)
     shut.delete(fileKey)
   }
-  /** Who asks to edit, by the toast that says so. */
+  /** Names of the users who ask to edit, by the id of the toast about their request. */
   const asking = new Map<number, string>()
-  /** Somebody answered, here or elsewhere: there is nothing to review any more. */
+  /** Closes the toasts about requests that have been answered, here or by another editor. */
   const dropAnswered = async () => {
     const requests = asking.size > 0 && (await lookForRequests(fileKey))
     if (!requests) return
@@ -93,7 +104,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
       },
     })
   }
-  // the room may have said so before the editor was there
+  // events may have occurred before this editor was listening, so also check the current state
   getStoreClient()
     .multiplayer.fileState(fileKey)
     .then(
@@ -130,7 +141,7 @@ export function attachNotices(ed: EditorController): (() => void) | undefined {
   const unfollow = presence.subscribe(() => {
     const { policy, audio, connection, role } = presence.get()
     const canAnswer = connection === 'live' && role !== null && role !== 'viewer'
-    // people may have asked while nobody was here
+    // users may have sent requests while no editor was in the file
     if (canAnswer && !couldAnswer) void lookForRequests(fileKey)
     couldAnswer = canAnswer
     if (policy?.cursorChat === false && ed.ui.get().cursorChat) ed.ui.set({ cursorChat: null })

@@ -9,10 +9,13 @@ interface Parked {
   stop: () => void
 }
 
-/** The engine of a presentation on its way from one view of a page to the next. One at most waits. */
+/**
+ * Passes the engine of a closing player to the next player of the same page, so that the prototype continues where it
+ * was. At most one engine is kept.
+ */
 class Handover {
   parked: Parked | null = null
-  /** The page whose engine the next view gets. */
+  /** The page whose player keeps its engine when it closes. Engines of other pages are destroyed. */
   handing: string | null = null
 
   drop() {
@@ -25,12 +28,16 @@ class Handover {
 }
 const handoverOf = perFile((_: EditorController) => new Handover())
 
+/** Lets the next player of a page continue its prototype. Call this before the current player closes. */
 export const handOverPresentation = (ed: EditorController, page: string) => {
   handoverOf(ed).handing = page
 }
 export const dropParked = (ed: EditorController) => handoverOf(ed).drop()
 
-/** A page of the open file. Its player is an engine beside the editor's, and takes the layers straight from that. */
+/**
+ * Provides a player with a page of the open file. The player has an engine of its own, which copies the layers directly
+ * from the editor's engine.
+ */
 export function editorPresentationSource(ed: EditorController, page: string): PresentationSource {
   const { source: document } = ed
   const source: PresentationSource = {

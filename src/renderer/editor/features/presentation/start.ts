@@ -7,7 +7,9 @@ import { handOverPresentation } from './source.ts'
 
 const MOST_ANCESTORS = 256
 
-/** The layer and what holds it, the innermost first, up to its page; null for one that isn't on the shown page. */
+/**
+ * Returns a layer and its ancestors below the page, from the inside out. Null if the layer isn't on the current page.
+ */
 function chainOf(ed: EditorController, from: string | undefined): { id: string; section: boolean }[] | null {
   const chain: { id: string; section: boolean }[] = []
   for (let id = from; id !== undefined && chain.length < MOST_ANCESTORS; ) {
@@ -20,15 +22,21 @@ function chainOf(ed: EditorController, from: string | undefined): { id: string; 
   return null
 }
 
-/** The screen that holds a layer: the outermost that isn't a section. */
+/**
+ * Returns the screen that contains a layer. This is the layer's outermost ancestor, or the layer itself, ignoring
+ * sections.
+ */
 export const presentStart = (ed: EditorController, from = ed.selection[0]): string | undefined =>
   chainOf(ed, from)?.findLast(({ section }) => !section)?.id
 
-/** Where a presentation begins: the selected layer's screen, else the innermost selected section. */
+/**
+ * Returns the layer with which a presentation starts: the screen that contains the selected layer, or else the
+ * innermost section.
+ */
 export const presentNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
   presentStart(ed, from) ?? chainOf(ed, from)?.find(({ section }) => section)?.id
 
-/** Plays the shown page: in a tab or window of its own, or with `here` over the editor. */
+/** Plays the prototype of the current page in a new tab or window, or over the editor if `here` is true. */
 export async function present(ed: EditorController, { node = presentNode(ed), here = false } = {}) {
   const { page } = ed.store
   const { fileKey, fileName } = ed.source
@@ -42,7 +50,7 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
         await bridge.nav.openPrototype({ fileKey, pageId: page, startNodeId: node, title })
       } else
         await openBeside(async () => {
-          // the other page reads the file as it is stored
+          // the new page reads the file from the store, so save all changes first
           await ed.source.flush()
           return playerAddress(fileKey, { page, node })
         })
@@ -52,7 +60,7 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
     return
   }
   const { preview, previewKept } = ed.ui.get()
-  // what has played beside the canvas goes on in full
+  // continue the prototype from the preview window that the user has closed
   if (!preview && previewKept?.page === page) handOverPresentation(ed, page)
   ed.ui.set({ presenting: { page, node: node ?? null }, ...(!preview && { previewKept: null }) })
 }

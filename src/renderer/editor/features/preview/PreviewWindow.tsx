@@ -42,10 +42,10 @@ const EDGES: readonly Edge[] = [
   'bottom-left',
   'bottom-right',
 ]
-/** From the corner of the window, in px. */
+/** Initial distance between the preview and the edge of the editor, in px. */
 const MARGIN = 24
 
-/** How large the previewed screen is: that of the page's device, else its frame's. */
+/** Returns the size of the previewed screen: that of the device chosen for the page, or else of the frame. */
 function screenSize(ed: EditorController, node: string | null): Vector {
   const device = deviceSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
@@ -57,13 +57,16 @@ function screenSize(ed: EditorController, node: string | null): Vector {
 function firstBox(ed: EditorController, node: string | null): PreviewBox {
   const room = { x: innerWidth / 3, y: innerHeight - HEADER - 4 * MARGIN }
   const { x, y } = shrinkInto(screenSize(ed, node), room, MIN_VIEWER)
-  // no higher than the screen at that width: its ground would show as a line
+  // not higher than the screen at this width, because the background would show as a line below it
   const w = Math.round(x)
   const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER
   return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h }
 }
 
-/** Plays the page's prototype beside the work, in a window over the canvas or in one of the system's. */
+/**
+ * Plays the page's prototype while the user edits it. The preview is in front of the canvas or in a separate window of
+ * the system.
+ */
 export function PreviewWindow({ page, node, open }: Preview & { open: boolean }) {
   const ed = useEditor()
   const t = useT()
@@ -92,7 +95,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   const popOut = async (from = box): Promise<Window | null> => {
     const opened = await openPopout(from)
     if (!opened) return null
-    // the prototype goes on in the other window, and comes back with it
+    // continue the prototype in the other window, and back in the editor when that window closes
     handOverPresentation(ed, page)
     opened.win.addEventListener('pagehide', () => {
       setPopout((current) => {
@@ -108,12 +111,15 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   }
   const restart = () => {
     const own = engine.current
-    // without a frame it waits for one
+    // a prototype without any frame can't restart; it starts by itself when a frame is added
     if (!own || own.destroyed || (state?.active && !state.screen)) return
     own.presentStop()
     own.presentStart({ page, ...(node && { node }) })
   }
-  /** What the viewer has to hold at 100 %: the screen, with its device's picture while that shows. */
+  /**
+   * Returns the size of the viewer at 100 %: that of the screen, including the image of the device around it if that is
+   * shown.
+   */
   const wholeSize = (): Vector => {
     const size = screenSize(ed, node)
     const art = state?.bareDevice ? frameOf(state.devicePreset) : null
@@ -168,14 +174,15 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
       onClose={close}
       onRestart={restart}
       onReady={(ready) => {
-        // a small window shows the whole width, until somebody wants it otherwise
+        // the window is small, so start with a scale that fits the screen's width; the user can change it
         if (engine.current !== ready) ready.presentSetOptions({ scale: 'FIT_WIDTH' })
         engine.current = ready
       }}
       onState={setState}
     />
   )
-  // a drag that tears the preview off goes on when its header is gone
+  // receives the pointer events while the header is dragged, because the header is removed if the preview moves to
+  // another window
   const drags = <span ref={surface} className="preview-drag" />
   if (popout)
     return (

@@ -5,13 +5,18 @@ import { HEADER, type PreviewBox } from './sizing.ts'
 
 interface Drag {
   box: PreviewBox
-  /** Hears of the moves: it stays when the header goes to another window. */
+  /**
+   * The element that receives the pointer events during the drag. It must stay in the document when the header moves to
+   * another window.
+   */
   surface: HTMLElement
   place: (box: PreviewBox) => void
   popOut: (box: PreviewBox) => Promise<Window | null>
 }
 
-/** So much of the header, in px, always stays where it can be grasped. */
+/**
+ * Width in px of the part of the header that always stays on the screen, so that the user can drag the preview back.
+ */
 const GRASP = 80
 
 const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHeight: number }) => ({
@@ -20,7 +25,10 @@ const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHe
   y: Math.min(Math.max(box.y, 0), view.innerHeight - HEADER),
 })
 
-/** Moves the preview by its header. Beyond the editor's edge it becomes a window, which goes on with the pointer. */
+/**
+ * Moves the preview while the user drags its header. If the pointer leaves the editor, the preview continues in a
+ * separate window, which follows the pointer.
+ */
 export function dragHeader(event: ReactPointerEvent<HTMLElement>, { box, surface, place, popOut }: Drag) {
   if (event.button !== 0 || isOwnPress(event.target as Element, event.currentTarget)) return
   event.preventDefault()
@@ -40,7 +48,7 @@ export function dragHeader(event: ReactPointerEvent<HTMLElement>, { box, surface
     const next = { ...box, x: to.clientX - grip.x, y: to.clientY - grip.y }
     const outside = to.clientX < 0 || to.clientY < 0 || to.clientX > innerWidth || to.clientY > innerHeight
     if (outside && !asked) {
-      // once for a drag: where the system refuses it, the preview just stays
+      // try this only once per drag: if the browser blocks the window, the preview stays in the editor
       asked = true
       void popOut(next).then((opened) => {
         own = opened

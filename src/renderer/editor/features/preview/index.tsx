@@ -4,7 +4,10 @@ import type { Feature } from '../../registry.ts'
 import { presentNode } from '../presentation/start.ts'
 import { type Preview, PreviewWindow } from './PreviewWindow.tsx'
 
-/** The window stays, unseen, after it was closed: opening it again goes on at once. */
+/**
+ * The preview window. When the user closes it, it's only hidden, so that it can continue at once when it's opened
+ * again.
+ */
 function InlinePreview() {
   const ed = useEditor()
   const preview = useUi((ui) => ui.preview)

@@ -7,14 +7,14 @@ import { frameOf } from '../../../present/device/frames.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
 import { applyWebOption, scaleEntries, webMenuEntries } from '../../../present/options.ts'
 
-/** What the preview's menu offers beside what every player has. */
+/** The preview's own menu options, in addition to those of all players. */
 export interface PreviewChoices {
-  /** The selected frame is the one that plays. */
+  /** Whether the preview always shows the frame that is selected on the canvas. */
   follow: boolean
   toggleFollow(): void
-  /** The window shows the frame at 100 %. */
+  /** Resizes the preview so that it shows the frame at 100 %. */
   showActualSize(): void
-  /** The window has the frame's proportions. */
+  /** Changes the preview's height so that it has the frame's proportions. */
   fitProportions(): void
 }
 

@@ -2,7 +2,10 @@ import { PREVIEW_WINDOW } from '../../../../shared/bridge.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { PreviewBox } from './sizing.ts'
 
-/** A window of its own that the editor draws into. Null where the system refuses it. */
+/**
+ * Opens a separate window for the preview. The editor draws its content into `root`. Null if the browser blocks the
+ * window.
+ */
 export async function openPopout({
   x,
   y,
@@ -21,7 +24,7 @@ export async function openPopout({
       : window.open('about:blank', PREVIEW_WINDOW, features)
   if (!win) return null
   const { document: own } = win
-  // addresses lead where they lead in the editor
+  // relative URLs must lead to the same files as in the editor
   own.head.replaceChildren(Object.assign(own.createElement('base'), { href: document.baseURI }))
   own.title = t('Preview')
   const dress = (node: Node) => {
@@ -29,7 +32,7 @@ export async function openPopout({
       own.head.append(Object.assign(own.createElement('link'), { rel: 'stylesheet', href: node.href }))
     else if (node instanceof HTMLStyleElement) own.head.append(own.importNode(node, true))
   }
-  // the first sheets stand behind the page's content
+  // search the whole document, because the first style sheets are at the end of the page
   for (const node of document.querySelectorAll('style, link[rel="stylesheet"]')) dress(node)
   const theme = () => {
     for (const { name } of [...own.documentElement.attributes]) own.documentElement.removeAttribute(name)
@@ -37,7 +40,7 @@ export async function openPopout({
       own.documentElement.setAttribute(name, value)
   }
   theme()
-  // parts of the editor that load later bring their styles along
+  // parts of the editor that are loaded later add further style sheets
   const watch = new MutationObserver((changes) => {
     for (const { target, addedNodes } of changes)
       if (target === document.head) for (const node of addedNodes) dress(node)

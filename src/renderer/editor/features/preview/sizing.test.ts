@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { growTo, resizeBox, shrinkInto } from './sizing.ts'
 
-test('first sizes fit, and keep their least side', () => {
+test('scales sizes to a range, and gives the minimum priority', () => {
   const [max, min] = [
     { x: 300, y: 600 },
     { x: 320, y: 100 },
@@ -11,10 +11,10 @@ test('first sizes fit, and keep their least side', () => {
   expect(growTo({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({ x: 400, y: 200 })
 })
 
-test('a dragged edge moves, the opposite one stays', () => {
+test('dragging an edge or corner leaves the opposite one in place', () => {
   const start = { x: 100, y: 100, w: 300, h: 640 }
   expect(resizeBox(start, 'top-left', -30, 20, false)).toEqual({ x: 70, y: 120, w: 330, h: 620 })
-  // the corner's width decides, as it moved further
+  // keeping the proportions, the width decides, because the pointer moved further horizontally
   expect(resizeBox(start, 'top-left', -30, 20, true)).toEqual({ x: 70, y: 40, w: 330, h: 700 })
   expect(resizeBox(start, 'right', -1000, 0, true)).toEqual({ x: 100, y: 100, w: 200, h: 440 })
 })

@@ -1,6 +1,6 @@
 import type { Vector } from '../../../../shared/schema/index.ts'
 
-/** Boxes of the preview window: its header stands above the viewer, and belongs to the box. */
+/** Position and size of the preview in px. The height includes the header above the viewer. */
 export interface PreviewBox {
   x: number
   y: number
@@ -14,7 +14,10 @@ export type Edge =
 export const HEADER = 40
 export const MIN_VIEWER: Vector = { x: 200, y: 160 }
 
-/** Makes a size smaller until it fits; what that would make too narrow or too low keeps its least side. */
+/**
+ * Scales a size down to fit into `max`, keeping its proportions. If that would make a side shorter than in `min`, the
+ * size is scaled to that minimum instead, and may then exceed `max`.
+ */
 export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = max.y / size.y
   const by = Math.min(byHeight, max.x / size.x)
@@ -28,7 +31,10 @@ export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
   )
 }
 
-/** Makes a size larger until it is no smaller than the least one, and no wider or higher than `max` for it. */
+/**
+ * Scales a size up to be at least as large as `min`, keeping its proportions. If that would make a side longer than in
+ * `max`, the size is scaled to that maximum instead, and may then be smaller than `min`.
+ */
 export function growTo(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = min.y / size.y
   const by = Math.max(byHeight, min.x / size.x)
@@ -55,7 +61,10 @@ function scaled(size: Vector, by: number, heightDecides: boolean, widthEnd: Limi
   return height === false ? { x, y } : { x: height / ratio, y: height }
 }
 
-/** A box whose edge or corner was dragged by so much. The opposite one stays where it is. */
+/**
+ * Returns the box after the user has dragged an edge or corner by `dx` and `dy`. The opposite edge or corner stays in
+ * place.
+ */
 export function resizeBox(
   start: PreviewBox,
   edge: Edge,
@@ -87,7 +96,7 @@ export function resizeBox(
   }
 }
 
-/** The box with a viewer of another size. It stays in the editor's window, and where it is as far as it can. */
+/** Returns the box with a viewer of another size. It keeps its position as far as it fits into the editor's window. */
 export function withViewer(box: PreviewBox, viewer: Vector, view: Vector): PreviewBox {
   const size = shrinkInto(viewer, { x: view.x, y: view.y - HEADER }, MIN_VIEWER)
   const w = Math.round(Math.max(size.x, MIN_VIEWER.x))

@@ -5,7 +5,9 @@ import { useAssets } from '../../panel/variables/pills.tsx'
 import { modesAt, setExplicitMode } from '../../variables/binding.ts'
 import type { EditorCollection, LocalAssets } from '../../variables/variable-index.ts'
 
-/** Which of a file's collections says whether it is light or dark, by the names of its modes. */
+/**
+ * A variable collection with a mode for light and one for dark designs. `light` and `dark` are the ids of these modes.
+ */
 export interface ThemeCollection {
   id: string
   light: string
@@ -15,6 +17,7 @@ export interface ThemeCollection {
 const LIGHT = /light|day|açık|gündüz/i
 const DARK = /dark|night|koyu|gece/i
 
+/** Returns the first collection that has a light and a dark mode, judging by the modes' names in English or Turkish. */
 export function themeOf(
   collections: readonly Pick<EditorCollection, 'id' | 'modes'>[],
 ): ThemeCollection | null {
@@ -29,11 +32,11 @@ export function themeOf(
 const themeCollection = ({ collections, library }: LocalAssets): ThemeCollection | null =>
   themeOf([...collections, ...library.collections])
 
-/** The mode in which a screen shows, or without one its page. */
+/** Returns the mode that a screen currently uses. If the screen no longer exists, this is the page's mode. */
 const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
   modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
 
-/** Shows the previewed design light or dark, by the modes of its own variables. */
+/** A button that switches the previewed design between light and dark, if its variables have modes for both. */
 export function ThemeSwitch({ node }: { node: string | null }) {
   const ed = useEditor()
   const t = useT()

@@ -34,7 +34,7 @@ import './motion.css'
 
 type T = ReturnType<typeof useT>
 
-/** The part of the menu that is about the file's own styles. */
+/** Returns the menu entries for the file's own animation styles: to apply, create, update and delete them. */
 function customStylesMenu(t: T, styles: readonly CustomAnimationStyle[], fromLayer: boolean): MenuEntry[] {
   const own: MenuEntry[] = styles.length
     ? [
@@ -80,7 +80,7 @@ function choose(
   else applyStyle(ed, style, refs, targets)
 }
 
-/** The animations of a layer, and those to choose from. */
+/** The Design tab's section with a layer's animations, and menus for adding more. */
 export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
@@ -91,7 +91,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const preview = stylePreviewOf(ed)
   useEffect(() => preview.stop, [preview])
   const refs = refsOf(nodes)
-  // what an instance shows plays its component's animations
+  // layers inside instances play the animations of their main component and can't have others
   if (!model || refs.includes(model.root) || nodes.every(isInstanceLayer)) return null
   const targets = nodes.map(targetOf)
   const layerOf = (node: string | undefined) => model.layers.find((layer) => layer.node === node)

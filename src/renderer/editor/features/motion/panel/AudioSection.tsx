@@ -16,7 +16,9 @@ import { motionHostOf } from '../../../timeline/host.ts'
 import { addAudio } from '../timeline/TimelinePanel.tsx'
 import { useMotionModel, useMotionUi } from './model.ts'
 
-/** The sound that is selected on the timeline, or a way to bring one. */
+/**
+ * Settings of the audio clip that is selected in the timeline. If none is selected, a button for adding audio files.
+ */
 export function AudioSection() {
   const t = useT()
   const ed = useEditor()
@@ -62,7 +64,7 @@ export function AudioSection() {
               aria-label={t('Add audio')}
               onChange={async ({ currentTarget: input }) => {
                 const files = [...(input.files ?? [])]
-                // the same file can be chosen again
+                // otherwise choosing the same file again wouldn't trigger a `change` event
                 input.value = ''
                 const added = await addAudio(ed, files, model.root, host.playhead.get().timeUs)
                 if (added.length) host.set({ selectedAudio: added.at(-1) })

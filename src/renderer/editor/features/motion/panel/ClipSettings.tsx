@@ -24,7 +24,7 @@ interface Props {
   target: PresetTarget
 }
 
-/** What only counts for another choice of the same animation. */
+/** Whether a setting is hidden because it has no effect in combination with the animation's other settings. */
 function isHidden({ key }: PropDef, props: Record<string, PropValue>): boolean {
   const custom = props.type === 'custom'
   if (['start', 'end', 'startX', 'startY', 'endX', 'endY'].includes(key)) return !custom
@@ -120,7 +120,7 @@ function PropRow({
   )
 }
 
-/** A clip's delay or length in milliseconds, which a variable can give. */
+/** A field for an animation's delay or duration, in ms. The value can also be bound to a variable. */
 function TimingField({
   clip,
   layer,

@@ -48,7 +48,10 @@ interface Segment {
   variable?: string
 }
 
-/** Each selected way between two keyframes of the selected layers, in the timeline's order. */
+/**
+ * Returns the segments that are selected in the timeline, from top to bottom. A segment is the part between two
+ * keyframes; its easing is stored in the second one. Segments of layers that aren't selected are left out.
+ */
 function segmentTargets(
   model: TimelineModel | null,
   ids: readonly string[],
@@ -78,7 +81,7 @@ function segmentTargets(
 const progressIn = (timeUs: number, startUs: number, endUs: number) =>
   endUs > startUs && timeUs >= startUs && timeUs <= endUs ? (timeUs - startUs) / (endUs - startUs) : null
 
-/** Stands in place of the Design tab's sections while an easing is being edited. */
+/** Replaces the sections of the Design tab with a page for the selected easing, if there is one. */
 export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
   const isTimeline = useUi(isTimelineShown)
   return isTimeline ? (
@@ -98,7 +101,7 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
   const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = refsOf(nodes)
   const segments = segmentTargets(model, selectedSegments, refs)
-  // only motion mode has the animations that lead to theirs
+  // the easing of a whole animation can only be opened from the list of animations, which is part of motion mode
   const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
   const clip = layer?.clips.find(({ id }) => id === clipEasing)
 
@@ -136,7 +139,10 @@ function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
   )
 }
 
-/** Live values of a drag are one undo step, also when the page goes away in the middle of it. */
+/**
+ * Returns a function that changes the easing. All values during a drag become one undo step, even if the page closes
+ * before the drag ends.
+ */
 function useLiveEdit(write: (easing: Easing | Ref) => void): Change {
   const ed = useEditor()
   const latest = useRef(write)
@@ -223,7 +229,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
           onBind={(id) => onChange({ variable: id }, true)}
           onCreate={() => {
             let id: string | null = null
-            // the change that uses it ends this step
+            // not final: `onChange` below applies the new variable and completes the undo step
             ed.edit('Change easing', { final: false }, () => {
               id = createFirstVariable(ed, 'EASING', { kind: 'literal', value: easing })
             })
@@ -242,7 +248,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
 
 const DOTS = [0, 1, 2, 3, 4]
 
-/** An easing's curve over a grid of dots. */
+/** An icon that shows an easing's curve on a grid of dots. */
 function PresetGlyph({ easing }: { easing: Easing }) {
   const [left, top] = [xOf(0), yOf(1)]
   const side = xOf(1) - left
@@ -272,7 +278,7 @@ interface PresetsProps {
   onHover: (easing: Easing | null) => void
   onPick: (easing: Easing) => void
   onBind: (variable: string) => void
-  /** The easing becomes a variable. */
+  /** Called to create a variable with the current easing and apply it. */
   onCreate: () => void
   onClose: () => void
 }

@@ -8,7 +8,10 @@ import { MotionField } from '../../../panel/motion/MotionField.tsx'
 const hold = (percent: number) => Math.min(100, Math.max(0, percent))
 const trimOf = ({ pathTrim }: NodeRecord) => pathTrim?.value ?? { x: 0, y: 1 }
 
-/** How much of its path a layer's stroke goes along. */
+/**
+ * Settings for drawing only a part of a stroke. Start and end are percentages of the path's length, and can be
+ * animated.
+ */
 export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

@@ -27,7 +27,7 @@ const ORDERS: readonly (readonly [TextElementDelayOrder, string])[] = [
 ]
 const USUAL_MS = 50
 
-/** Letters, words or lines that follow the text's keyframes one after the other. */
+/** Settings for animating the characters, words or lines of a text one after the other. */
 export function TextStaggerSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

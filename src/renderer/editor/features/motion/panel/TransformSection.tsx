@@ -24,7 +24,10 @@ import { scaleAt, setScale } from '../../../timeline/scale.ts'
 import { turn, turnOf } from '../../../timeline/turn.ts'
 import { useMotionModel } from './model.ts'
 
-/** Where the selected layers lie at the playhead, with their keyframes. */
+/**
+ * Position, rotation and scale of the selected layers at the timeline's current time, with buttons for setting
+ * keyframes.
+ */
 export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
@@ -37,7 +40,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
   const { timeUs } = motionHostOf(ed).ui
   const motion = useMotionStates()
-  /** A layer inside an instance has no place to give, but keyframes move it. */
+  /** Whether to disable a field. A layer inside an instance can't be moved or rotated itself, only by keyframes. */
   const isFixed = (...fields: string[]) =>
     inside &&
     !motion?.auto &&

@@ -4,7 +4,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { MotionUi } from '../../../controller/ui-state.ts'
 import { motionHostOf } from '../../../timeline/host.ts'
 
-/** The timeline of what is selected; null where there is none. */
+/** Returns the timeline of the selected design, or else the one that was shown last. Null if there is none. */
 export function useMotionModel(): TimelineModel | null {
   const host = motionHostOf(useEditor())
   return useSyncExternalStore(host.subscribe, host.getModel)

@@ -6,7 +6,10 @@ import { commentsOf, showThread } from '../../comments/service.ts'
 import { timedThreads } from '../../comments/view.ts'
 import type { TimelineContext } from './types.ts'
 
-/** Comments that were made at a time, on the ruler. Files outside the workspace have none. */
+/**
+ * Markers on the timeline's ruler for comments that refer to a point in time. Files outside the workspace have no
+ * comments.
+ */
 export function CommentMarks({ at }: { at: TimelineContext }) {
   const comments = commentsOf(useEditor())
   return comments && <Marks comments={comments} at={at} />

@@ -28,7 +28,7 @@ const LOOK: Readonly<Record<Playback, '24.repeat' | '24.arrow.right' | '24.swap'
   PING_PONG: '24.swap',
 }
 
-/** What plays the timeline, over the names of its rows. */
+/** The timeline's toolbar with buttons for playback, the current time, and the settings. */
 export function Header({ at }: { at: TimelineContext }) {
   const t = useT()
   const { view, act } = at
@@ -114,7 +114,10 @@ interface SettingsProps {
 const keyOf = (rate: number) => rate.toFixed(3)
 const rounded = (value: number, digits: number) => String(Math.round(value * 10 ** digits) / 10 ** digits)
 
-/** Units, the grid that keyframes keep to, and what happens at the end. */
+/**
+ * A popover with the timeline's settings: the unit of time, the grid that keyframes snap to, and what happens at the
+ * end.
+ */
 function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
   const t = useT()
   const { view, act } = at

@@ -16,10 +16,12 @@ import { formatTime, frameUs } from '../../../timeline/times.ts'
 import { drag } from './drag.ts'
 import type { TimelineContext } from './types.ts'
 
-/** What lies on a row of the timeline, and what a hand does with it. */
-
-/** A segment leaves so much room around the keyframes that it joins, in px. */
+/**
+ * Width of the diamond that represents a keyframe, in px. The bar between two keyframes fills the space between their
+ * diamonds.
+ */
 const DIAMOND_PX = 10
+/** Minimum width in px of a bar between two keyframes at which it shows an icon for its easing. */
 const LEAST_GLYPH_PX = 20
 
 const keyTimes = (layers: readonly TimelineLayer[], leave: (id: string, layer: string) => boolean) =>
@@ -71,6 +73,10 @@ function BarView({ className, x, width, label, title, selected, dim, ends, onPre
   )
 }
 
+/**
+ * A layer's bar in the timeline, from its first to its last keyframe. Dragging it moves or stretches all of its
+ * animations. The bar of an instance with a timeline of its own can only be moved.
+ */
 export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
   const { scale, view, act, snap } = at
   const { instance, node } = layer

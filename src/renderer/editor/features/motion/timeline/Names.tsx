@@ -16,8 +16,7 @@ import { adjacentKeyframe, formatTrackValue, isExpandable, keyframeNear } from '
 import { clipName } from './Lanes.tsx'
 import type { TimelineContext } from './types.ts'
 
-/** The names at the left of the timeline's rows. */
-
+/** Indentation of a layer's name for each level of the layer tree, in px. */
 const STEP_PX = 12
 
 export function LayerName({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
@@ -103,7 +102,10 @@ export function ClipName({
   )
 }
 
-/** Fields whose two directions can be one track or two. */
+/**
+ * Returns whether a track animates position or scale, and whether it combines X and Y. Only these tracks can be split
+ * into one for each axis, or combined again. Null for others.
+ */
 function vectorKind({ field }: TimelineTrack) {
   const match = field.type === 'PROPERTY' ? /^(TRANSLATION|SCALE)_(XY|X|Y)$/.exec(field.name) : null
   return (
@@ -111,7 +113,10 @@ function vectorKind({ field }: TimelineTrack) {
   )
 }
 
-/** A combined position is shown as the panel shows it: where the layer is, not how far it went. */
+/**
+ * Returns a layer's position, which is shown as the value of its position track. The track itself stores the distance
+ * that the layer has moved, but the Design tab shows positions too. Null for other tracks.
+ */
 function positionOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
   if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null
   const transform = ed.store.readNode(node)?.transform

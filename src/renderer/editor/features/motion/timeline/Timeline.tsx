@@ -29,18 +29,21 @@ import type { Scale, TimelineActions, TimelineContext, TimelineView } from './ty
 const NAMES_PX = 296
 const HEAD_PX = 48
 const ROW_PX = 24
-/** The panel's own line on top. */
+/** Height of the line at the top of the panel, in px. */
 const EDGE_PX = 1
-/** Room before the first moment, so that a keyframe there shows whole. */
+/** Space before time 0, in px, so that a keyframe at the start isn't cut off. */
 const START_PX = 16
-/** The lanes go on behind the end by this share of the timeline. */
+/** The rows continue after the end of the timeline, for this share of its duration. */
 const BEHIND = 0.08
 const SNAP_PX = 6
 const MOST_ZOOM = 40
 const SPARE_ROWS = 4
-/** Held so near to the lanes' right edge, the dragged end goes on by itself. */
+/**
+ * If the user drags the end of the timeline to within this distance of the panel's right edge, in px, the duration
+ * keeps growing without further movement.
+ */
 const HOLD_PX = 12
-/** The lanes then hold twice as much after so long. */
+/** Time in ms in which the duration then doubles. */
 const DOUBLE_MS = 700
 
 interface Props {
@@ -52,7 +55,7 @@ interface Props {
 
 const ofRow = (row: Row) => ('clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node)
 
-/** The motion of one design: its layers with their keyframes, animations and sounds over time. */
+/** The timeline of one design. It shows the keyframes, animations and audio clips of each layer over time. */
 export function Timeline({ view, act, height, className }: Props) {
   const t = useT()
   const { model, readOnly, timeUs } = view
@@ -64,11 +67,14 @@ export function Timeline({ view, act, height, className }: Props) {
   const focus = () => scroller.current?.parentElement?.focus({ preventScroll: true })
   const [width, setWidth] = useState(800)
   const [top, setTop] = useState(0)
-  /** 1 shows the whole timeline. */
+  /** The zoom factor. At 1, the whole timeline fits into the panel. */
   const [zoom, setZoom] = useState(1)
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const [selectedTrack, setSelectedTrack] = useState<string | null>(null)
-  /** The end while it is dragged, and the duration that the lanes show whole. */
+  /**
+   * Set while the user drags the end of the timeline: the new duration, and the duration that fits into the panel at
+   * zoom 1.
+   */
   const [dragged, setDragged] = useState<{ endUs: number; wholeUs: number } | null>(null)
   const [marquee, setMarquee] = useState<DOMRect | null>(null)
   const durationUs = dragged?.endUs ?? model.durationUs
@@ -92,14 +98,14 @@ export function Timeline({ view, act, height, className }: Props) {
     }),
     [pxPerUs],
   )
-  // keyframes may lie behind the end
+  // there can be keyframes after the end of the timeline, and the user must be able to scroll to them
   const lastUs = useMemo(
     () => Math.max(0, most(model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0))),
     [model],
   )
   const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(Math.max(durationUs, lastUs)) + 40)
 
-  // rows are drawn again only when something of this changed, not while they scroll
+  // memoised, so that scrolling doesn't draw the rows again
   const at = useMemo<TimelineContext>(
     () => ({
       view,
@@ -125,7 +131,7 @@ export function Timeline({ view, act, height, className }: Props) {
   const first = Math.max(0, Math.floor(top / ROW_PX) - SPARE_ROWS)
   const shown = rows.slice(first, first + Math.ceil(height / ROW_PX) + 2 * SPARE_ROWS)
 
-  // what is selected elsewhere, and a sound that has just come, shows
+  // the row of the selected audio clip or layer, which is scrolled into view
   const chosen = rows.findIndex((row) =>
     row.kind === 'audio'
       ? row.clips.some(({ id }) => id === view.selectedAudio)
@@ -135,11 +141,11 @@ export function Timeline({ view, act, height, className }: Props) {
     const element = scroller.current
     if (!element || chosen < 0) return
     const [start, room] = [chosen * ROW_PX, element.clientHeight - HEAD_PX - ROW_PX]
-    // its tracks lie below it
+    // leave most of the space below the row, because it's followed by the layer's tracks
     if (start < element.scrollTop || start > element.scrollTop + room) element.scrollTop = start - room / 4
   }, [chosen])
 
-  /** The time under the pointer. */
+  /** Returns the time at the pointer's position, in microseconds. */
   const timeAt = ({ clientX }: { clientX: number }) => {
     const element = scroller.current!
     return scale.time(clientX - element.getBoundingClientRect().left - NAMES_PX + element.scrollLeft)
@@ -159,7 +165,7 @@ export function Timeline({ view, act, height, className }: Props) {
     event.stopPropagation()
     const element = scroller.current!
     const { left, right } = element.getBoundingClientRect()
-    // under the pointer the lanes stay as they are
+    // the duration that fits into the panel; the scale stays the same until the pointer reaches the panel's edge
     let wholeUs = model.durationUs
     let { clientX } = event
     const endUs = () => {
@@ -270,7 +276,7 @@ export function Timeline({ view, act, height, className }: Props) {
         break
       case 'Delete':
       case 'Backspace':
-        // with nothing selected here it is about the layer
+        // without a selected track, the editor handles the key and deletes other selected items
         if (readOnly || !remove()) return
         break
       default:
@@ -290,7 +296,7 @@ export function Timeline({ view, act, height, className }: Props) {
     act.dropAudio(files, overLanes ? Math.max(0, snapToFrame(timeAt(event), rate)) : timeUs)
   }
 
-  // the wheel with a modifier zooms around the pointer
+  // Sets the zoom factor. The time at `clientX` stays in place, or without it the time in the middle of the panel.
   const zoomAt = useCallback(
     (next: number, clientX?: number) => {
       const element = scroller.current
@@ -309,6 +315,7 @@ export function Timeline({ view, act, height, className }: Props) {
   useEffect(() => {
     const element = scroller.current
     if (!element) return
+    /** the wheel zooms while Ctrl or Command is pressed */
     const onWheel = (event: WheelEvent) => {
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
@@ -441,7 +448,9 @@ function Lane({ row, at }: { row: Row; at: TimelineContext }) {
   return <AudioLane track={row.track} clips={row.clips} at={at} />
 }
 
-/** Drawn with every frame, and nothing else with it. */
+/**
+ * A line at the current time. It's a separate component because it is drawn in each frame while the animation plays.
+ */
 function Playhead({ view, scale, className }: { view: TimelineView; scale: Scale; className: string }) {
   const { timeUs } = useSyncExternalStore(view.playhead.subscribe, view.playhead.get)
   return <div className={className} style={{ transform: `translateX(${scale.x(timeUs)}px)` }} />

@@ -36,7 +36,7 @@ function readKept(): Kept {
 export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
   try {
     const { added, error, failed } = await ed.arriving(importAudioFiles(ed, files, root, timeUs))
-    // of several, it says which
+    // if there were several files, list those that failed
     const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
     if (error) showToast({ message: translated(error) + which, kind: 'error' })
     return added
@@ -46,7 +46,7 @@ export async function addAudio(ed: EditorController, files: readonly File[], roo
   }
 }
 
-/** What the timeline reports, as commands of the engine and the editor's state. */
+/** Returns the timeline's callbacks. They run engine commands and change the editor's UI state. */
 function actionsOf(
   ed: EditorController,
   host: MotionHost,
@@ -133,7 +133,7 @@ function actionsOf(
 
 const EMPTY: readonly string[] = []
 
-/** The timeline of the motion mode, along the window's bottom edge. Developers may look at it. */
+/** The timeline at the bottom of the window. In Dev Mode it is read-only. */
 export function TimelinePanel() {
   const shown = useUi(isTimelineShown)
   return shown ? <Panel /> : null
@@ -166,7 +166,7 @@ function Panel() {
     const { documentElement, body } = document
     documentElement.style.setProperty('--timeline-height', `${taken}px`)
     body.toggleAttribute('data-timeline', true)
-    // what was in the middle of the view stays there
+    // when the timeline takes or frees space, keep the same point in the middle of the visible canvas
     const shift = (by: number) => {
       if (ed.engine.destroyed) return
       const camera = ed.engine.getCamera()
@@ -179,7 +179,7 @@ function Panel() {
       shift(taken)
     }
   }, [ed, taken])
-  // Space and the arrows work at once
+  // show the design as it is at the current time as soon as the panel opens
   useEffect(() => host.seek(host.ui.timeUs), [host])
 
   const view = useMemo(() => {

@@ -1,19 +1,20 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
 
-/** How far the pointer goes before a press is a drag, in px. */
+/** Distance in px that the pointer must move for a press to count as a drag. */
 const DRAG_PX = 3
 
 interface Drag {
-  /** `dx` and `dy` from the press. */
+  /** Called for each movement of the pointer. `dx` and `dy` are the distances in px from where it was pressed. */
   move(event: PointerEvent, dx: number, dy: number): void
-  /** Only after a `move`. */
+  /** Called when the user releases the button after a drag. It isn't called after a click. */
   end?(event: PointerEvent, dx: number, dy: number): void
-  /** Escape calls the drag off, where this is given: in place of `end`. */
+  /** Called instead of `end` if the user presses Escape. Without this function, Escape doesn't end the drag. */
   cancel?(): void
+  /** The distance that counts as a drag, in px. With 0, each press does. */
   threshold?: number
 }
 
-/** Follows a press of the main button until it is released, wherever the pointer goes. */
+/** Follows a drag until the user releases the button, even if the pointer leaves the element. */
 export function drag(press: ReactPointerEvent, { move, end, cancel, threshold = DRAG_PX }: Drag): void {
   const { clientX, clientY, pointerId } = press
   const over = new AbortController()

@@ -11,29 +11,30 @@ import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
 import type { Store } from '../../../controller/store.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
 
-/**
- * What the timeline shows and reports. It writes nothing itself: without an action its handle is missing. Drags report
- * live values, and a last one with `final`. Times are microseconds.
- */
+/** The data that the timeline shows. All times are in microseconds. */
 export interface TimelineView {
   model: TimelineModel
   playhead: Store<{ timeUs: number }>
-  /** The same a few times a second, for what takes longer to draw. */
+  /** The playhead's time, updated only about ten times per second. It's meant for content that takes longer to draw. */
   timeUs: number
   playing: boolean
   autoKeyframe: boolean
   unit: TimeUnit
   selectedKeyframes: ReadonlySet<string>
-  /** Of the canvas. */
+  /** Ids of the layers that are selected on the canvas. */
   selectedNodes: ReadonlySet<string>
   selectedSegments: ReadonlySet<string>
   selectedClip: string | null
   selectedAudio: string | null
   readOnly: boolean
-  /** What a platform takes, where the design is a post. */
+  /** The video durations that a social media platform accepts, if the design is a post for it. */
   limits?: { text: string; minUs?: number; maxUs?: number } | null
 }
 
+/**
+ * The timeline's callbacks for what the user does. The timeline doesn't change the document itself. During a drag a
+ * callback is called for each new value, and at the end with `final` set to true.
+ */
 export interface TimelineActions {
   seek(timeUs: number): void
   togglePlay(): void
@@ -46,7 +47,7 @@ export interface TimelineActions {
   ): void
   selectKeyframes(ids: readonly string[]): void
   moveKeyframes(edits: readonly { id: string; timeUs: number }[], final: boolean): void
-  /** Takes the live values of a drag back. */
+  /** Reverts the changes of the current drag. */
   cancel(): void
   deleteTrack(layer: string, track: TimelineTrack): void
   selectLayer(layer: string, additive: boolean): void
@@ -54,7 +55,7 @@ export interface TimelineActions {
   toggleKeyframe(layer: string, field: KeyframeField, keyframe: string | null): void
   combineTracks(layer: string, kind: 'POSITION' | 'SCALE', combine: boolean): void
   moveInstance(layer: string, offsetUs: number, final: boolean): void
-  /** From where the layer was when the drag began. */
+  /** Moves or stretches all animations of a layer. `change` is relative to their state when the drag began. */
   retimeLayer(layer: string, change: Retiming, final: boolean): void
   selectClip(id: string | null): void
   editClip(id: string, edit: Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>>, final: boolean): void
@@ -69,12 +70,12 @@ export interface TimelineActions {
   toggleAudioMute(clip: AudioClip): void
   toggleAudioRow(track: AudioTrack, mute: boolean): void
   dropAudio(files: readonly File[], timeUs: number): void
-  /** Null until the sound is there. */
+  /** Returns the duration of an audio file, or null until the file has loaded. */
   audioLength(mediaHash: string): number | null
   audioPeaks(mediaHash: string): Float32Array | null
 }
 
-/** How times lie in the lanes. */
+/** Converts between times and horizontal positions in the timeline's rows. */
 export interface Scale {
   pxPerUs: number
   x(timeUs: number): number
@@ -85,12 +86,15 @@ export interface TimelineContext {
   view: TimelineView
   act: TimelineActions
   scale: Scale
-  /** The one in the making while it is dragged. */
+  /** Duration of the timeline. While the user drags its end, this is the new duration. */
   durationUs: number
   selectedTrack: string | null
   setSelectedTrack(id: string | null): void
   collapsed: ReadonlySet<string>
   toggleLayer(layer: TimelineLayer): void
-  /** On the grid; with Shift on whatever is near. */
+  /**
+   * Snaps a time to the timeline's grid. If `near` is true, because Shift is pressed, a nearby time from `targets`
+   * takes precedence.
+   */
   snap(timeUs: number, near: boolean, targets: () => Iterable<number>): number
 }

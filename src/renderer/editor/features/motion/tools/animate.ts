@@ -18,7 +18,10 @@ import { type Args, extendTo, LONGEST_S, num, summaryOf, toUs, writerOf } from '
 const round = (seconds: number) => Math.round(seconds * 1000) / 1000
 const ID = /^\d+[:-]\d+$/
 
-/** The design whose timeline the script writes: the one named, or that of the first layer that it names. */
+/**
+ * Returns the id of the top-level frame whose timeline the script changes. This is the requested frame, or else that of
+ * the first layer that the script mentions or that is selected.
+ */
 function rootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId
   const rootOf = (id: string) => modelOf(env, id)?.root
@@ -64,7 +67,7 @@ function hostFor(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptHo
   }
 }
 
-/** Makes the layer's tracks those of the script. */
+/** Writes a layer's keyframes from the script. They replace existing tracks of the same properties. */
 function writeLayer(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
   const { guid } = node
   if (origin) create(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })

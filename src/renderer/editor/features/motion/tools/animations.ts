@@ -16,7 +16,7 @@ import {
 import { customStyles, targetOf } from '../../../timeline/styles.ts'
 import { type Args, extendTo, layersFor, num, offsetOf, sec, summaryOf, toUs, writerOf } from './timeline.ts'
 
-/** When the last animation of layers is over, in seconds. */
+/** Returns the time at which the last animation of the given layers ends, in seconds. */
 const animationsEnd = (env: ToolEnv, layers: readonly string[]): number =>
   Math.max(
     0,
@@ -63,7 +63,10 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
   return { ...textResult({ animations, timeline: summaryOf(env, layers[0]!) }), touched: layers }
 }
 
-/** The layer that an animation is on, wherever in the file that is. */
+/**
+ * Returns the layer that has the given animation: `nodeId`, or without it the layer found in the timeline of the
+ * selected layer.
+ */
 function layerOfClip(env: ToolEnv, nodeId: unknown, animation: string): string {
   if (nodeId != null) return normId(nodeId)
   const [selected] = env.ed.selection
@@ -178,7 +181,10 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   }
 }
 
-/** Its animations stay on the layer, each by itself. */
+/**
+ * Detaches an animation style from a layer. The style's animations stay on the layer and can then be changed one by
+ * one.
+ */
 export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const id = normId(args.styleEntryId ?? args.id)
   if (!id) refuse("detach_animation_style: styleEntryId (get_motion's animationStyles[].id).")
@@ -188,7 +194,7 @@ export function detachAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
     return node && holdsDesigns(node.type) ? (node.childIds ?? []).flatMap(designsIn) : [place]
   }
   const designs = engine.pages().flatMap(({ guid }) => designsIn(guid))
-  // whichever design is selected, the binding names one only
+  // the agent only passes the id of the layer's style, so search the timelines of all designs
   const clips = designs.flatMap((design) =>
     (modelOf(env, design)?.layers ?? []).flatMap((layer) =>
       layer.clips.filter(({ style }) => style?.id === id),

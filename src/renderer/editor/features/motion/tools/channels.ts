@@ -7,15 +7,19 @@ import type { Key } from '../../../../../shared/motion/script/keys.ts'
 import type { Channel, Value } from '../../../../../shared/motion/script/values.ts'
 import type { EnginePaint, NodeChange } from '../../../../../shared/schema/index.ts'
 
-/** What the properties of a script are on a layer: their tracks, and what they are worth at rest. */
-
+/**
+ * Describes how a property of an animation script, such as `x` or `fill`, is stored in a layer and in its keyframes.
+ */
 interface Spec {
-  /** Null where the layer has no such thing. */
+  /** Returns the property's value without animation, or null if the layer doesn't have this property. */
   rest(node: NodeRecord): Value | null
   field(node: NodeRecord): KeyframeField | null
-  /** Tracks turn against the clock, the web with it. */
+  /** Whether the sign of the value changes: scripts rotate clockwise, as CSS does, but keyframes counter-clockwise. */
   turned?: true
-  /** The track of both directions, and this one's part of it. */
+  /**
+   * Set if X and Y can also be animated together, in a single track: the field of that track, the axis of this property,
+   * and the kind of track.
+   */
   part?: readonly [both: string, axis: 'x' | 'y', kind: 'POSITION' | 'SCALE']
 }
 
@@ -118,7 +122,7 @@ const SPECS: Readonly<Record<Channel, Spec>> = {
   ),
 }
 
-/** Fields that decide all of that. */
+/** The layer fields that must be read to find out which properties a layer has, and their values. */
 export const CHANNEL_FIELDS = [
   ...['opacity', 'size', 'cornerRadius', 'strokeWeight', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'],
   ...['arcData', 'starInnerScale', 'count', 'stackMode', 'stackSpacing', 'stackHorizontalPadding'],
@@ -129,7 +133,10 @@ export const restOf = (node: NodeRecord, channel: Channel): Value | null => SPEC
 export const fieldOf = (node: NodeRecord, channel: Channel): KeyframeField | null =>
   SPECS[channel].field(node)
 
-/** The layer's track of both directions, which has to be taken apart before one of them changes. */
+/**
+ * Returns the kind of a layer's track that animates X and Y together and includes the given property, or null. Such a
+ * track must be split before one axis can change alone.
+ */
 export function combinedTrack(tracks: readonly TimelineTrack[], channel: Channel) {
   const [both, , kind] = SPECS[channel].part ?? []
   return kind && tracks.some(({ field }) => fieldKey(field) === both) ? kind : null

@@ -35,7 +35,7 @@ async function draw({ ed }: ToolEnv, root: string, times: readonly number[], sca
   for (const time of times) {
     const at = toUs(time)
     let frame = engine.motionRenderFrame(root, at, scale)
-    // fonts and pictures may still be on their way
+    // fonts and images may still be loading, so wait for them before drawing the first frame
     while (
       !frame &&
       frames.length === 0 &&

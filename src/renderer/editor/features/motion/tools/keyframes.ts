@@ -28,7 +28,10 @@ import {
 
 const UNITS = 'seconds; opacity 0–1, rotation degrees (counter-clockwise +), scale multipliers, colours 0–1'
 
-/** Times of the engine's, wherever they stand, as agents read them. */
+/**
+ * Converts all times in a value from the engine to seconds. Properties such as `startUs` and `delayMs` become `start`
+ * and `delay`.
+ */
 function inSeconds(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(inSeconds)
   if (!isObject(value)) return value
@@ -41,7 +44,10 @@ function inSeconds(value: unknown): unknown {
   return Object.fromEntries(entries)
 }
 
-/** What really plays: presets, styles and staggers worked out. */
+/**
+ * Returns the keyframes as they are played, with presets, styles and text staggers applied. Undefined if the engine
+ * can't compute them.
+ */
 function resolvedOf({ ed }: ToolEnv, root: string): unknown {
   try {
     return inSeconds(ed.engine.motionResolved(root)) ?? undefined

@@ -33,10 +33,10 @@ function bytesOf({ data, path }: Args): Uint8Array {
   return bytes.length <= MAX_AUDIO_BYTES ? bytes : refuse('add_audio: audio files can be up to 100 MB')
 }
 
-/** Seconds of sound; refuses what is none, before anything of it is kept. */
+/** Returns the duration of an audio file in seconds. Refuses files that are too long or can't be decoded. */
 async function lengthIn({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
-  // hours of samples would take all of the page's memory
+  // check the duration first, because decoding hours of audio would use up the page's memory
   if (((await lengthOf(file)) ?? 0) > LONGEST_S) refuse('add_audio: audio files can be up to 10 minutes long')
   const decoded = await audioLibraryOf(ed)
     .context()

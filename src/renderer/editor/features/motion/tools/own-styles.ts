@@ -21,7 +21,7 @@ const viewOf = (env: ToolEnv, id: string) => {
   )
 }
 
-/** The animation styles that a file has of its own. */
+/** Creates, updates or deletes one of the file's own animation styles. */
 export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const { ed } = env
   const { entries, fromNodeId } = args

@@ -1,16 +1,15 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 
-/** Frames of an animation side by side, each under its time: how somebody sees motion who can't watch it. */
-
+/** Space around each frame on the sheet, in px. */
 const PAD = 8
-/** px above each picture for its time. */
+/** Height of the label above each frame, in px. */
 const LABEL_H = 16
 const BACKGROUND = [228, 228, 228, 255]
 const INK = [24, 24, 24, 255]
-/** px of one of a letter's squares. */
+/** Size in px of the squares that the labels' characters consist of. */
 const DOT = 2
 
-/** Rows of three squares from the top. */
+/** A bitmap font for the labels. Each character consists of five rows with three squares each. */
 const GLYPHS: Readonly<Record<string, string>> = {
   '0': '111101101101111',
   '1': '010110010010111',
@@ -31,7 +30,7 @@ const label = (seconds: number): string => `${Math.round(seconds * 1000) / 1000}
 export interface Layout {
   columns: number
   rows: number
-  /** 0 or less: there is no room. */
+  /** Scale of the frames. If it's 0 or less, the sheet doesn't have enough space for them. */
   scale: number
 }
 
@@ -61,7 +60,7 @@ function drawText(sheet: EnginePixels, x: number, y: number, text: string) {
       if (ink === '1') dot(x + (i * 4 + (at % 3)) * DOT, y + Math.floor(at / 3) * DOT)
 }
 
-/** Copies a picture over white. */
+/** Copies a frame to a position on the sheet. Transparent areas become white. */
 function blit(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: number, y: number) {
   for (let row = 0; row < height; row++)
     for (let column = 0; column < width; column++) {
@@ -86,6 +85,10 @@ export function onWhite(frame: EnginePixels): EnginePixels {
   return picture
 }
 
+/**
+ * Draws frames of an animation side by side into one image, each below a label with its time. Agents, who can't watch
+ * the animation, judge its motion from this image.
+ */
 export function contactSheet(
   frames: readonly EnginePixels[],
   times: readonly number[],

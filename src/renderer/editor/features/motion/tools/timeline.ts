@@ -2,14 +2,19 @@ import type { TimelineModel } from '../../../../../shared/motion/model.ts'
 import { mustAll, normId, refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts'
 import { type MotionWriter, modelOf, setTimeline } from '../../../timeline/layer-motion.ts'
 
-/** What the tools for motion share. Agents speak of seconds, documents of microseconds. */
+/**
+ * Functions that the agents' animation tools share. Agents specify times in seconds, but documents store microseconds.
+ */
 
 export type Args = Readonly<Record<string, unknown>>
 
 export const sec = (us: number): number => us / 1_000_000
 export const toUs = (seconds: number): number => Math.round(seconds * 1_000_000)
 
-/** An open write of the agent's. */
+/**
+ * Returns the parameter that the functions in `layer-motion.ts` expect. Tools call these functions within `env.write`,
+ * so `write` has nothing to do.
+ */
 export const writerOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
 
 export function num(value: unknown, name: string): number | undefined {
@@ -17,7 +22,7 @@ export function num(value: unknown, name: string): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : refuse(`${name}: a number`)
 }
 
-/** Seconds from the start of a timeline. */
+/** Reads an argument that is a time in seconds from the start of the timeline. The default is 0. */
 export function offsetOf(value: unknown, name: string): number {
   const seconds = num(value, name) ?? 0
   return seconds >= 0 ? seconds : refuse(`${name}: seconds, 0 or more`)
@@ -31,7 +36,7 @@ const modelFor = (env: ToolEnv, id: string, tool: string): TimelineModel =>
   modelOf(env, id) ??
   refuse(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
 
-/** The timeline that a call names by its design, or by any layer in it. */
+/** Returns the timeline of the top-level frame that contains the layer named in a tool's arguments. */
 export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
   const id = normId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
   if (!id) return refuse(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
@@ -39,7 +44,7 @@ export function timelineFor(env: ToolEnv, { nodeId, nodeIds }: Args, tool: strin
   return modelFor(env, id, tool)
 }
 
-/** The same for tools that only read: the selected layer's, where none is named. */
+/** Like `timelineFor`, but for tools that only read. If the arguments name no layer, the selected one is used. */
 export const shownTimeline = (env: ToolEnv, args: Args, tool: string): TimelineModel =>
   timelineFor(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
 
@@ -52,7 +57,7 @@ export function summaryOf(env: ToolEnv, layer: string) {
 
 export const LONGEST_S = 600
 
-/** Lengthens the timeline so that it reaches a time, inside an open write. */
+/** Makes the timeline longer if it ends before `end`, which is in seconds. Must be called within `env.write`. */
 export function extendTo(env: ToolEnv, layer: string, end: number): void {
   const model = modelOf(env, layer)
   if (!model || toUs(end) <= model.durationUs) return

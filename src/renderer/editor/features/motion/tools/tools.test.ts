@@ -12,7 +12,7 @@ beforeAll(() => {
 afterAll(() => forget())
 
 async function scene() {
-  // where a file keeps its own styles
+  // the hidden page on which a file stores its own animation styles
   const kept = { guid: '0:2', type: 'CANVAS', name: 'Internal', internalOnly: true }
   const it = await agent([{ ...kept, parentIndex: { guid: '0:0', position: '~' } }])
   const { created, nodes } = await it.json('create_nodes', {
@@ -38,7 +38,7 @@ const key = (timelinePosition: number, value: number) => ({
   value: { type: 'FLOAT', value },
 })
 
-test('keyframes are set, the timeline grows with them, and a wrong one leaves nothing', async () => {
+test('sets keyframes and extends the timeline for them; an invalid keyframe changes nothing', async () => {
   const { json, text, film, box, title } = await scene()
   const set = await json('set_keyframes', {
     nodeIds: [box, title],
@@ -68,7 +68,7 @@ test('keyframes are set, the timeline grows with them, and a wrong one leaves no
   expect(await text('get_motion')).toContain('Nothing is selected')
 })
 
-test('animations and styles are added, changed, detached and removed', async () => {
+test('adds, changes, detaches and removes animations and styles', async () => {
   const { ed, json, text, film, box, title } = await scene()
   const { animations } = await json('add_animation', {
     nodeId: box,
@@ -107,7 +107,7 @@ test('animations and styles are added, changed, detached and removed', async () 
   expect(await text('export_animation', { nodeId: film, fps: 12 })).toBe('fps: one of 24, 25, 30, 50, 60')
 })
 
-test('a file’s own style is made, filled, renamed, used and deleted', async () => {
+test('creates, updates, renames, applies and deletes a file’s own animation style', async () => {
   const { json, text, film, box } = await scene()
   const entries = [{ style: 'Opacity', props: { delay: 1, duration: 2 } }, { style: 'Scale' }]
   const { style } = await json('save_animation_style', { name: 'Ours', entries })
@@ -129,7 +129,7 @@ test('a file’s own style is made, filled, renamed, used and deleted', async ()
   expect(await text('save_animation_style', {})).toContain('give fromNodeId')
 })
 
-test('one script moves a scene, and turns as the web does', async () => {
+test('a script animates several layers, and rotates clockwise as CSS does', async () => {
   const { ed, json, text, film, box, title } = await scene()
   const both = { timelinePosition: 1, value: { type: 'VECTOR', value: { x: 3, y: 4 } } }
   await json('set_keyframes', { nodeId: box, field: 'TRANSLATION_XY', keyframes: [both] })
@@ -168,7 +168,7 @@ test('one script moves a scene, and turns as the web does', async () => {
   )
 })
 
-test('an animation tells its beats, and a silent one that nothing is heard', async () => {
+test('lists the cues of an animation for sound, and warns if the timeline is silent', async () => {
   const { json, text, film, box } = await scene()
   await json('animate', {
     nodeId: film,
@@ -186,7 +186,7 @@ test('an animation tells its beats, and a silent one that nothing is heard', asy
   expect(await text('generate_sound', { nodeId: film, sounds: [{ type: 'moo' }] })).toMatch(/^sounds\[0\]: /)
 })
 
-test('frames lie on a sheet under their times', () => {
+test('draws frames on one sheet, each below its time', () => {
   expect(timesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
   expect(timesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
   expect(timesOf({ count: 0 }, 3)).toEqual([0])
@@ -197,7 +197,7 @@ test('frames lie on a sheet under their times', () => {
   const sheet = contactSheet([frame, frame], [0, 1.5], { columns: 2, rows: 1, scale: 1 })
   expect([sheet.width, sheet.height]).toEqual([64, 42])
   const at = (x: number, y: number) => [...sheet.pixels.slice((y * 64 + x) * 4, (y * 64 + x) * 4 + 4)]
-  // around, a letter's corner, and what lets everything through on white
+  // the sheet's background, a square of the first label, and a transparent frame, which is drawn on white
   expect([at(0, 0), at(9, 11), at(10, 25)]).toEqual([
     [228, 228, 228, 255],
     [24, 24, 24, 255],
