@@ -4,11 +4,12 @@ import { useCamera, useEditor, useEngineSelection, useTopic } from '../../contro
 import { useDocument } from './document.ts'
 import './dev-mode.css'
 
-/** Half the length of the strokes that end a line, in px. */
+/** Half the length of the short strokes at both ends of a measuring line, in px. */
 const TICK = 3
+/** Height of the label with the distance, in px. */
 const LABEL = 16
 
-/** How far the selection lies from the layer under the pointer. */
+/** Shows the distances between the selected layers and the layer under the pointer. */
 export function Measurements() {
   const { store } = useEditor()
   const { refs } = useEngineSelection(store)

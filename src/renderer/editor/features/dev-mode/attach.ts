@@ -8,7 +8,7 @@ import { watchFile } from '../../presence/service.ts'
 import { reportViewed } from './review/viewed.ts'
 import { askStatus, closeFocus, mayMark } from './state.ts'
 
-/** Keeps up with whether somebody who only looks at the file has a seat for developers. */
+/** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
 function followSeat({ ui }: EditorController, fileKey: string): () => void {
   const { multiplayer } = getStoreClient()
   const read = async () => {
@@ -16,17 +16,20 @@ function followSeat({ ui }: EditorController, fileKey: string): () => void {
     const info = role === 'viewer' ? await multiplayer.fileInfo(fileKey) : null
     ui.set({ develops: info?.access.develops === true })
   }
-  // offline nobody could keep anything
+  // If this fails, the user is offline and couldn't save anything anyway.
   read().catch(() => {})
   return watchFile(fileKey, ({ message }) => {
     if (message?.t === 'welcome') read().catch(() => {})
   })
 }
 
-/** The file that this browser tab shows in Dev Mode. */
+/** Session storage key for the file that this browser tab shows in Dev Mode. */
 const SHOWN_KEY = 'dev-mode-file'
 
-/** A browser's tab that is loaded again, or goes back to its file, shows it as it did; else it begins with the design. */
+/**
+ * Opens the file in Dev Mode again after the browser tab was reloaded or the user has navigated back to it. When opened
+ * normally, the file starts in design mode.
+ */
 function keepOverReload(ed: EditorController, fileKey: string): () => void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   if (entry && entry.type !== 'navigate' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
@@ -38,7 +41,9 @@ function keepOverReload(ed: EditorController, fileKey: string): () => void {
   return ed.ui.subscribe(keep)
 }
 
-/** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
+/**
+ * Opens Dev Mode's fields and menus when the engine requests them, and closes its views when the user leaves the mode.
+ */
 export function attachDevMode(ed: EditorController): () => void {
   const { engine, ui } = ed
   const onPage = ({ x, y, width, height }: Place): Place => {
@@ -54,7 +59,7 @@ export function attachDevMode(ed: EditorController): () => void {
     endKeeping,
     fileKey && devMode ? followSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
-      // the engine has selected its layer, whose card opens
+      // In Dev Mode, clicking an annotation's dot selects its layer, and the canvas then shows the annotation.
       if (dot && ui.get().mode === 'dev') return
       if (mayMark(ed)) ui.set({ annotationEditor: { ref, index, ...onPage(box) } })
     }),
@@ -72,11 +77,12 @@ export function attachDevMode(ed: EditorController): () => void {
       if (before === 'dev' && mode !== 'dev')
         ui.set({ readyOpen: false, playground: null, codeConnect: null })
     }),
-    // what lies over the canvas at a place of the document goes with it
+    // The field for a measurement's text is at a position on the canvas, so close it when the canvas is moved or
+    // zoomed.
     engine.on('CAMERA_CHANGED', () => {
       if (ui.get().measurementEditor) ui.set({ measurementEditor: null })
     }),
-    // a design that was deleted leaves nothing to look at
+    // Close the focus view if its design was deleted.
     engine.on('STRUCTURE_CHANGED', () => {
       const { focus } = ui.get()
       if (focus && !engine.readNode(focus, { fields: ['type'] })) closeFocus(ed)

@@ -2,11 +2,11 @@ import type { ReactNode } from 'react'
 import type { ValueRow } from '../../../../shared/dev/panel/rows.ts'
 import { copyText, Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 
-/** Values that a press copies. */
+/** Elements with a value that is copied when the user clicks them. */
 
 interface CopyProps {
   text: string
-  /** In place of "Copy". */
+  /** The tooltip, if it isn't "Copy". */
   tip?: string
   className?: string
   label?: string

@@ -4,7 +4,7 @@ import { DocumentReader } from './document.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a burst of changes is read once; selecting and pointing read nothing', () => {
+test('updates once after several quick changes, and never for selecting or hovering', () => {
   const listeners = new Map<string, () => void>()
   const hear = (topic: string, listener: () => void) => {
     listeners.set(topic, listener)

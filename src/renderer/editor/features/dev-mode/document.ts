@@ -5,12 +5,12 @@ import { endAll } from '../../ends.ts'
 import { ViewerDoc } from '../../inspect/viewer-doc.ts'
 import { perFile } from '../../per-file.ts'
 
-/** A burst of changes is read once, so long after its first. */
+/** Changes that follow each other within this time, in ms, cause only one update. */
 const PAUSE_MS = 120
 
 /**
- * The document as developers read it, one for all screens. It is made anew after changes, so that what was worked out
- * from it holds until then; selecting, hovering and moving about change nothing.
+ * Provides the document to all panels of Dev Mode. They share one `ViewerDoc`, which caches what it has computed and is
+ * replaced after the document has changed. Selecting, hovering and panning don't affect it.
  */
 export class DocumentReader {
   #doc: ViewerDoc | null = null
@@ -57,7 +57,10 @@ export class DocumentReader {
 
 const documentReaderOf = perFile((ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed))
 
-/** Another object after each change of the document. */
+/**
+ * Returns the document for reading. It is a new object after each change, so it can be used as a dependency of React
+ * hooks.
+ */
 export function useDocument(): ViewerDoc {
   const reader = documentReaderOf(useEditor())
   return useSyncExternalStore(reader.subscribe, reader.get)

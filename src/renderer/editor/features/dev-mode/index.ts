@@ -20,7 +20,10 @@ import { ComponentWindows, ReviewWindows } from './windows.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Notes and distances show on the canvas; in Dev Mode unless somebody says otherwise. */
+    /**
+     * Whether annotations and measurements are shown on the canvas. Unless the user chooses otherwise, only in Dev
+     * Mode.
+     */
     notesShown?: boolean
   }
 }
@@ -31,7 +34,10 @@ const notesShown = (ed: EditorController) => {
 }
 answerForModes({ closeFocus, annotationsShown: notesShown })
 
-/** Whoever is about to write one wants to see it. */
+/**
+ * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
+ * they add.
+ */
 const noteTool = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,
   label: TOOLS[id].label,
@@ -75,7 +81,9 @@ const commands: readonly EditorCommand[] = [
   },
 ]
 
-/** The editor for developers: everything can be read, nothing be broken. */
+/**
+ * Dev Mode: the editor for developers, in which they can inspect everything without accidentally changing the design.
+ */
 export const feature: Feature = {
   tools: async () => (await import('./tools.ts')).tools,
   places: {

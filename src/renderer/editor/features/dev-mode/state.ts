@@ -5,29 +5,35 @@ import type { Place } from '../../controller/ui-state.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** This person only looks at the file, from a seat for developers. */
+    /** Whether the user has a seat for developers, but only view-only access to this file. */
     develops?: boolean
-    /** The kinds of notes are being edited. */
+    /** Whether the dialog for the categories of annotations is open. */
     categoriesOpen?: boolean
-    /** The design whose changes are listed. */
+    /** The design that is being compared with its earlier version. */
     compare?: { ref: string } | null
-    /** The list of all designs with a status. */
+    /** Whether the list of all designs with a status is open. */
     readyOpen?: boolean
     readyFilter?: string
     readySort?: string
-    /** The component that is being tried out. */
+    /** The id of the component that is open in the playground. */
     playground?: string | null
-    /** The document is shown by itself, for whoever has its address: no window of the editor opens over it. */
+    /** Whether the page only shows the document, to people who have its link. The editor's dialogs don't open then. */
     isPreview?: boolean
-    /** The components whose code is being named. */
+    /** The components that are being connected to code. */
     codeConnect?: { focus: readonly string[] } | null
   }
 }
 
-/** Whoever may edit the file may note, measure and mark in it, in Dev Mode too. */
+/**
+ * Whether the user may add annotations and measurements, and set statuses. Everybody who can edit the file may, also in
+ * Dev Mode.
+ */
 export const mayMark = (ed: EditorController): boolean => !isViewOnly(ed)
 
-/** Links on layers and the code of components lie beside the document: developers keep them too. */
+/**
+ * Whether the user may add links to layers and connect components to code. These aren't stored in the document, so
+ * developers may do it without being able to edit the file.
+ */
 export const mayHandOff = (ed: EditorController): boolean => mayMark(ed) || ed.ui.get().develops === true
 
 export const placeOf = (element: Element): Place => {
@@ -38,7 +44,7 @@ export const placeOf = (element: Element): Place => {
 export const askStatus = (ed: EditorController, ref: string, place: Place): void =>
   ed.ui.set({ statusMenu: { ref, ...place } })
 
-/** Whether a layer can have a status, by its kind and its place. */
+/** Whether a layer can have a status. This depends on its type, and on the types of its ancestors. */
 export function isMarkable({ engine }: Pick<EditorController, 'engine'>, id: string): boolean {
   const layer = engine.readNode(id, { fields: ['type', 'resizeToFit', 'isStateGroup', 'parentIndex'] })
   if (!layer) return false
@@ -52,7 +58,7 @@ export function isMarkable({ engine }: Pick<EditorController, 'engine'>, id: str
   return canBeMarked(layer, above)
 }
 
-/** Shows one design alone, wherever it lies. */
+/** Opens the focus view, which shows a single design. Switches to Dev Mode and to the design's page if necessary. */
 export function openFocus(ed: EditorController, design: string): void {
   const page = pageAround(ed, design)
   if (!page) return

@@ -29,7 +29,7 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
     env.write('Set status', write, nodes)
   }
   const mark = () => markDesigns(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
-  // an answer that is over writes nothing more: it waits for the version
+  // Wait until the version is saved, because an agent can't change the document any more after its response has ended.
   await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {
     ...textResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),

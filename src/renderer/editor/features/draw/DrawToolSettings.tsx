@@ -24,7 +24,7 @@ import { brushLabel } from '../../panel/strokes/brushes.ts'
 import { chooseBrush, drawToolsOf, type Ink, setBrush, setPencil } from './draw-tools.ts'
 import './draw.css'
 
-/** The bar of the Pencil and the Brush, above the tools. */
+/** The settings of the pencil or brush, in a bar above the toolbar. */
 export function DrawToolSettings() {
   const ed = useEditor()
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
@@ -32,7 +32,7 @@ export function DrawToolSettings() {
   return tool === 'BRUSH' ? <BrushBar /> : null
 }
 
-/** What a button of the bar opens stands above the whole bar. */
+/** Where to open a popover: above the whole bar, horizontally centred on the button that opens it. */
 interface Opened {
   ignore: Element
   anchor: DOMRect
@@ -43,11 +43,14 @@ function openedBy(button: Element): Opened {
   return { ignore: button, anchor: new DOMRect(left, bar.top, width, bar.height) }
 }
 
-/** Where the weight's slider ends: thicker strokes are typed. */
+/** The slider's maximum for the stroke weight. Thicker strokes can be typed. */
 const WIDEST = 100
 const weightCurve = exponentialSlider(1, WIDEST)
 
-/** The colour that a line would have that begins at the pointer: until somebody chooses one, it can be seen everywhere. */
+/**
+ * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
+ * is visible on the background.
+ */
 function useSeenInk(isWanted: boolean): Color {
   const { engine, canvas } = useEditor()
   const [tone, setTone] = useState(() => engine.inkAt(engine.viewCenter()).r)

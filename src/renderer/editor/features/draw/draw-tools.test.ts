@@ -5,7 +5,7 @@ import { brushEntryOf, brushSections } from '../../panel/strokes/brushes.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
 import { applySampled, attachDrawTools, chooseBrush, drawToolsOf, setPencil } from './draw-tools.ts'
 
-test('settings stay within their ranges, follow sampled strokes, and the Brush has a brush to draw with', async () => {
+test('limits the settings, applies those of a sampled stroke, and installs a brush for the brush tool', async () => {
   const ed = await testEditor(EMPTY_DOCUMENT)
   const end = attachDrawTools(ed)
   const { get } = drawToolsOf(ed)
@@ -30,7 +30,7 @@ test('settings stay within their ranges, follow sampled strokes, and the Brush h
   const { guid } = get().brush
   expect(get().settings.brush.brush).toBe(guid)
   expect(brushSections(ed).stretch[0]).toEqual({ name: 'Ink', type: 'STRETCH', builtin: 'ink', guid })
-  // installing it was no step of the user's
+  // installing the brush isn't an undo step
   expect(ed.engine.undoState().canUndo).toBe(false)
 
   const spray = brushSections(ed).scatter[0]!
@@ -44,7 +44,7 @@ test('settings stay within their ranges, follow sampled strokes, and the Brush h
   end()
 })
 
-test('an undo that takes the brush away leaves the Brush with another one', async () => {
+test('switches to another brush if undo removes the current one', async () => {
   const ed = await testEditor(REFERENCE_DOCUMENT)
   const end = attachDrawTools(ed)
   setMode(ed, 'draw')
@@ -58,7 +58,7 @@ test('an undo that takes the brush away leaves the Brush with another one', asyn
   const { brush, settings } = drawToolsOf(ed).get()
   expect(brush.name).toBe('Ink')
   expect(ed.engine.readNode(settings.brush.brush!)?.type).toBe('BRUSH')
-  // and the undone one can come back
+  // creating the removed brush can still be redone
   expect(ed.engine.undoState().redoLabel).toBe('Create brush')
   end()
 })

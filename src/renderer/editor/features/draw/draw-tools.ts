@@ -12,11 +12,11 @@ import { type BrushEntry, brushSections, installedBrush } from '../../panel/stro
 import { perFile } from '../../per-file.ts'
 
 export interface Ink {
-  /** Null until somebody chooses one: each stroke can be seen where it begins. */
+  /** Null until the user chooses a colour. Each stroke then gets one that is visible where it starts. */
   color: Color | null
-  /** 0 to 1 */
+  /** From 0 to 1. */
   opacity: number
-  /** px */
+  /** Stroke weight in px. */
   weight: number
 }
 export interface PencilSettings extends Ink {
@@ -24,11 +24,11 @@ export interface PencilSettings extends Ink {
   dynamic: DynamicStroke
 }
 export interface BrushSettings extends Ink {
-  /** The file's brush to draw with, once it has one. */
+  /** Id of the brush in this file, or null if none is installed yet. */
   brush: string | null
 }
 export interface DrawToolState {
-  /** Shown as the current brush; it may not be installed yet. */
+  /** The current brush. It may not be installed in the file yet. */
   brush: BrushEntry
   settings: { pencil: PencilSettings; brush: BrushSettings }
 }
@@ -37,7 +37,7 @@ const FIRST_BRUSH: BrushEntry = { guid: null, name: 'Ink', type: 'STRETCH', buil
 
 const held = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
 
-/** The settings of Pencil and Brush in one open file, which the engine draws with while the Draw mode is on. */
+/** The settings of the pencil and brush tools in each open file. The engine uses them in draw mode. */
 export const drawToolsOf = perFile(
   (_ed: EditorController) =>
     new Store<DrawToolState>({
@@ -86,7 +86,7 @@ export function setBrush(ed: EditorController, patch: Partial<Ink>): void {
   update(ed, { ...state, settings: { ...state.settings, brush } })
 }
 
-/** Draws with another brush from now on; it is installed if need be. */
+/** Makes a brush the current one, and installs it in the file if necessary. */
 export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
   const guid = installedBrush(ed, entry)
   const state = drawToolsOf(ed).get()
@@ -94,7 +94,10 @@ export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
   update(ed, { brush: { ...entry, guid }, settings: { ...state.settings, brush } })
 }
 
-/** An undo may have taken the brush away, and one that comes with the application is there only once it was used. */
+/**
+ * Makes sure that the current brush exists in the file. Undo may have removed it, and built-in brushes are installed
+ * only when they are needed.
+ */
 function ensureBrushInstalled(ed: EditorController): void {
   const { brush } = drawToolsOf(ed).get()
   const there = brush.guid !== null && ed.engine.readNode(brush.guid, { fields: [] }) !== null
@@ -109,11 +112,11 @@ interface Sampled extends Partial<Ink> {
   tool: 'PENCIL' | 'BRUSH'
   kind?: string
   dynamic?: DynamicStroke
-  /** A BRUSH layer */
+  /** Id of a layer of the type BRUSH. */
   brush?: string
 }
 
-/** Somebody pointed at a stroke to draw on like it. */
+/** Takes over the settings of a stroke that the user has clicked to continue drawing in the same style. */
 export function applySampled(ed: EditorController, event: Sampled): void {
   const state = drawToolsOf(ed).get()
   const { pencil, brush } = state.settings
@@ -149,7 +152,7 @@ export function attachDrawTools(ed: EditorController): () => void {
       mode = modeOf(ed)
       if (mode === before) return
       if (mode === 'draw') sendDrawTools(ed)
-      // there is no Brush in the other modes
+      // The brush tool is only available in draw mode.
       else if (before === 'draw' && ed.store.tool === 'BRUSH') ed.setTool('MOVE')
     }),
     ed.store.subscribe('tool', ensure),

@@ -10,7 +10,7 @@ import type { Feature } from '../../registry.ts'
 import { DrawToolSettings } from './DrawToolSettings.tsx'
 import { attachDrawTools, chooseBrush } from './draw-tools.ts'
 
-/** The new brush is the one to draw with. */
+/** Creates a brush from the selected layer, and makes it the current one. */
 function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
   const { created, error } = ed.engine.runCommand('CREATE_BRUSH', { type })
   if (error) {

@@ -17,9 +17,9 @@ import './export-dialog.css'
 
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed
 
-/** In px. */
+/** Height of a row in px. */
 const ROW = 48
-/** More are scrolled. */
+/** Maximum number of rows that are visible without scrolling. */
 const MOST_ROWS = 7
 
 interface Entry {
@@ -28,7 +28,7 @@ interface Entry {
   exportSettings: readonly Setting[]
 }
 
-/** The page, where it is exported as a whole, and its layers with exports. */
+/** Returns everything with export settings on the current page: the page itself, if it has any, and its layers. */
 function useEntries(): Entry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
@@ -39,7 +39,7 @@ function useEntries(): Entry[] {
     const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
     const layers = ed.engine.exportList(page) as unknown as Entry[]
     return [own, ...layers].flatMap((entry) => {
-      // a design that came to lie in another one no longer plays by itself
+      // A frame that was moved into another one no longer has an animation of its own.
       const plays = () => ed.engine.motionTimeline(entry.guid)?.root === entry.guid
       const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting) || plays())
       return exportSettings.length > 0 ? { ...entry, exportSettings } : []
@@ -49,7 +49,7 @@ function useEntries(): Entry[] {
 
 export const ExportDialog = () => useUi((ui) => Boolean(ui.exportDialog)) && <ExportDialogBody />
 
-/** All that the page's layers are exported as, in one go. */
+/** Dialog that exports everything with export settings on the current page. */
 function ExportDialogBody() {
   const t = useT()
   const ed = useEditor()
@@ -83,10 +83,11 @@ function ExportDialogBody() {
     )
     try {
       const isSaved = stills.length === 0 || (await exportItems(ed, stills, end))
-      // what wasn't saved can be tried again
+      // If nothing was saved, keep the dialog open, so that the user can try again.
       if (!isSaved || end.signal.aborted) return
       close()
-      // they take their time, and tell of it in a toast
+      // Rendering animations takes a while. It continues after the dialog has closed, and shows its progress in a
+      // message.
       if (animations.length > 0) await exportAnimated(ed, animations)
     } finally {
       setBusy(false)

@@ -5,7 +5,7 @@ import { ExportSection, PageExportSection } from '../../panel/export/ExportSecti
 import type { Feature } from '../../registry.ts'
 import { canExport, ExportDialog } from './ExportDialog.tsx'
 
-/** Layers as files: their settings in the panel, the dialog for all of a page, frames as one PDF. */
+/** Exporting: the settings in the panel, the dialog for everything on a page, and frames as one PDF file. */
 export const feature: Feature = {
   places: { 'over.export': ExportDialog },
   panel: { export: ExportSection, 'page.export': PageExportSection },
@@ -15,7 +15,7 @@ export const feature: Feature = {
     {
       id: 'file.export',
       label: 'Export…',
-      // its list is the document's own, which an older version hides
+      // The dialog lists the layers of the current document, so it isn't available while an older version is shown.
       enabled: (ed) => canExport(ed) && shownPageOf(ed)?.engine === ed.engine,
       run: (ed) => ed.ui.set({ exportDialog: true }),
     },

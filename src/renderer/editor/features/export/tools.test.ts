@@ -5,7 +5,7 @@ import { shareTool } from '../sharing/tools.ts'
 import { tools as versions } from '../versions/tools.ts'
 import { tools } from './tools.ts'
 
-test('layers and whole pages become files, whichever page is in view', async () => {
+test('exports layers and whole pages, even if another page is shown', async () => {
   const forget = register('export', { tools: async () => tools })
   const { call, json, text } = await agent()
   const square = { type: 'RECTANGLE', name: 'Square', width: 10, height: 10, fills: '#FF0000' }
@@ -34,7 +34,7 @@ test('layers and whole pages become files, whichever page is in view', async () 
   forget()
 })
 
-test('versions are listed and saved with every edit', async () => {
+test('lists versions, and saves pending edits before creating one', async () => {
   const forget = register('versions', { tools: async () => versions })
   const { ed, json, text } = await agent()
   const list = ['named', 'autosave', 'named'].map((kind, i) => ({
@@ -58,7 +58,7 @@ test('versions are listed and saved with every edit', async () => {
   expect(order).toEqual(['flush', 'save'])
   expect(await text('restore_version', { id: 'v7' })).toBe('No version v7 (list_versions lists them).')
   expect(await text('restore_version', { id: 'v1' })).toBe("Versions can't be restored here.")
-  // a version is as much of the file as the file itself
+  // copying a version requires the same permission as copying the file
   const duplicateVersion = vi.fn()
   Object.assign(ed.source, { duplicateVersion })
   ed.ui.set({ exportBlocked: true })
@@ -69,7 +69,7 @@ test('versions are listed and saved with every edit', async () => {
   forget()
 })
 
-test('a file is shared with an address, never with half of one', async () => {
+test('shares a file only with complete email addresses', async () => {
   const { env } = await agent()
   Object.assign(env.ed.source, { fileKey: 'file' })
   const done: unknown[] = []

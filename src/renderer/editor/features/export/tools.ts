@@ -36,7 +36,10 @@ function settingOf({ format, scale, suffix }: Args): Setting {
   return typeof suffix === 'string' ? { ...setting, suffix: suffix.slice(0, 100) } : setting
 }
 
-/** A page is what lies on it, whichever page the person looks at. */
+/**
+ * Returns the visible layers directly on a page, which are exported as one image of the page. This also works for pages
+ * that aren't open.
+ */
 function pageRefs({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
   const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)

@@ -11,17 +11,17 @@ import { openFileOf } from '../sharing/open-file.ts'
 import './file-dialogs.css'
 
 interface Place {
-  /** Drafts has none. */
+  /** Id of the folder, or null for "Drafts". */
   id: string | null
   name: string
-  /** In an organisation that doesn't have the file yet. */
+  /** Whether the folder belongs to an organisation that doesn't have the file yet. Moving it there shares it. */
   shares?: boolean
 }
 
 const valueOf = ({ id }: Place) => id ?? 'drafts'
 const nameOf = ({ id, name }: Place) => (id === null ? t(name) : name)
 
-/** An organisation's folders, each with the names of all that it lies in. */
+/** Returns an organisation's folders. Their names contain the whole path, for example "Acme / Website / Icons". */
 function foldersOf({ title, rows }: DestinationSection): Place[] {
   const path = [title]
   return rows.flatMap(({ id, label, depth, kind, disabled }) => {
@@ -30,7 +30,7 @@ function foldersOf({ title, rows }: DestinationSection): Place[] {
   })
 }
 
-/** Others find the file there from now on. */
+/** Moves a file from this device to an organisation's folder, where its members can open it. */
 async function shareInto(ed: EditorController, fileKey: string, folder: string) {
   try {
     await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileOf(ed).content())
@@ -65,7 +65,7 @@ export function MoveFileDialog() {
         close()
       },
     )
-    // an organisation's file stays among its folders
+    // A file that belongs to an organisation can only be moved between its folders.
     if (!ed.source.fileSpace?.())
       void placesInOrgs(getStoreClient()).then((found) => open && setShared(found.flatMap(foldersOf)))
     return () => {

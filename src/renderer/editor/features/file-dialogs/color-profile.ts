@@ -4,7 +4,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { WriteRefused } from '../../controller/controller.ts'
 
 export type Profile = EditorController['engine']['colorProfile']
-/** Convert: colours keep their look and get other numbers. Assign: the other way round. */
+/**
+ * "convert" changes the colours' values, so that they look the same in the new profile. "assign" keeps the values, so
+ * that the colours look different.
+ */
 export type ProfileChange = 'convert' | 'assign'
 
 export const PROFILE_NAME: Readonly<Record<Profile, string>> = { SRGB: 'sRGB', DISPLAY_P3: 'Display P3' }
@@ -13,7 +16,7 @@ const CHOICE_KEY = 'mirelo.colorProfileChange'
 
 export const preferredChange = (): ProfileChange => (kept(CHOICE_KEY) === 'assign' ? 'assign' : 'convert')
 
-/** One undo step, and none when the document has that profile. */
+/** Changes the document's colour profile as one undo step. Does nothing if the document already has this profile. */
 export function changeColorProfile(ed: EditorController, to: Profile, how: ProfileChange): void {
   keep(CHOICE_KEY, how)
   const { engine } = ed
@@ -25,7 +28,7 @@ export function changeColorProfile(ed: EditorController, to: Profile, how: Profi
   }
 }
 
-/** An undo or a colleague may change the profile: everything is drawn anew then. */
+/** Redraws the document when its colour profile has changed, which can also happen through undo or by another user. */
 export function followColorProfile({ engine }: EditorController): () => void {
   let known = engine.colorProfile
   if (known !== 'SRGB') engine.refreshColorProfile()

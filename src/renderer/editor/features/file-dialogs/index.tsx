@@ -29,7 +29,7 @@ export const feature: Feature = {
     {
       id: 'file.move',
       label: 'Move to folder…',
-      // everybody sees an organisation's files in the same place
+      // All members see an organisation's files in the same folder, so people with view-only access can't move them.
       enabled: (ed) => ed.source.fileOps !== undefined && !(ed.source.fileSpace?.() && isViewOnly(ed)),
       run: (ed) => ed.ui.set({ moveFileDialog: true }),
     },

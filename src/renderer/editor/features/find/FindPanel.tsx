@@ -20,7 +20,7 @@ import { type Finder, finderOf } from './finder.ts'
 import { Results } from './Results.tsx'
 import type { Replaced } from './replace.ts'
 
-/** English. */
+/** Labels of the filters in English. They are translated when the menu opens. */
 const FILTER_LABELS: readonly [FindFilter, string][] = [
   ['text', 'Text'],
   ['frame', 'Frames and groups'],
@@ -51,7 +51,10 @@ function settings(finder: Finder): MenuEntry[] {
   ]
 }
 
-/** Another way to search starts before the first result; another way to show the panel doesn't. */
+/**
+ * Applies a choice from the settings menu. If the choice changes what is found, the search starts again before the
+ * first result.
+ */
 function onSetting(finder: Finder, id: string): void {
   const { state } = finder
   if (!state) return
@@ -65,7 +68,9 @@ function onSetting(finder: Finder, id: string): void {
   finder.set({ types: type === 'all' ? [] : types, at: -1 })
 }
 
-/** Finds layers by their names and texts, and replaces in the texts; stands in place of pages and layers. */
+/**
+ * Finds layers by their name or text, and replaces text. The panel takes the place of the lists of pages and layers.
+ */
 export function FindPanel() {
   const t = useT()
   const ed = useEditor()
@@ -73,7 +78,7 @@ export function FindPanel() {
   const { results, done } = useSyncExternalStore(finder.subscribe, finder.get)
   const find = useUi((ui) => ui.find)
   const panel = useRef<HTMLElement>(null)
-  // asked for again, the field takes the keyboard with what is in it
+  // If the user chooses "Find" again while the panel is open, focus the field and select its text.
   const asked = useSyncExternalStore(finder.subscribe, () => finder.asked)
   useLayoutEffect(() => panel.current?.querySelector<HTMLInputElement>('[type=search]')?.select(), [asked])
   if (!find) return null
@@ -123,7 +128,7 @@ export function FindPanel() {
           onChange={(next) => finder.set({ query: next, at: -1 })}
           label={t('Find')}
           placeholder={t('Find names and texts')}
-          // left empty for the canvas, it has nothing to show
+          // If the field is empty when the user returns to the canvas, close the panel.
           onBlur={({ relatedTarget }) => {
             if (!finder.state?.query && relatedTarget === ed.canvas) finder.close()
           }}
@@ -136,7 +141,7 @@ export function FindPanel() {
           entries={() => settings(finder)}
           onSelect={(id) => {
             onSetting(finder, id)
-            // the closing menu gives the keyboard back to its button first
+            // Wait until the closing menu has returned the focus to its button.
             if (id === 'mode:replace')
               requestAnimationFrame(() =>
                 panel.current?.querySelector<HTMLInputElement>('input:not([type=search])')?.select(),

@@ -1,13 +1,14 @@
 import type { ReactNode } from 'react'
 import type { FindResult } from './search.ts'
 
-/** A match that comes later than this in a text is shown from so many characters before it. */
+/** If the first match starts after this many characters, the beginning of the text is left out. */
 const LATE = 24
+/** Number of characters to show before the first match if the beginning is left out. */
 const BEFORE = 12
-/** No panel is wide enough for more. */
+/** Maximum number of characters to show. No panel is wide enough for more. */
 const MOST = 300
 
-/** A result's text or name with what was found in it. */
+/** Shows the name or text of a result, with the matches highlighted. */
 export function Marked({ label, ranges, inText }: Pick<FindResult, 'label' | 'ranges' | 'inText'>) {
   const first = ranges[0]?.[0] ?? 0
   const start = inText && first > LATE ? first - BEFORE : 0

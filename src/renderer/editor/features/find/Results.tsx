@@ -8,15 +8,17 @@ import { Marked } from './Marked.tsx'
 import type { FindResult } from './search.ts'
 
 const BLOCK = 50
-/** In px: a row, one with its parent's name below, and the name of a page. */
+/** Height of a result in px. */
 const ROW = 32
+/** Height of a result that also shows the name of its parent, in px. */
 const TALL_ROW = 44
+/** Height of a page's name above its results, in px. */
 const HEAD = 32
 
 interface ResultsProps {
   finder: Finder
   results: readonly FindResult[]
-  /** Each page's results stand under its name. */
+  /** Whether the results are grouped by page, below the page's name. */
   headed: boolean
   at: number
 }
@@ -27,7 +29,7 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
   const pages = usePages()
   const page = useCurrentPage(store)
   const selected = new Set(useEngineSelection(store).refs)
-  /** Where a range begins. */
+  /** Id of the result at which a range starts if the user clicks another one with Shift. */
   const anchor = useRef<string | null>(null)
   const latest = useRef(results)
   latest.current = results
@@ -108,7 +110,7 @@ const Result = memo(function Result({ result, index, current, selected, onPick }
   useEffect(() => {
     if (!current) return
     row.current?.scrollIntoView({ block: 'nearest' })
-    // the arrow keys go on from here
+    // If the focus is in the list, move it to the current result, so that the arrow keys continue from there.
     if (document.activeElement?.role === 'option') row.current?.focus({ preventScroll: true })
   }, [current])
   const kind = t(layerKind(result))

@@ -15,32 +15,50 @@ const found = (text: string, query: string, options = {}) => {
 
 test.each([
   ['no query', 'any', '', {}, null],
-  ['signs are no pattern', 'a.c abc (a.c)', 'a.c', {}, ['a.c', 'a.c']],
-  ['all signs of patterns', '^$.*+?()[]{}|/-\\', '^$.*+?()[]{}|/-\\', {}, ['^$.*+?()[]{}|/-\\']],
+  ['a dot matches only a dot', 'a.c abc (a.c)', 'a.c', {}, ['a.c', 'a.c']],
+  [
+    'all characters with a meaning in regular expressions',
+    '^$.*+?()[]{}|/-\\',
+    '^$.*+?()[]{}|/-\\',
+    {},
+    ['^$.*+?()[]{}|/-\\'],
+  ],
   ['overlaps count once', 'aaaa', 'aa', {}, ['aa', 'aa']],
   ['case', 'Buy buy', 'buy', { matchCase: true }, ['buy']],
-  ['Turkish letters i', 'İstanbul ISTANBUL ıstanbul', 'istanbul', {}, ['İstanbul', 'ISTANBUL', 'ıstanbul']],
-  ['but not where case counts', 'İstanbul istanbul', 'istanbul', { matchCase: true }, ['istanbul']],
+  [
+    'the Turkish dotted and dotless i',
+    'İstanbul ISTANBUL ıstanbul',
+    'istanbul',
+    {},
+    ['İstanbul', 'ISTANBUL', 'ıstanbul'],
+  ],
+  ['the Turkish i if case matters', 'İstanbul istanbul', 'istanbul', { matchCase: true }, ['istanbul']],
   ['typed quotes find curly ones', 'Don’t “go”', 'don\'t "go"', {}, ['Don’t “go”']],
   ['soft hyphens', 'Haupt\u00adschiff\u00adfahrt', 'hauptschiff', {}, ['Haupt\u00adschiff']],
-  ['no half of a word at one', 'Haupt\u00adschiff', 'haupt', { wholeWords: true }, []],
-  ['fixed spaces', '10\u00a0kg 10\u202fkg 10 kg', '10 kg', {}, ['10\u00a0kg', '10\u202fkg', '10 kg']],
-  ['accents of their own', 'Cafe\u0301 Café', 'café', {}, ['Cafe\u0301', 'Café']],
-  ['accents that were typed so', 'Café', 'cafe\u0301', {}, ['Café']],
+  ['no part of a word with a soft hyphen', 'Haupt\u00adschiff', 'haupt', { wholeWords: true }, []],
+  [
+    'non-breaking and narrow spaces',
+    '10\u00a0kg 10\u202fkg 10 kg',
+    '10 kg',
+    {},
+    ['10\u00a0kg', '10\u202fkg', '10 kg'],
+  ],
+  ['accents that are stored as separate characters', 'Cafe\u0301 Café', 'café', {}, ['Cafe\u0301', 'Café']],
+  ['accents that are typed as separate characters', 'Café', 'cafe\u0301', {}, ['Café']],
   ['no letter without its accent', 'Cafe\u0301 Café', 'cafe', {}, []],
-  ['no part of a picture', '👍🏽 👍 👩‍👩‍👧', '👍', {}, ['👍']],
-  ['no member of a family', '👩‍👩‍👧 👩', '👩', {}, ['👩']],
-  ['no digit on a key', '1️⃣ 1', '1', {}, ['1']],
-  ['keys', '1️⃣ 1', '1️⃣', {}, ['1️⃣']],
-  ['pictures in colour or not', '❤️ ❤ ❤️‍🔥', '❤', {}, ['❤️', '❤']],
+  ['no part of an emoji', '👍🏽 👍 👩‍👩‍👧', '👍', {}, ['👍']],
+  ['no member of a family emoji', '👩‍👩‍👧 👩', '👩', {}, ['👩']],
+  ['no digit of a keycap emoji', '1️⃣ 1', '1', {}, ['1']],
+  ['keycap emoji', '1️⃣ 1', '1️⃣', {}, ['1️⃣']],
+  ['symbols shown as text or as emoji', '❤️ ❤ ❤️‍🔥', '❤', {}, ['❤️', '❤']],
   ['words', 'art cart art-work çart', 'art', { wholeWords: true }, ['art', 'art']],
-  ['words beside pictures', '❤️art', 'art', { wholeWords: true }, ['art']],
-  ['words with signs at their ends', 'a (b) c(b)', '(b)', { wholeWords: true }, ['(b)', '(b)']],
+  ['words next to an emoji', '❤️art', 'art', { wholeWords: true }, ['art']],
+  ['words in brackets', 'a (b) c(b)', '(b)', { wholeWords: true }, ['(b)', '(b)']],
 ])('finds: %s', (_, text, query, options, expected) => {
   expect(found(text, query, options)).toEqual(expected)
 })
 
-test('a layer is found once, by its text before its name, and only as the kinds that are asked for', () => {
+test('finds each layer once, by its text rather than its name, and only layers of the chosen types', () => {
   const row = (id: string, type: string, more: Partial<FindRow>): FindRow => ({
     id,
     page: 'p',
@@ -74,16 +92,23 @@ test('a layer is found once, by its text before its name, and only as the kinds 
 })
 
 test.each([
-  ['the first letter gives its style', 'abcde', 'cde', 'fghij', [0, 0, 5, 5, 5], [0, 0, 5, 5, 5, 5, 5]],
-  ['a styled end that goes', 'abcde', 'cde', '', [0, 0, 5, 5, 5], []],
-  ['a list that is shorter than the text', 'abcabc', 'c', 'xyz', [7, 7], [7, 7]],
-  ['several', 'a-a-', 'a', 'bb', [1, 2, 3, 4], [1, 1, 2, 3, 3, 4]],
+  [
+    'new text gets the style of the first character it replaces',
+    'abcde',
+    'cde',
+    'fghij',
+    [0, 0, 5, 5, 5],
+    [0, 0, 5, 5, 5, 5, 5],
+  ],
+  ['the styled end is removed', 'abcde', 'cde', '', [0, 0, 5, 5, 5], []],
+  ['fewer styles than characters', 'abcabc', 'c', 'xyz', [7, 7], [7, 7]],
+  ['several matches', 'a-a-', 'a', 'bb', [1, 2, 3, 4], [1, 1, 2, 3, 3, 4]],
   ['no styles at all', 'abc', 'b', 'x', undefined, undefined],
 ])('styles after replacing: %s', (_, text, query, replacement, ids, expected) => {
   expect(remapStyleIds(ids, replaceText(text, query, replacement, PLAIN).edits)).toEqual(expected)
 })
 
-// ---------------------------------------------------------------- in a document
+// The following tests search a document.
 
 const node = (guid: string, parent: string, position: string, more: object): EngineNodeChange =>
   ({
@@ -134,7 +159,7 @@ const characters = (ed: Awaited<ReturnType<typeof open>>) =>
     ['1:2', 'I1:3;1:2', 'I1:4;1:2', '1:5'].map((id) => [id, ed.engine.readNode(id)?.textData?.characters]),
   )
 
-test('replacing changes components, lets their instances follow, and overrides only what differs there', async () => {
+test('replaces text in components, and in instances only where they override it', async () => {
   const ed = await open()
   const rows = readPageForFind(ed, '0:1')
   expect(rows.map(({ id, parent }) => [id, parent])).toEqual([
@@ -152,14 +177,14 @@ test('replacing changes components, lets their instances follow, and overrides o
   expect(ed.engine.undoState().undoLabel).toBe('Replace all')
   ed.engine.undo()
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy', 'I1:4;1:2': 'Buy two' })
-  // inside one instance alone: its component stays
+  // replace text inside one instance: its component stays unchanged
   const inner = findLayers(rows, 'buy', PLAIN).filter(({ id }) => id === 'I1:3;1:2')
   expect(replaceInLayers(ed, request, inner).changed).toBe(1)
   expect(ed.engine.undoState().undoLabel).toBe('Replace')
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy it' })
 })
 
-test('a text that a variable writes stays with it', async () => {
+test('does not replace text that comes from a variable', async () => {
   const ed = await open()
   const collection = createCollection(ed)!
   const value = { kind: 'literal', value: 'Buy now' } as const
@@ -172,7 +197,7 @@ test('a text that a variable writes stays with it', async () => {
   expect(ed.engine.readNode('1:5')?.textData?.characters).toBe('Buy now')
 })
 
-test('an open find follows its query, the pages and the document', async () => {
+test('updates the results when the query, the scope or the document changes', async () => {
   const ed = await open()
   const finder = finderOf(ed)
   const results = () => expect.poll(() => finder.get().results.map(({ id }) => id))
@@ -180,7 +205,7 @@ test('an open find follows its query, the pages and the document', async () => {
   finder.set({ query: 'this' })
   await results().toEqual([])
   finder.set({ scope: 'all' })
-  // nothing can be replaced in what an earlier search found
+  // the results of the previous search are gone, so that nothing can be replaced in them
   expect(finder.get()).toEqual({ results: [], done: false })
   await results().toEqual(['1:5'])
   finder.step(1)
@@ -193,7 +218,7 @@ test('an open find follows its query, the pages and the document', async () => {
   await results().toEqual(['1:5'])
 })
 
-test('replacing one by one takes each text once, also where the new words hold the old ones', async () => {
+test('replaces each text only once, even if the new text contains the old one', async () => {
   const ed = await open()
   const finder = finderOf(ed)
   const results = () => expect.poll(() => finder.get().results.length)
@@ -201,14 +226,14 @@ test('replacing one by one takes each text once, also where the new words hold t
   finder.set({ query: 'buy', replaceWith: 'Buy it' })
   await results().toBe(3)
   for (let press = 0; press < 3; press++) finder.replaceOne()
-  // the new words are found as well
+  // the replaced texts still match
   await results().toBe(3)
   for (let press = 0; press < 3; press++) expect(finder.replaceOne().changed).toBe(0)
   const words = ['1:2', 'I1:3;1:2', 'I1:4;1:2'].map((id) => ed.engine.readNode(id)?.textData?.characters)
   expect(words).toEqual(['Buy it', 'Buy it', 'Buy it two'])
 })
 
-test('replacing one by one goes from each text to the next, also once the new words are found', async () => {
+test('moves on to the next text after each replacement, even if the replaced ones still match', async () => {
   const ids = ['1:1', '1:2', '1:3', '1:4']
   const texts = ids.map((id, i) => node(id, '0:1', '!"#$'[i]!, text(`Buy ${id}`)))
   const ed = await testEditor(documentOf([...DOCUMENT.slice(0, 2), ...texts]))
@@ -226,7 +251,7 @@ test('replacing one by one goes from each text to the next, also once the new wo
   expect(way).toEqual(ids)
 })
 
-test('a change is found on whatever page it shows, also in instances and new layers', async () => {
+test('finds changed text on all pages, also in instances and new layers', async () => {
   const elsewhere = node('1:6', '0:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } })
   const ed = await testEditor(documentOf([...DOCUMENT, elsewhere]))
   const finder = finderOf(ed)
@@ -241,7 +266,7 @@ test('a change is found on whatever page it shows, also in instances and new lay
   await results().toEqual(['1:2', 'I1:3;1:2', '1:5', 'I1:6;1:2'])
 })
 
-test('a container with more than is read at once is read in parts, each layer once and in its place', async () => {
+test('reads a large container in parts, with each layer once and in the right order', async () => {
   const ed = await testEditor(
     documentOf([
       node('0:1', '0:0', '!', { type: 'CANVAS', name: 'Home' }),

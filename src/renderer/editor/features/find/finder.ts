@@ -11,23 +11,23 @@ import { type FindResult, findLayers } from './search.ts'
 
 export interface Found {
   results: readonly FindResult[]
-  /** Every page was searched. */
+  /** Whether all pages have been searched. */
   done: boolean
 }
 
 const NOTHING: Found = { results: [], done: true }
 const UNCHANGED: Replaced = { changed: 0, driven: 0 }
-/** So many layers are searched before the hands get their turn. */
+/** Number of layers to search before the page may handle user input again. */
 const PART = 1000
-/** A search through a large file shows what it has so often, in ms. */
+/** How often a long search shows its results so far, in ms. */
 const PROGRESS_MS = 150
-/** Changes of the document are searched once they pause for so long, in ms. */
+/** After a change of the document, the search is repeated once there were no further changes for this time, in ms. */
 const QUIET_MS = 250
 
-/** A page's layers as they were read. */
+/** The layers of a page, as they were read for searching. */
 interface PageRows {
   rows: Promise<FindRow[]>
-  /** Undefined while they are being read. */
+  /** The complete list, or undefined while it is being read. */
   read?: FindRow[]
 }
 
@@ -42,17 +42,20 @@ const CLOSED: FindState = {
   scope: 'page',
 }
 
-/** What the open find has found, kept up to date with the query and the document. */
+/** Searches the document for the Find panel. Updates the results when the query or the document changes. */
 export class Finder {
   #found = NOTHING
-  /** What is searched for now; the last of them counts. */
+  /** Number of the latest search. Earlier ones stop when there is a newer one. */
   #search = 0
   #asked = ''
   #last = CLOSED
-  /** The texts that were replaced one by one with `word`, as they are since: the new words may hold the old ones. */
+  /**
+   * The texts in which the user has replaced matches one by one with `word`, by layer id. They must not be replaced
+   * again, although the new text may contain the query.
+   */
   #replaced = { word: '', texts: new Map<string, string>() }
   readonly #pages = new Map<string, PageRows>()
-  /** Layers that look different since the pages were read; null when they are too many to name. */
+  /** Ids of layers that have changed since the pages were read. Null if all may have changed. */
   #changes: Set<string> | null = new Set()
   #stale: ReturnType<typeof setTimeout> | undefined
   readonly #listeners = new Set<() => void>()
@@ -89,10 +92,10 @@ export class Finder {
     if (state) this.ed.ui.set({ find: { ...state, ...patch } })
   }
 
-  /** How often the panel was asked for. */
+  /** Increases whenever the user chooses "Find", even if the panel is already open. */
   asked = 0
 
-  /** Opens the panel with what was searched for last. */
+  /** Opens the panel with the last search. */
   open(): void {
     const find = { ...(this.state ?? this.#last), at: -1 }
     this.ed.ui.set({ railTab: 'file', variablesOpen: false, uiHidden: false, uiMinimized: false, find })
@@ -105,7 +108,7 @@ export class Finder {
     this.ed.focusCanvas()
   }
 
-  /** Goes to the next result (1) or the one before (-1), round the ends. */
+  /** Goes to the next result (1) or the previous one (-1). After the last one follows the first. */
   step(by: 1 | -1): void {
     const { length } = this.#found.results
     const at = this.state?.at ?? -1
@@ -131,7 +134,10 @@ export class Finder {
     return !isViewOnly(this.ed) && modeOf(this.ed) !== 'dev'
   }
 
-  /** Replaces in the text that one is at and goes on to the next; the first press only goes there. */
+  /**
+   * Replaces the matches in the current result's text, and goes to the next one. If no result is current yet, only goes
+   * to the first.
+   */
   replaceOne(): Replaced {
     const { state } = this
     if (!state) return UNCHANGED
@@ -145,11 +151,11 @@ export class Finder {
     if (result && changed > 0) {
       const text = this.#textOf(result.id)
       texts.set(result.id, text)
-      // instances that follow their component have the new words as well
+      // Instances without an override have changed with their component.
       for (const { id, label, inText } of this.#found.results)
         if (inText && label === result.label && this.#textOf(id) === text) texts.set(id, text)
       const isOpen = ({ id }: FindResult) => !texts.has(id)
-      // what was replaced leaves the list, and the next result stands in its place
+      // Replaced texts are removed from the list, so the next result moves to this position.
       from = this.#found.results.slice(0, state.at).filter(isOpen).length
       this.#tell({ ...this.#found, results: this.#found.results.filter(isOpen) })
     }
@@ -169,7 +175,7 @@ export class Finder {
     return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : UNCHANGED
   }
 
-  /** A page's layers, read once and again after some of them changed. */
+  /** Returns the layers of a page for searching. They are read once, and again after some have changed. */
   #rowsOf(page: string): Promise<FindRow[]> {
     const known = this.#pages.get(page)
     if (known) return known.rows
@@ -198,12 +204,12 @@ export class Finder {
       else this.#changes = null
     } else if (event.type === 'NODES_CHANGED') {
       const { refs, fieldGroupMask } = event
-      // where a layer lies is nothing to search for, and a drag tells of it in every frame
+      // Ignore layers that were only moved. Their position isn't searched, and a drag reports it in every frame.
       refs.forEach((id, i) => void (fieldGroupMask[i]! & ~FieldGroup.GEOMETRY && this.#changes?.add(id)))
     }
   }
 
-  /** Forgets the pages on which something changed. */
+  /** Discards the stored layers of pages on which something has changed. */
   #dropStale(): void {
     const changes = this.#changes
     this.#changes = new Set()
@@ -247,13 +253,16 @@ export class Finder {
     }, QUIET_MS)
   }
 
-  /** `fresh` shows what it finds as it comes; else the old results stand until all are there. */
+  /**
+   * Runs the search. If `fresh` is true, results are shown as they are found. Otherwise, the old ones stay visible
+   * until the search is complete.
+   */
   async #run(fresh: boolean): Promise<void> {
     const search = ++this.#search
     const { state, ed } = this
     if (!state?.query) return this.#tell(NOTHING)
     const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
-    // what was found for another question is no answer to this one
+    // The old results belong to another query.
     if (fresh) this.#tell({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()

@@ -5,7 +5,7 @@ import { postsAround } from '../../social/board.ts'
 import { keepNamed } from '../../social/names.ts'
 import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
 
-/** The characters from `from` to `to` of the old text became so many others. */
+/** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */
 export interface TextChange {
   from: number
   to: number
@@ -30,7 +30,10 @@ export function replaceText(
   return { text: replaced + text.slice(at), edits }
 }
 
-/** What is put in takes the style of the first character that it replaces. */
+/**
+ * Returns the style ids of a text's characters after replacements. New characters get the style of the first one that
+ * they replace.
+ */
 export function remapStyleIds(
   ids: readonly number[] | undefined,
   edits: readonly TextChange[],
@@ -56,17 +59,20 @@ export interface ReplaceRequest extends FindOptions {
   replaceWith: string
 }
 
-/** How many instances a layer lies in. */
+/** Returns the level at which a layer is: 1 outside of instances, 2 inside an instance, 3 inside a nested one. */
 const depthOf = (id: string) => id.split(';').length
 
 export interface Replaced {
-  /** So many layers read differently now. */
+  /** Number of layers whose text has changed. */
   changed: number
-  /** Texts that a variable writes, which stay: replacing there would change layers that nobody searched. */
+  /**
+   * Number of texts that come from a variable and therefore stay unchanged. Changing the variable would affect other
+   * layers, too.
+   */
   driven: number
 }
 
-/** Replaces in the texts among the results, as one step. */
+/** Replaces text in the results that were found by their text, as one undo step. */
 export function replaceInLayers(
   ed: EditorController,
   { query, replaceWith, ...options }: ReplaceRequest,
@@ -87,7 +93,7 @@ export function replaceInLayers(
       }
       const characters = textData?.characters
       if (characters !== before.get(guid)) {
-        // an instance that shows what its component says has followed it already
+        // An instance without an override has already changed with its component.
         changed++
         continue
       }
@@ -101,7 +107,7 @@ export function replaceInLayers(
     changed += writes.length
   }
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
-    // components before the instances that show them, which get changes of their own only where they need one
+    // Start with components. Instances that follow them change at the same time and need no override.
     const depths = new Set(refs.map(depthOf))
     keepNamed(ed, postsAround(ed, refs), () => {
       for (const depth of [...depths].sort((a, b) => a - b))

@@ -5,15 +5,15 @@ import { detailsOf } from '../../controller/layer-tree.ts'
 import type { FindFilter } from '../../controller/ui-state.ts'
 import type { LayerLook } from '../../layers/kinds.ts'
 
-/** A layer as it can be searched for. */
+/** A layer with everything that is needed to search for it and list it. */
 export interface FindRow extends LayerLook {
   id: string
   page: string
   type: string
   name: string
-  /** Of text layers alone. */
+  /** The characters of a text layer. Missing for other layers. */
   text?: string
-  /** The name of the layer around it; absent directly on the page. */
+  /** Name of the parent layer. Missing for layers directly on the page. */
   parent?: string
 }
 
@@ -31,12 +31,15 @@ const FIELDS = [
   'booleanOperation',
 ] satisfies (keyof NodeRecord)[]
 
-/** So many layers next to each other are read at a time, with all that lies in them ... */
+/** Number of sibling layers that are read together, including everything inside them. */
 const BESIDE = 20
-/** ... unless that is more than this: what lies in such a container is read by itself. */
+/** Maximum number of layers to read at once. If siblings contain more, they are read one by one. */
 const MOST = 1000
 
-/** A page's layers in depth-first order, in parts, so that a large page doesn't hold up the hands. */
+/**
+ * Returns a page's layers in depth-first order, in several parts. Between these, the caller can let the page handle
+ * user input.
+ */
 export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: string): Generator<FindRow[]> {
   const names = new Map<string, string>()
   const rows = (nodes: readonly NodeRecord[]) => {
@@ -59,7 +62,7 @@ export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: s
         at += some.length
         continue
       }
-      // the last one that was begun may lack layers
+      // Because of the limit, layers may be missing in the last sibling. Read it again with the next part.
       const begun = new Set(some)
       const cut = nodes.findLastIndex(({ guid }) => begun.has(guid))
       if (cut > 0) {
@@ -101,7 +104,7 @@ const FILTERS: Readonly<Record<string, FindFilter>> = {
   INSTANCE: 'instance',
 }
 
-/** What a layer counts as in the list of filters; "other" is never searched for. */
+/** Returns the filter to which a layer belongs. Layers with "other" are never found. */
 export function filterOf({ type, stateGroup, media }: LayerLook): FindFilter | 'other' {
   if (isText(type)) return 'text'
   if (stateGroup) return 'component'

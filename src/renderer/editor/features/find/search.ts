@@ -4,40 +4,46 @@ import { type FindRow, filterOf } from './rows.ts'
 export interface FindOptions {
   matchCase: boolean
   wholeWords: boolean
-  /** None means all. */
+  /** Types of layers to search. If empty, all are searched. */
   types?: readonly FindFilter[]
 }
 
-/** From and to, the latter not included. */
+/** Start and end of a match in a text. The end is exclusive. */
 export type Range = [from: number, to: number]
 
 export interface FindResult extends Omit<FindRow, 'text'> {
   filter: FindFilter
-  /** What is shown of it: its text when that matches, else its name. */
+  /** What to show for the result: the layer's text if it matches, otherwise its name. */
   label: string
-  /** Of the label, in order. */
+  /** The matches in `label`, in order. */
   ranges: Range[]
   inText: boolean
 }
 
-/** The sign that asks for a picture in colour counts as a mark, but makes no word. */
+/**
+ * Matches a character of a word. Excludes the invisible character U+FE0F, which follows emoji and would count as an
+ * accent.
+ */
 const WORD = '(?:(?!\\ufe0f)[\\p{L}\\p{M}\\p{N}_])'
 const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
-/** Soft hyphens, which show at the end of a line only, and the sign that asks for a picture in colour. */
+/** Matches invisible characters in a text: soft hyphens, and U+FE0F, which follows emoji. */
 const UNSEEN = '[\\u00ad\\ufe0f]*'
-/** What changes the letter or picture before it: accents that are signs of their own, keys, skin tones, further pictures. */
+/** Matches what belongs to the preceding letter or emoji: separate accents, keycaps, skin tones and joined emoji. */
 const GOES_ON = '\\ufe0f?(?:[\\u0300-\\u036f\\u20e3\\p{Emoji_Modifier}]|\\u200d\\p{Extended_Pictographic})'
 const BEGINS_PICTURE = /^\p{Extended_Pictographic}/u
 const ESCAPED = /[\\^$.*+?()[\]{}|/]/
 
-/** Typed quotes become curly ones on the canvas, and people search with the keys they have. */
+/**
+ * Quotation marks that match each other. The canvas turns typed ones into curly ones, but people type straight ones
+ * when they search.
+ */
 const QUOTES = ["'‘’", '"“”']
-/** Turkish has two letters i, whose capitals other languages take for each other. */
+/** The Turkish dotted and dotless i, with their capitals. They match each other unless case matters. */
 const LETTERS_I = 'iıIİ'
 
 function letterPattern(letter: string, matchCase: boolean): string {
-  // fixed and narrow spaces look like any other
+  // Spaces match each other, because non-breaking and narrow ones look like any other.
   if (/\p{Zs}/u.test(letter)) return '\\p{Zs}'
   const alike =
     QUOTES.find((each) => each.includes(letter)) ?? (!matchCase && LETTERS_I.includes(letter) && LETTERS_I)
@@ -46,9 +52,10 @@ function letterPattern(letter: string, matchCase: boolean): string {
   return apart !== letter ? `(?:${letter}|${apart})` : ESCAPED.test(letter) ? `\\${letter}` : letter
 }
 
-/** Null for a query that matches nothing. */
+/** Returns the regular expression for a query, or null if the query can't match anything. */
 export function findPattern(query: string, { matchCase, wholeWords }: FindOptions): RegExp | null {
-  // normalizing changes more than accents, such as Chinese signs that exist twice
+  // Only normalise queries with separate accents. Normalising also changes other characters, for example some Chinese
+  // ones.
   const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
   const wanted = composed.replace(/[\u00ad\ufe0f]/g, '')
   if (!wanted) return null
@@ -61,7 +68,7 @@ export function findPattern(query: string, { matchCase, wholeWords }: FindOption
 
 export function matchRanges(text: string, pattern: RegExp): Range[] {
   const ranges: Range[] = []
-  // most texts have none, and asking for all takes many times longer
+  // Most texts have no match, and `test` finds that out many times faster than `matchAll`.
   pattern.lastIndex = 0
   if (!pattern.test(text)) return ranges
   pattern.lastIndex = 0

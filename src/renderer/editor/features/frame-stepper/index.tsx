@@ -7,7 +7,7 @@ import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/
 import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
 
-/** The page's frames, the front one first. */
+/** Returns the frames on a page, frontmost first. */
 function framesOf({ engine }: EditorController, page: string): string[] {
   if (engine.destroyed) return []
   const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
@@ -18,7 +18,7 @@ function framesOf({ engine }: EditorController, page: string): string[] {
     .reverse()
 }
 
-/** Steps through the frames of the page that is inspected. */
+/** Toolbar in Dev Mode with buttons that select the previous or next frame on the page. */
 function FrameStepper() {
   const t = useT()
   const ed = useEditor()

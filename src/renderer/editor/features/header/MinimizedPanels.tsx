@@ -7,7 +7,7 @@ import { MainMenuButton } from '../main-menu/MainMenu.tsx'
 import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
-/** Tells the engine how much of the canvas the right card takes while it holds the panel. */
+/** Tells the engine how much of the canvas the right card covers while it contains the panel. */
 function useCardWidth(shown: boolean) {
   const { engine } = useEditor()
   const card = useRef<HTMLDivElement>(null)
@@ -27,10 +27,10 @@ function useCardWidth(shown: boolean) {
   return card
 }
 
-/** Between the cards and the edge of the view. */
+/** Distance between the cards and the edge of the canvas, in px. */
 const EDGE = 12
 
-/** Two cards over the canvas in place of the panels. */
+/** Two cards over the canvas that replace the panels while these are minimised. */
 export function MinimizedPanels() {
   const t = useT()
   const ed = useEditor()

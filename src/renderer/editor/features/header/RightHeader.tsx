@@ -12,15 +12,15 @@ import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 
 interface RightHeaderProps {
-  /** Lays its parts out in the box around it. */
+  /** Whether the header is inside a card, and needs no height, padding and border of its own. */
   compact?: boolean
-  /** Stands before the gap: the zoom menu, where no tabs hold it. */
+  /** The zoom menu, if it isn't next to the panel's tabs. */
   zoom?: ReactNode
 }
 
 const People = () => usePlaces(HEADER).map(([name, Part]) => part(name, Part))
 
-/** The top of every right panel. Presenting and sharing show once a feature brings their commands. */
+/** The header of every right panel. "Present" and "Share" are hidden if no feature provides their commands. */
 export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
   const t = useT()
   const ed = useEditor()
@@ -74,7 +74,7 @@ function ShareButton() {
   )
 }
 
-/** Whoever logs in comes back to the file, also with a new account. */
+/** Buttons for people without an account. After logging in or signing up, they return to this file. */
 function GuestButtons() {
   const t = useT()
   const { run } = useAccount()

@@ -9,7 +9,7 @@ const REASON_TEXT: Readonly<Record<NonNullable<SaveStatus['reason']>, string>> =
   server: 'Your latest changes are saved on this computer and still on their way to the server.',
 }
 
-/** Warns when changes wait longer than they should; silent while everything is safe. */
+/** Shows a warning if changes take too long to be saved. Hidden as long as everything is saved in time. */
 export function SaveStatusIcon() {
   const t = useT()
   const ed = useEditor()
@@ -20,12 +20,12 @@ export function SaveStatusIcon() {
   )
   const toast = useRef(0)
   const [explaining, setExplaining] = useState(false)
-  // while somebody works there is always a change on its way: only one that gets no further is worth a word
+  // While the user works, there are always unsaved changes. Only mention them if they can't be saved.
   const stuck = icon !== null
 
   useEffect(() => {
     if (refused) {
-      // the editor's own notice says more
+      // The editor explains in a message of its own why the changes were refused.
       dismissToast(toast.current)
       toast.current = 0
       return

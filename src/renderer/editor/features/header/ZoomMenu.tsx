@@ -20,10 +20,10 @@ import { withoutCheck } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
 import { readCategories } from '../dev-mode/notes/notes.ts'
 
-/** Picks of this menu that aren't commands. */
+/** Menu entries for the pixel preview, in the order of its values: 0 (off), 1 and 2. */
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
 const PROPERTY_LABELS = 'zoom.property-labels'
-/** Before a category of notes; alone it means all. */
+/** Start of the menu entry ids for categories of annotations. Without a category's id, it means all categories. */
 const CATEGORY = 'zoom.category:'
 
 const near = (a: number, b: number) => Math.abs(a - b) < 1e-6
@@ -79,7 +79,7 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
   ]
 }
 
-/** Developers may look at the notes of one category alone. */
+/** Returns the menu entries for annotations. In Dev Mode, users can choose to see only one category. */
 function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[] {
   const { mode, annotationCategory: chosen = null } = ed.ui.get()
   const categories = mode === 'dev' ? readCategories(ed).filter(({ id }) => id !== null) : []
@@ -115,16 +115,16 @@ function choose(ed: EditorController, id: string) {
   ed.focusCanvas()
 }
 
-/** Far away, whole percents are too coarse. */
+/** Below this zoom, in percent, one decimal place is shown. */
 const TENTHS_BELOW = 10
 
 const percentOf = (zoom: number) => `${Number((zoom * 100).toFixed(zoom * 100 < TENTHS_BELOW ? 1 : 0))}%`
 
-/** The zoom in percent, and what the canvas shows. */
+/** Button that shows the zoom in percent. Its menu contains zoom levels and view options. */
 export function ZoomMenu() {
   const t = useT()
   const ed = useEditor()
-  // a number: moving the canvas draws nothing here
+  // Only follow the zoom, so that moving the canvas doesn't render this component again.
   const zoom = useTopic(ed.store, 'camera', ({ camera }) => camera.zoom)
   return (
     <MenuButton

@@ -1,12 +1,15 @@
 import { size } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** With less between the panels nobody can draw, and the tools don't fit in one row; in px. */
+/**
+ * Minimum width of the canvas between the panels, in px. With less, users can't draw, and the tools don't fit in one
+ * row.
+ */
 const LEAST_CANVAS = 360
 
 /**
- * Minimises the panels when the page gets too narrow for them, as the half of a split often is, and brings
- * them back with the room. In between, the user's own choice stands.
+ * Minimises the panels when the window becomes too narrow for them, for example in a split view, and restores them when
+ * there is enough space again. In between, the user can still open or close them.
  */
 export function minimizeWhenCramped(ed: EditorController): () => void {
   let cramped = false

@@ -2,7 +2,7 @@ import type { Feature } from '../../registry.ts'
 import { minimizeWhenCramped } from './cramped.ts'
 import { MinimizedPanels } from './MinimizedPanels.tsx'
 
-/** The panels at the right place the header and the zoom menu themselves. */
+/** Minimised panels. The header and the zoom menu aren't registered here, because the right panels contain them. */
 export const feature: Feature = {
   places: { 'view.minimized-panels': MinimizedPanels },
   attach: minimizeWhenCramped,

@@ -24,7 +24,7 @@ const leaveFor = (inRecovery: boolean) => {
   location.href = recoveryUrl(location.href, inRecovery)
 }
 
-/** Watches the engine's memory and graphics, and says what to do when one gives out. */
+/** Monitors the engine's memory and graphics, and explains what to do if there is a problem. */
 export function EngineHealth() {
   const ed = useEditor()
   const { engine } = ed
@@ -32,7 +32,10 @@ export function EngineHealth() {
   const [state, setState] = useState<MemoryState | null>(null)
   const [closed, setClosed] = useState(false)
   const [gfxError, setGfxError] = useState(engine.gfxError)
-  /** Out of memory nothing gets better by waiting: what can't be stored in a while never will. */
+  /**
+   * Saves changes and reloads the page. Saving may take up to `SAVE_MS`: if memory has run out, it would never finish
+   * after that.
+   */
   const reload = async (inRecovery: boolean) => {
     const late = new Promise((resolve) => setTimeout(resolve, SAVE_MS))
     await Promise.race([ed.source.flush().catch(() => {}), late])
@@ -64,7 +67,7 @@ export function EngineHealth() {
     ]
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
-  // asking the browser's graphics holds the page up
+  // Checking the browser's graphics blocks the page for a moment, so wait until it is idle.
   useEffect(() => (editorBridge() ? undefined : whenIdle(warnSoftwareRendering, WARNED_BY_MS)), [])
 
   if (!state) return null
@@ -184,12 +187,12 @@ const ACCELERATION_BELL_MS = 8_000
 const WARNED_BY_MS = 2000
 
 /**
- * Says once that the browser draws without the graphics card; again only after it had one meanwhile. The application
- * brings its own browser, with no settings that anybody could turn on.
+ * Shows a message if the browser draws without the graphics card. It is shown only once, until hardware acceleration
+ * has worked again. The desktop app doesn't need this, because users can't change the settings of its browser.
  */
 function warnSoftwareRendering(): void {
   if (!hasSoftwareWebGL2()) return void keep(ACCELERATION_SHOWN_KEY, null)
-  // without storage it would come every time
+  // If nothing can be stored, don't show the message, because it would appear every time.
   if (kept(ACCELERATION_SHOWN_KEY) === '1' || !keep(ACCELERATION_SHOWN_KEY, '1')) return
   const message = t(
     "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",

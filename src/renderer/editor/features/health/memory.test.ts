@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { HeapMemoryMode, heapModeOf, MemoryMonitor, type MemoryState, recoveryUrl } from './memory.ts'
 
-test('caches are freed once at each crossing; out of memory is for good', () => {
+test('frees caches once each time memory usage becomes high, and never recovers from running out', () => {
   let percent = 10
   let limit = 0
   const purge = vi.fn()
@@ -30,7 +30,7 @@ test('caches are freed once at each crossing; out of memory is for good', () => 
   expect([100, 10].map(read)).toEqual(['out 2', 'out 2'])
 })
 
-test('recovery is in the address, beside everything else', () => {
+test('stores the recovery mode in the URL, without changing other parameters', () => {
   const there = recoveryUrl('http://a/?editor&file=k', true)
   expect(heapModeOf(new URL(there).search)).toBe(HeapMemoryMode.RECOVERY)
   expect(new URL(there).searchParams.get('file')).toBe('k')

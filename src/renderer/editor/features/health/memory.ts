@@ -1,6 +1,6 @@
 import { isShown, whenIdle } from '../../session/idle.ts'
 
-/** How much memory the page gives the engine, chosen by its address. */
+/** Modes that determine how much memory the engine may use. The page's URL selects one. */
 export const HeapMemoryMode = {
   LEGACY: 0,
   DEFAULT: 1,
@@ -12,13 +12,16 @@ export const HeapMemoryMode = {
 export type HeapMemoryMode = (typeof HeapMemoryMode)[keyof typeof HeapMemoryMode]
 
 const MB = 1 << 20
-/** In bytes, by mode. The graphics library's own heap ends at 2 GB. */
+/** The memory limit of each mode, in bytes. The graphics library has its own limit of 2 GB. */
 const HEAP_LIMITS = [1024, 2048, 2048, 2560, 3072, 4096].map((size) => size * MB)
 
 const HIGH_MEMORY_PERCENT = 85
 export const EXIT_RECOVERY_PERCENT = 60
 const MEMORY_POLL_MS = 5000
-/** A reading can cost a tenth of a second: it waits for an idle moment, but not for ever. */
+/**
+ * Reading the memory usage can take a tenth of a second, so it waits until the page is idle, but at most this long, in
+ * ms.
+ */
 const MEMORY_POLL_WAIT_MS = 4000
 
 const MODE_KEY = 'memory'
@@ -27,7 +30,7 @@ const RECOVERY = 'recovery'
 export const heapModeOf = (query: string): HeapMemoryMode =>
   new URLSearchParams(query).get(MODE_KEY) === RECOVERY ? HeapMemoryMode.RECOVERY : HeapMemoryMode.DEFAULT
 
-/** The page's address in recovery mode, or out of it. */
+/** Returns the page's URL with the recovery mode switched on or off. */
 export function recoveryUrl(address: string, inRecovery: boolean): string {
   const url = new URL(address)
   if (inRecovery) url.searchParams.set(MODE_KEY, RECOVERY)
@@ -41,17 +44,17 @@ export interface MemoryState {
   used: number
   percent: number
   warning: 'none' | 'high' | 'out'
-  /** There was a warning, and it has passed. */
+  /** Whether memory usage was high before and has become normal again. */
   recovered: boolean
 }
 
 interface MemorySource {
-  /** Nothing once the engine is gone. */
+  /** Returns the used memory in bytes, or undefined if the engine no longer exists. */
   used(): number | undefined
   purge(): void
 }
 
-/** Watches an engine's memory: frees caches when it first gets high, and tells how it stands. */
+/** Monitors the engine's memory usage. Frees caches when it becomes high, and notifies listeners. */
 export class MemoryMonitor {
   #state: MemoryState
   #high = false
@@ -71,7 +74,7 @@ export class MemoryMonitor {
     this.poll()
     let cancel: (() => void) | null = null
     const timer = setInterval(() => {
-      // what grows behind another tab is read when somebody comes back to it
+      // In a background tab, wait until the user returns.
       if (!isShown()) return
       cancel ??= whenIdle(() => {
         cancel = null
@@ -102,7 +105,7 @@ export class MemoryMonitor {
     this.#update(used)
   }
 
-  /** An allocation failed, whatever the last reading said. */
+  /** Reports that the engine couldn't get more memory, whatever the last reading was. */
   outOfMemory(): void {
     this.#out = true
     this.#update(this.#state.used)

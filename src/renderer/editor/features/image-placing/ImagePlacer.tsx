@@ -12,10 +12,13 @@ interface Point {
   x: number
   y: number
 }
-/** A box this narrow was no box. */
+/** Minimum width of a box, in px. A narrower one counts as a click. */
 const LEAST_WIDTH = 2
 
-/** Takes the pointer over the canvas while pictures wait: a click puts one down, a drag gives it its size. */
+/**
+ * Lets the user place imported images on the canvas one by one. A click places the next image, and a drag also sets its
+ * size.
+ */
 export function ImagePlacer() {
   const queue = useUi((ui) => ui.placingImages) as ImportedImage[] | null
   const [image] = queue ?? []
@@ -25,7 +28,7 @@ export function ImagePlacer() {
 function Placing({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
   const t = useT()
   const ed = useEditor()
-  // it follows the pointer: a large photo would hold it up
+  // Show a thumbnail, because a large photo couldn't follow the pointer smoothly.
   const url = useImageUrl((image.thumbnail ?? image).hash)
   const area = useRef<HTMLDivElement>(null)
   const press = useRef<Point | null>(null)
@@ -39,7 +42,7 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
       event.stopImmediatePropagation()
       ed.ui.set({ placingImages: null })
     }
-    // the place for a picture may be out of sight
+    // Forward the wheel to the canvas, so that the user can move to the right position.
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
       ed.canvas?.dispatchEvent(new WheelEvent('wheel', event))
@@ -70,12 +73,12 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
     press.current = null
     const at = pointOf(event)
     const { zoom } = ed.engine.getCamera()
-    // after a quick drag the box that is shown is an older one
+    // After a quick drag, `box` is outdated, so calculate it again.
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
     const drawn = isDrawn && placingBox(from, at, image)
     let layer: string | null
     if (drawn && drawn.width >= LEAST_WIDTH) {
-      // whoever begins beside a frame's corner means the frame that they drag into
+      // If a drag starts next to the corner of a frame, the image goes into the frame towards which the user drags.
       const start = { x: from.x + Math.sign(at.x - from.x), y: from.y + Math.sign(at.y - from.y) }
       const middle = { x: drawn.x + drawn.width / 2, y: drawn.y + drawn.height / 2 }
       layer = null

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { placingBox } from './box.ts'
 
-test('a picture keeps its proportions in the box that is drawn for it, towards any corner', () => {
+test('keeps the proportions of an image if its box is drawn in any direction', () => {
   const wide = { width: 400, height: 200 }
   expect(placingBox({ x: 10, y: 10 }, { x: 110, y: 30 }, wide)).toEqual({
     x: 10,

@@ -7,10 +7,10 @@ export interface PlacingBox extends Point {
   height: number
 }
 
-/** From here on a press draws a box instead of being a click, in px. */
+/** How far the pointer must move, in px, before a press draws a box instead of being a click. */
 export const DRAG_THRESHOLD = 3
 
-/** The box from a press towards the pointer that has the picture's proportions. */
+/** Returns the box that a drag draws for an image. The box has the image's proportions. */
 export function placingBox(from: Point, to: Point, image: { width: number; height: number }): PlacingBox {
   const ratio = image.width / Math.max(1, image.height)
   const [dx, dy] = [to.x - from.x, to.y - from.y]

@@ -5,7 +5,9 @@ import type { Feature } from '../../registry.ts'
 import { ImagePlacer } from './ImagePlacer.tsx'
 import { attachImageDrop, chooseAndPlaceImages } from './place.ts'
 
-/** Pictures and videos on their way into a design: chosen, dropped, put down by hand. */
+/**
+ * Adding images and videos to a design: users choose files, drop them on the canvas, or place them with the pointer.
+ */
 export const feature: Feature = {
   places: { 'canvas.image-placer': ImagePlacer },
   commands: [

@@ -12,14 +12,14 @@ import { isCanvasCovered } from '../../places.ts'
 import type { Detach } from '../../registry.ts'
 import { fillPicture, hasPictureFor, keepsPicture } from '../../social/templates/fill.ts'
 
-/** How the video of a layer plays until somebody says otherwise. */
+/** How a layer's video plays unless the user changes it. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
 
-/** When nothing came in, one sentence says it. */
+/** Shows one message if none of the files could be read. */
 const tellUnreadable = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
 function tellFailed({ images, failed }: ImportResult, hasDrawings: boolean): void {
-  // a full disk or too long a video is no damaged file
+  // If reading failed for other reasons, such as a full disk, the reason is shown for each file.
   const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
   if (images.length === 0 && !hasDrawings && areDamaged) tellUnreadable()
   else tellUnread(failed)
@@ -30,7 +30,10 @@ const canTake = (ed: EditorController): boolean => {
   return ed.images.store !== null
 }
 
-/** Reads drawings, and pictures and videos where the file has room for them; null without any of these. */
+/**
+ * Reads drawings, images and videos. `result` is null if there are no images and videos, or if this file can't store
+ * any. `isOpen` is false if the file was closed in the meantime.
+ */
 const readFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
   whileAdding(files, async () => ({
     drawings: await readDrawingFiles(ed, files),
@@ -39,7 +42,8 @@ const readFiles = (ed: EditorController, files: readonly File[], media: readonly
   }))
 
 /**
- * Fills the selected shapes with pictures that the user chooses; the rest is placed by hand. Drawings come in as layers.
+ * Lets the user choose images. They fill the selected shapes, and the user places the remaining ones on the canvas. SVG
+ * drawings are added as layers.
  */
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   const chosen = ed.selection
@@ -53,7 +57,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   await ed.arriving(takeFiles(ed, files, chosen), { byHand })
 }
 
-/** The layers that pictures fill which somebody chooses for them. */
+/** Returns the selected layers that can be filled with an image. */
 const targetsAmong = (ed: EditorController, chosen: readonly string[]) =>
   ed.engine
     .readNodes(chosen, { fields: ['resizeToFit'] })
@@ -64,7 +68,7 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   const { drawings, result, isOpen } = await readFiles(ed, files, media)
   if (!isOpen) return
   if (drawings.length > 0) {
-    // with nothing chosen the frame in sight is meant, as where pictures are put down
+    // If nothing is selected, add the drawings to the frame in view.
     placeFiles(ed, drawings, [], chosen.length > 0 ? undefined : spotInView(ed, rowSize(drawings, [])))
     ed.focusCanvas()
   }
@@ -80,7 +84,8 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {
         const image = images[i] as ImportedImage
-        // a fill of the post itself would lie behind all that it shows
+        // In a social media post, the image replaces one of the post's own images. As a fill of the post, it would be
+        // behind everything else.
         if (fillPicture(ed, [guid], image)) continue
         ed.engine.setProps([guid], {
           fillPaints: [mediaPaint(image)],
@@ -93,7 +98,7 @@ async function takeFiles(ed: EditorController, files: readonly File[], chosen: r
   ed.focusCanvas()
 }
 
-/** Pictures, videos and SVG drawings dropped on the canvas land where they are dropped. */
+/** Adds images, videos and SVG drawings where the user drops them on the canvas. */
 export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach {
   const stop = new AbortController()
   const { signal } = stop
@@ -113,7 +118,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       if (files.length === 0) return
       event.preventDefault()
       if (isCanvasCovered(ed.ui.get())) return
-      // a type is known without reading the file; one without may still be a picture
+      // A file's type is known without reading it. If the type is missing, the file may still be an image.
       if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return tellUnreadable()
       const box = (ed.canvas ?? area).getBoundingClientRect()
       void ed.arriving(dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top }))
@@ -130,7 +135,7 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
   if (!known.includes(true)) return tellUnreadable()
-  // others among them can't come in, and are named
+  // This includes files of other types. They can't be added, and a message names them.
   const media = files.filter((file) => !isSvgFile(file))
   const { drawings, result, isOpen } = await readFiles(ed, files, media)
   if ((!result && drawings.length === 0) || !isOpen) return
@@ -140,6 +145,6 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   if (photo && images.length + drawings.length === 1 && fillPicture(ed, under, photo)) return
   const now = ed.selection
   placeFiles(ed, drawings, images, spot)
-  // the next key is meant for what somebody chose meanwhile
+  // Restore the selection that the user has made in the meantime, because the next key is meant for it.
   if (now.join() !== before.join()) ed.engine.setSelection(now)
 }

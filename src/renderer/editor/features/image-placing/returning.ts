@@ -4,18 +4,21 @@ import { useEditor, useNodes } from '../../controller/hooks.ts'
 import type { ImportedImage } from '../../images/import.ts'
 import { paintImageHash } from '../../images/paints.ts'
 
-/** A picture that was put down while others wait. */
+/** An image that was placed while others are still waiting to be placed. */
 interface PutDown {
   image: ImportedImage
   layer: string
-  /** It was undone, and waits again. */
+  /** Whether placing the image was undone, so that it is waiting again. */
   isBack: boolean
 }
 
 const shows = (node: NodeRecord | null | undefined, { hash }: ImportedImage): boolean =>
   node?.fillPaints?.some((paint) => paintImageHash(paint) === hash) === true
 
-/** While pictures wait, one whose placing is undone waits with them again. Answers whom to tell of each that is put down. */
+/**
+ * If the user undoes placing an image, adds it to the images that are waiting to be placed. Returns a function to call
+ * for each image that is placed.
+ */
 export function useReturning(
   queue: readonly ImportedImage[],
 ): (image: ImportedImage, layer?: string) => void {
@@ -23,7 +26,7 @@ export function useReturning(
   const [all, setAll] = useState<readonly PutDown[]>([])
   const nodes = useNodes(useMemo(() => all.map(({ layer }) => layer), [all]))
   useEffect(() => {
-    // who deletes one doesn't want it back
+    // Redo is only possible after undo. Otherwise, the user has deleted the image and doesn't want to place it again.
     const isUndone = ed.store.undo.canRedo
     const at = all.findIndex(
       ({ image, isBack }, i) => shows(nodes[i], image) === isBack && (isBack || isUndone),
@@ -37,7 +40,7 @@ export function useReturning(
   }, [ed, all, nodes, queue])
   return (image, layer) =>
     setAll((before) => [
-      // it can't be redone once another one is put down
+      // These images can't be restored by redo any more, because another one was placed.
       ...before.filter(({ isBack }) => !isBack),
       ...(layer ? [{ image, layer, isBack: false }] : []),
     ])

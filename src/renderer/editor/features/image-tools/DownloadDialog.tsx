@@ -4,7 +4,7 @@ import { Button, Dialog, useT } from '../../../design/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 
-/** Asks before a model is downloaded. */
+/** Asks the user before an AI model is downloaded. */
 export function DownloadDialog() {
   const t = useT()
   const tools = imageToolsOf(useEditor())

@@ -7,9 +7,9 @@ import { cssPlace, useCameraVersion } from './place.ts'
 
 type Side = keyof Insets
 interface Handle {
-  /** A direction of the compass, as cursors name it. */
+  /** The handle's direction, as in CSS cursors such as "ne-resize". */
   key: string
-  /** On the frame, as shares of its width and height. */
+  /** Position on the frame, where 0 is the left or top edge and 1 the right or bottom edge. */
   x: number
   y: number
   sides: readonly Side[]
@@ -26,7 +26,7 @@ const SIDES: readonly Handle[] = [
   { key: 'w', x: 0, y: 0.5, sides: ['left'] },
 ]
 
-/** The frame that a picture grows into. */
+/** The frame with handles that determines how far an image is expanded. */
 export function Expand({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
   useCameraVersion()
@@ -46,7 +46,7 @@ export function Expand({ tools, target }: { tools: ImageTools; target: string })
     const from = drag.current
     if (!from) return
     const [dx, dy] = [(event.clientX - from.x) / zoom, (event.clientY - from.y) / zoom]
-    // margins grow along the layer's own sides, however it is turned
+    // Measure the drag along the layer's own sides, because the layer may be rotated.
     const { m00, m10, m01, m11 } = pageTransform(ed, target)
     const along = (x: number, y: number) => (dx * x + dy * y) / (Math.hypot(x, y) || 1)
     const [lx, ly] = [along(m00, m10), along(m01, m11)]

@@ -8,7 +8,7 @@ import { CloseButton, useToolKeys } from './ImageBar.tsx'
 const ASPECTS = ['1:1', '4:3', '3:4', '16:9', '9:16'] as const
 const FREEFORM = 'freeform'
 
-/** Into which proportions a picture grows, and what appears there. */
+/** Bar in which the user chooses the proportions of the expanded image, and describes what to add to it. */
 export function ExpandBar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { aspect, pad, target } = useStoreSlice(tools.state, (state) => state)

@@ -30,7 +30,10 @@ import { PromptCard } from './PromptCard.tsx'
 import { VectorizeControls } from './VectorizeControls.tsx'
 import './image-tools.css'
 
-/** The bar of the selected picture, above the tools: the open tool takes its place, and so does a running one. */
+/**
+ * The bar for the selected image, above the toolbar. It shows the image tools, the options of an open tool, or the
+ * progress of a running one.
+ */
 export function ImageBar() {
   const ed = useEditor()
   const tools = imageToolsOf(ed)
@@ -45,10 +48,10 @@ export function ImageBar() {
   return <ToolsBar tools={tools} />
 }
 
-/** Those that stand in the bar. */
+/** The image tools that have a button in the bar. */
 const BAR_TOOLS = IMAGE_TOOLS.flatMap((tool) => (tool.bar ? [{ ...tool, label: tool.bar }] : []))
 
-/** Nobody changes the pictures of so many layers at once. */
+/** If more layers than this are selected, the bar is hidden, because nobody edits so many images at once. */
 const MOST_SHOWN = 500
 const NONE: readonly string[] = []
 
@@ -56,11 +59,11 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { ed } = tools
   const { refs } = useEngineSelection(ed.store)
-  // the fill that shows a picture may come or go
+  // Also render again when a layer gets or loses an image fill.
   const nodes = useNodes(refs.length > MOST_SHOWN ? NONE : refs)
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
   const [fit, setFit] = useState<number>(BAR_TOOLS.length)
-  /** Without room for words the icons stay, and say what they are when somebody points at them. */
+  /** Whether the buttons only have icons, because there is no space for labels. Tooltips then name them. */
   const [wordless, setWordless] = useState(false)
   const row = useRef<HTMLDivElement>(null)
   const count = tool === 'MOVE' ? nodes.filter((node) => imageTargetOf(node)).length : 0
@@ -76,7 +79,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
     }
     const observer = new ResizeObserver(measure)
     observer.observe(element)
-    // the bar is as wide as what it shows: its room is the one around it
+    // The bar is as wide as its buttons. How much space there is depends on the window, so observe that, too.
     if (element.closest('.editor-toolbars')) observer.observe(document.body)
     measure()
     return () => observer.disconnect()
@@ -88,7 +91,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
       <div
         className="image-bar-tools"
         ref={row}
-        // the second press of a double click on the Cancel that was here a moment ago
+        // Ignore the second click of a double click on "Cancel", which was at the same position until the first click.
         onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
       >
         {offered.map((tool, i) => (
@@ -118,7 +121,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   )
 }
 
-/** Seconds; whoever waits longer wants to know for how long. */
+/** If a tool runs longer than this, in seconds, show the remaining time instead of a percentage. */
 const LONG_S = 60
 
 function BusyBar({ tools }: { tools: ImageTools }) {
@@ -197,7 +200,10 @@ export function CloseButton({ tools, children }: { tools: ImageTools; children?:
   )
 }
 
-/** Enter does what the open tool is for, Escape leaves it, wherever the keyboard is; fields keep their own Enter. */
+/**
+ * Makes Enter apply the open tool and Escape close it, wherever the focus is. Buttons and text fields still handle
+ * Enter themselves.
+ */
 export function useToolKeys(tools: ImageTools, apply: () => void, cancel = () => tools.close()) {
   const latest = useRef({ apply, cancel })
   latest.current = { apply, cancel }

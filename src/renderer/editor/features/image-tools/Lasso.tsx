@@ -5,10 +5,10 @@ import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { toLayer, toScreen, useCameraVersion } from './place.ts'
 
-/** On the screen, in px. */
+/** Minimum distance between two points of the lasso, in px on the screen. */
 const LEAST_STEP = 2
 
-/** Draws the area that Erase, Isolate and Blur work on. */
+/** Lets the user draw around the area to which "Erase", "Isolate" and "Blur" apply. */
 export function Lasso({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
   useCameraVersion()
@@ -35,8 +35,8 @@ export function Lasso({ tools, target }: { tools: ImageTools; target: string }) 
 }
 
 /**
- * Takes presses before the canvas does, and only those that draw: wheel, pinch, the space bar and the middle button move
- * the view as ever.
+ * Draws the lasso with the pointer. Only handles the events that it needs, before the canvas does: the wheel, pinching,
+ * Space and the middle button still move the view.
  */
 function drawOn(
   ed: EditorController,
@@ -76,7 +76,7 @@ function drawOn(
     'pointermove',
     (event) => {
       if (!isHere(event) || panning || (event.buttons & ~1) !== 0) return
-      // the canvas would show what lies under the pointer
+      // Otherwise, the canvas would highlight the layer under the pointer.
       event.stopPropagation()
       if (!points) return
       const [last, next] = [points.at(-1)!, pointOf(event)]

@@ -6,7 +6,9 @@ import { Lasso } from './Lasso.tsx'
 import { cssPlace, useCameraVersion } from './place.ts'
 import './image-tools.css'
 
-/** Over the canvas: what a run works on, the lasso, and the frame that a picture grows into. */
+/**
+ * What image tools show over the canvas: their progress on each image, the lasso, and the frame for expanding an image.
+ */
 export function ImageCanvasOverlays() {
   const tools = imageToolsOf(useEditor())
   const { busy, mode, target } = useStoreSlice(tools.state, (state) => state)
@@ -27,7 +29,7 @@ function Sweep({ id, progress }: { id: string; progress?: number }) {
   const ed = useEditor()
   useCameraVersion()
   const size = ed.store.readNode(id)?.size
-  // its person may work on another page meanwhile
+  // The user may have switched to another page in the meantime.
   if (!size || pageOf(ed, id)?.guid !== ed.store.page) return null
   return (
     <div className="image-tools-sweep" data-image-tool-sweep={id} style={cssPlace(ed, id, size)}>

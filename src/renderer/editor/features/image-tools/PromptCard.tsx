@@ -16,7 +16,7 @@ interface Reference {
   url: string
 }
 
-/** Asks what a picture shall show, or how it shall change. */
+/** Card in which the user describes a new image, or how to change an existing one. */
 export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 'edit' }) {
   const t = useT()
   const { busy, target } = useStoreSlice(tools.state, (state) => state)
@@ -87,7 +87,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       data-drop={dropping ? '' : undefined}
       className="image-prompt"
       onKeyDown={(event) => {
-        // letters typed here are no tools
+        // Typed letters must not trigger the editor's shortcuts.
         event.stopPropagation()
         if (event.key === 'Escape') tools.close()
       }}

@@ -14,7 +14,7 @@ import type { ImageTools } from '../../image-tools/tools.ts'
 import { VECTORIZE_MODES, type VectorizeSession } from '../../image-tools/vectorize.ts'
 import { useToolKeys } from './ImageBar.tsx'
 
-/** How the preview of a picture's shapes is made. */
+/** Bar with the settings for converting an image to vector shapes. */
 export function VectorizeControls({ tools }: { tools: ImageTools }) {
   const t = useT()
   const session = useStoreSlice(tools.state, (state) => state.vectorize)

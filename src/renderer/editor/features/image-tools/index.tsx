@@ -19,7 +19,7 @@ const actions: Record<string, ImageAction> = Object.fromEntries(
         return canEdit(ed) && (on === 'none' || (on === 'one' ? length === 1 : length > 0))
       },
       run(ed) {
-        // its bar stands where the Move tool's is
+        // The bar with the tool's options is only shown while the move tool is active.
         ed.setTool('MOVE')
         open(imageToolsOf(ed))
       },
@@ -27,7 +27,7 @@ const actions: Record<string, ImageAction> = Object.fromEntries(
   ]),
 )
 
-/** Pictures change where they lie: the bar above the tools, what the canvas shows of it, and the rows of the Actions menu. */
+/** Tools that change images on the canvas: their bar, their overlays and their entries in the Actions menu. */
 export const feature: Feature = {
   places: {
     'tool.image-settings': ImageBar,

@@ -4,7 +4,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform } from '../../controller/geometry.ts'
 import { topicsSource, useEditor } from '../../controller/hooks.ts'
 
-/** From a layer's own space to the canvas, in CSS pixels. */
+/** Returns the transform from a layer's own coordinates to those of the canvas, in CSS pixels. */
 export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matrix {
   const { x, y, zoom } = ed.store.camera
   return multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, pageTransform(ed, id))
@@ -13,7 +13,10 @@ export function toScreen(ed: Pick<EditorController, 'store'>, id: string): Matri
 export const toLayer = (ed: Pick<EditorController, 'store'>, id: string, { x, y }: Point): Point =>
   apply(invert(toScreen(ed, id)), x, y)
 
-/** Lays an element over the layer's box, turned and skewed with it. Its own size is the layer's times the zoom. */
+/**
+ * Returns the CSS properties that place an element over a layer, with the layer's rotation and skew. The element is as
+ * large as the layer times the zoom.
+ */
 export function cssPlace(ed: Pick<EditorController, 'store'>, id: string, size: Point) {
   const { zoom } = ed.store.camera
   const { m00, m01, m02, m10, m11, m12 } = toScreen(ed, id)
@@ -21,7 +24,7 @@ export function cssPlace(ed: Pick<EditorController, 'store'>, id: string, size: 
   return { width: size.x * zoom, height: size.y * zoom, transform: `matrix(${matrix.join(', ')})` }
 }
 
-/** Counts up while layers move on the screen. */
+/** Renders the component again whenever layers may have moved on the screen. */
 export function useCameraVersion(): number {
   const { store } = useEditor()
   const { subscribe, get } = useMemo(

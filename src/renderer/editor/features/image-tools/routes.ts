@@ -13,7 +13,10 @@ const ANTIGRAVITY: RouteOption = {
   valueLabel: 'Antigravity',
 }
 
-/** Who can make pictures. Without the list, whoever has a key. */
+/**
+ * Returns the providers from which the user can choose to generate images. Until their list is loaded, includes those
+ * for which there is an API key.
+ */
 export function routeOptions(
   settings: Pick<AiSettingsView, 'imageKeys'> | null,
   routes: readonly ImageRouteEntry[] | null,

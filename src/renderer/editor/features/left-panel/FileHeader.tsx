@@ -24,7 +24,7 @@ const FILE_MENU: readonly MenuSpec[] = [
   'file.move',
 ]
 
-/** Gives the file another name; the old one comes back when that fails. */
+/** Renames the file. If that fails, restores the old name and shows the message `failed`. */
 async function renameFile(ed: EditorController, text: string, failed: string) {
   const name = text.trim()
   const before = ed.ui.get().fileName
@@ -59,7 +59,7 @@ function RenameFile({ name }: { name: string }) {
   )
 }
 
-/** The file's name at the panel's top. */
+/** The top of the left panel, with the file's name and menu. */
 export function EditorFileHeader() {
   const t = useT()
   const ed = useEditor()

@@ -27,13 +27,13 @@ const LARGE_PAGE = 5000
 interface ListProps {
   list: LayerList
   gestures: LayerGestures
-  /** Rows are only looked at and selected. */
+  /** Whether the user can only select layers, not move, rename, lock or hide them. */
   still: boolean
-  /** Rows show pictures of their layers. */
+  /** Provides images of the layers for their rows. Null if the rows don't show any. */
   thumbs: LayerThumbnails | null
 }
 
-/** The current page's layers, the front one on top; with a `root`, those in that one. */
+/** Lists the current page's layers, frontmost first. If `root` is given, lists only the layers inside it. */
 export function EditorLayers({ root }: { root?: string }) {
   const ed = useEditor()
   const [list, setList] = useState<LayerList | null>(null)
@@ -43,7 +43,7 @@ export function EditorLayers({ root }: { root?: string }) {
     const make = () => {
       if (wanted) setList((made = new LayerList(ed, root)))
     }
-    // the list of a large page doesn't keep the rest of the editor waiting
+    // Building the list of a large page takes time, so show the rest of the editor first.
     if (ed.engine.stats().nodes > LARGE_PAGE) void nextTask().then(make)
     else make()
     return () => {
@@ -83,7 +83,7 @@ function Layers({ list }: { list: LayerList }) {
   useEffect(() => {
     const view = viewOf(holder.current)
     if (!view) return
-    // the panel is dragged wider and narrower
+    // The visible width changes when the user resizes the panel.
     const follow = new ResizeObserver(() => keepCellsInView(holder.current))
     follow.observe(view)
     return () => follow.disconnect()
@@ -115,7 +115,7 @@ function Layers({ list }: { list: LayerList }) {
         rowId={(index) => rows[index].id}
         scrollToIndex={revealed ?? undefined}
         scrollAlign="vuzir"
-        // clear of the block's head at the top
+        // Leave space for the top-level row that stays visible above its contents.
         scrollTopPad={rowHeight}
         onScroll={(event) => keepCellsInView(event.currentTarget.closest('.layers'))}
       />
@@ -126,7 +126,7 @@ function Layers({ list }: { list: LayerList }) {
 const viewOf = (holder: HTMLElement | null) =>
   holder?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
 
-/** Locks and eyes stand at the panel's edge, however wide the rows are. */
+/** Keeps the buttons for locking and hiding at the edge of the panel, even if the rows are wider than the panel. */
 function keepCellsInView(holder: HTMLElement | null) {
   const view = viewOf(holder)
   if (!holder || !view) return

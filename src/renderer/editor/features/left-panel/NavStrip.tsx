@@ -2,7 +2,7 @@ import { IconButton, useT } from '../../../design/index.ts'
 import { MainMenuButton } from '../main-menu/MainMenu.tsx'
 import { useRailItems } from './Rail.tsx'
 
-/** The rail as one line at the panel's top. */
+/** Shows the buttons of the rail in one row at the top of the panel, while the rail itself is minimised. */
 export function NavStrip() {
   const t = useT()
   const { tabs, more } = useRailItems()

@@ -22,20 +22,21 @@ import { dragPage, type PageDrop } from './page-drag.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Of the list of pages, in px; as high as its pages when absent. */
+    /** Height of the list of pages, in px, if the user has changed it. Otherwise, it depends on the number of pages. */
     pagesHeight?: number | null
   }
 }
 
 const PAGE_PITCH = size.control
 const DIVIDER_PITCH = 8
-/** Of the window's height. */
+/** Maximum height of the list if the user hasn't changed it, as a fraction of the window's height. */
 const DEFAULT_CAP = 0.25
+/** Maximum height to which the user can resize the list, as a fraction of the window's height. */
 const MOST = 0.7
-/** What the list keeps free below its last page. */
+/** Space below the last page, in px. */
 const END = 8
 
-/** Adds a page, shows it and asks for its name. */
+/** Adds a page, opens it and lets the user type its name. */
 function createPage(ed: EditorController): void {
   const before = new Set(ed.engine.pages().map(({ guid }) => guid))
   if (ed.engine.command('CREATE_PAGE') === E_UNSUPPORTED) {
@@ -54,7 +55,7 @@ interface Shown {
 
 function useShownPages(ed: EditorController): Shown[] {
   const pages = usePages()
-  // a page that gets its first layer is no divider any more
+  // Only an empty page can be a divider, so check again when layers are added or removed.
   useSyncExternalStore(
     (listener) => ed.store.subscribe('structure', listener),
     () => pages.map((page) => isDivider(ed, page)).join(),
@@ -165,7 +166,7 @@ export function EditorPages() {
                   rename(each, name)
                   if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
                 }}
-                // after a click the hand goes back to the canvas, and Space must pan there
+                // After a click, return the focus to the canvas, so that Space pans there.
                 onPointerUp={({ button }) => button === 0 && renaming === null && ed.focusCanvas()}
                 onPointerDown={(event) => {
                   dragged.current = false

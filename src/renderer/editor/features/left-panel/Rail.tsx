@@ -15,11 +15,11 @@ interface RailTab {
   tab: string
   icon: IconName
   label: string
-  /** Offered only while somebody stands there. */
+  /** The part of the editor that this tab opens. If no feature provides it, the tab is hidden. */
   place?: PlaceName
-  /** Whether this file, in this mode, has use for it. */
+  /** Whether the tab is useful for this file in the given mode. */
   when?: (mode: EditorMode | undefined) => boolean
-  /** Whose keys the tooltip shows. */
+  /** The command whose shortcut is shown in the tooltip. */
   command?: string
 }
 
@@ -42,7 +42,7 @@ const keysOf = (id: string | undefined) => {
   return found ? shortcutOf(found) : undefined
 }
 
-/** What the rail offers, and the strip that stands in for it. */
+/** Returns the buttons of the rail, which are also used in the strip that replaces it. */
 export function useRailItems() {
   const t = useT()
   const ed = useEditor()
@@ -61,7 +61,7 @@ export function useRailItems() {
     }),
   )
   const plugins = useUi((ui) => ui.devTab === 'plugins')
-  // developers have no other lists, but plugins of their own beside the code
+  // In Dev Mode, there are only the file's layers, and plugins that are shown next to the code.
   if (mode === 'dev') {
     const [file] = tabs
     return {
@@ -91,7 +91,7 @@ export function useRailItems() {
   return { tabs, more: offered('over.variables') ? [variables] : [] }
 }
 
-/** Whether a board shows all of its posts, or one. */
+/** Returns buttons that switch between all posts of a social media file and a single one. */
 function useBoardViews(): ComponentProps<typeof RailItem>[] {
   const t = useT()
   const ed = useEditor()
@@ -109,7 +109,10 @@ function useBoardViews(): ComponentProps<typeof RailItem>[] {
   ]
 }
 
-/** After some minutes without an answer an agent's question counts as "no". */
+/**
+ * Whether an agent is waiting for an answer. The rail shows this, because a question that isn't answered for some
+ * minutes counts as refused.
+ */
 function useWaitingAgents(): boolean {
   const agents = agentsOf(useEditor())
   return useStoreSlice(agents.state, (state) => isAsking(state, agents.studio.cardOpen))

@@ -16,7 +16,7 @@ import { EdgeScroll } from '../../layers/edge-scroll.ts'
 import { choosePressed, followPointer } from '../../layers/follow-pointer.ts'
 import type { LayerList } from './layer-list.ts'
 
-/** px of travel before a press on a row becomes a drag. */
+/** How far the pointer must move, in px, before a press on a row becomes a drag. */
 export const DRAG_THRESHOLD = 4
 const HOVER_EXPAND_MS = 500
 const GLIDE_MS = 300
@@ -26,7 +26,7 @@ export const open = (list: LayerList, id: string) => {
   if (!ui.get().expanded.has(id)) ui.set(({ expanded }) => ({ expanded: new Set([...expanded, id]) }))
 }
 
-/** Opens or closes a row; with `deep` everything inside it, too. */
+/** Opens or closes a row. If `deep` is true, also all rows inside it. */
 export function toggleExpand(list: LayerList, id: string, deep: boolean): void {
   const expanded = new Set(list.ed.ui.get().expanded)
   const opens = !expanded.has(id)
@@ -41,20 +41,23 @@ export function toggleExpand(list: LayerList, id: string, deep: boolean): void {
   list.ed.ui.set({ expanded })
 }
 
-/** Where a point of the page lies in the list. */
+/** A position in the list of layers. */
 interface Place {
-  /** The number of rows below the last one. */
+  /** Index of the row. Below the last one, it is the number of rows. */
   index: number
-  /** Of the row's height. */
+  /** Vertical position within the row, from 0 (top) to 1 (bottom). */
   fraction: number
-  /** The row's head that stays at the list's top. */
+  /** Whether this is the top-level row that stays visible above its contents while they scroll. */
   stuck: boolean
 }
 
-/** The list's presses: selecting, dragging layers to other places, and painting locks and eyes over rows. */
+/**
+ * Handles the pointer in the list of layers: selects rows, drags layers to another position, and locks or hides several
+ * layers in one drag.
+ */
 export class LayerGestures {
   #end: (() => void) | null = null
-  /** The list's place during a gesture. */
+  /** The list's position in the window. It is measured once per gesture. */
   #box: DOMRect | null = null
 
   constructor(
@@ -67,7 +70,7 @@ export class LayerGestures {
     return this.#end !== null
   }
 
-  /** The list goes away in the middle of a gesture. */
+  /** Ends a running gesture, because the list is about to be removed. */
   stop(): void {
     this.#end?.()
   }
@@ -91,7 +94,8 @@ export class LayerGestures {
     let deferred = false
     if (event.shiftKey) {
       const { anchor } = ed.ui.get()
-      // what was selected since by keys or on the canvas is where the range starts now
+      // If the anchor isn't selected any more, the selection was changed with keys or on the canvas. The range then
+      // starts at that selection.
       const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
       const from = holds ? anchor : (refs[0] ?? null)
       list.select(rangeSelection(tree, rows, from, id))
@@ -100,7 +104,7 @@ export class LayerGestures {
       ed.ui.set({ anchor: id })
     } else if (refs.includes(id)) deferred = true
     else this.#selectOnly(id)
-    // a finger that moves scrolls the list
+    // On a touch screen, moving the finger scrolls the list.
     if (event.pointerType !== 'touch') this.#follow(event, id, deferred)
     else if (deferred) this.#selectOnly(id)
   }
@@ -197,7 +201,10 @@ export class LayerGestures {
     return place && dropTarget(tree, rows, place.index, place.fraction, moving)
   }
 
-  /** Gives the pressed row the other state, and every row the pointer crosses the same: one step of undo. */
+  /**
+   * Locks, unlocks, hides or shows the pressed row, and does the same with every row that the pointer crosses. All this
+   * is one undo step.
+   */
   paint(event: ReactPointerEvent, kind: 'lock' | 'visible', id: string): void {
     const { list } = this
     const { engine } = list.ed
@@ -222,7 +229,8 @@ export class LayerGestures {
     let last: number | null = null
     const cross = () => {
       const place = this.#placeAt(at.x, at.y)
-      // a quick hand jumps over rows; the head that stays at the top lies far from those below it
+      // A fast pointer skips rows, so include those in between. This isn't possible from the row that stays at the top,
+      // because its neighbours in the list aren't those on the screen.
       const from = place?.stuck ? null : last
       last = place && !place.stuck ? place.index : null
       if (!place) return
@@ -245,11 +253,11 @@ export class LayerGestures {
         finish()
         engine.txnCommit()
       },
-      // the step never stays open: nothing else could be written then
+      // Always end the undo step. While it is open, nothing else can be changed.
       cancel: (reason) => {
         finish()
         if (engine.destroyed) return
-        // a finger scrolls the list
+        // On a touch screen, this means that the user is scrolling the list.
         if (reason === 'escape' || event.pointerType === 'touch') engine.txnCancel()
         else engine.txnCommit()
       },

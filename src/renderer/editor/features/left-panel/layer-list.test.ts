@@ -14,7 +14,7 @@ const frame = (guid: string, parent: string, position: string) =>
     transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
   }) as unknown as EngineNodeChange
 
-test('a container that was closed over a selected layer stays so, and one that takes a selected layer in opens', async () => {
+test('keeps a row closed if the user has closed it, but opens a row into which a selected layer is moved', async () => {
   const ed = await testEditor({
     type: 'NODE_CHANGES',
     sessionID: 1,
@@ -50,7 +50,7 @@ test('a container that was closed over a selected layer stays so, and one that t
   changed()
   expect(rows()).toEqual(['1:1', '1:2', '1:3', '1:4'])
 
-  // it closes with the selection that opened it, unless a hand went on among its rows
+  // the row closes again with the selection that opened it, unless the user has selected something else inside it
   const afterwards = (goOn = () => {}) => {
     ed.engine.setSelection(['1:3'])
     changed()

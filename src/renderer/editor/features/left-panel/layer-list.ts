@@ -26,12 +26,12 @@ import {
 import { whenIdle } from '../../session/idle.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 
-/** All that a row shows; the same object while none of it changed. */
+/** Everything that a row shows. As long as nothing changes, this is the same object. */
 export interface RowLook {
   depth: number
   name: string
   icon: IconName
-  /** In English. */
+  /** Name of the layer's type in English. It is translated when the row is rendered. */
   kindLabel: string
   shape: 'ellipse' | 'rectangle' | undefined
   aspect: number
@@ -56,43 +56,45 @@ const MEASURED_AT_ONCE = 150
 const MEASURE_MS = 30
 
 /**
- * The layers list's state beside React: each row reads its own look and draws again only when that changed, so
- * that selecting, hovering and renaming cost the same in a list of ten layers and of ten thousand.
+ * The state of the list of layers, which is kept outside of React. Each row reads only its own data, and is rendered
+ * again only if that has changed. Selecting, hovering and renaming therefore take the same time with ten layers as with
+ * ten thousand.
  */
 export class LayerList {
   tree: LayerTree
   rows: readonly VisibleRow[] = []
   sticky: ReturnType<typeof stickyBlocks> = () => null
-  /** In px; grows while names are measured in idle moments. */
+  /** Width of the widest row, in px. It can grow while names are being measured in idle time. */
   width = 0
-  /** The row that the list brings into view. */
+  /** The row to which the list scrolls. */
   revealed: { index: number } | null = null
   drop: DropTarget | null = null
-  /** What rows show instead of their names. */
+  /** Texts to show instead of layers' names, by layer id. */
   texts: ReadonlyMap<string, string> = new Map()
 
   #expanded: ReadonlySet<string> | null = null
   #selection = new Set<string>()
   #thumbnail: string | null = null
   #own: readonly string[] | null = null
-  /** Something was selected elsewhere, and the list has not gone there yet. */
+  /** Whether something was selected outside the list and the list hasn't scrolled there yet. */
   #behind = false
   #toReveal = false
   #unfolding = false
-  /** Rows that are open for the selection alone. */
+  /** Ids of rows that were opened only to show a selected layer. They close when the selection changes. */
   readonly #lent = new Set<string>()
   #frame = 0
   #stopMeasuring = () => {}
   readonly #looks = new Map<string, RowLook>()
-  /** By row, the looks that were worked out since the last change: React asks for each several times. */
+  /** The data of each row since the last change. React requests it several times per update. */
   readonly #current = new Map<string, RowLook | null>()
-  /** Where rows stood when they were last drawn, and how far the last one that was looked for had moved. */
+  /** The index of each row when it was last rendered. */
   readonly #indexes = new Map<string, number>()
+  /** How far the row that was last searched for had moved in the list. */
   #moved = 0
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
-  /** With a `root`, only what lies in that layer. */
+  /** If `root` is given, the list contains only the layers inside it. */
   constructor(
     readonly ed: EditorController,
     readonly root?: string,
@@ -111,21 +113,21 @@ export class LayerList {
         later()
         if (!this.#behind) return
         this.#own = null
-        // a jump draws every row anew: the canvas doesn't wait for that
+        // Scrolling to the selected layer renders all rows again, so update the canvas first.
         ed.frameQueue.add(this.#jump)
       }),
       store.subscribe('hover', later),
-      // names in letters that no row had before load their part of the face first
+      // Fonts load their characters in parts, so measure the names again when another part has loaded.
       onFontsLoaded(() => this.#measure()),
       ui.subscribe(() => {
         const before = shown
         shown = ui.get()
         if (this.#unfolding) return
         const { expanded, renaming } = shown
-        // closed by hand: opened again, it stays so
+        // If the user closes such a row and opens it again, it stays open.
         if (expanded !== before.expanded)
           for (const id of this.#lent) if (!expanded.has(id)) this.#lent.delete(id)
-        // at once: the next key already belongs to the name's field
+        // Do this immediately, because the next key is already meant for the name's text field.
         if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
         else if (expanded !== before.expanded || renaming !== before.renaming) this.update()
       }),
@@ -147,9 +149,9 @@ export class LayerList {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Selects from the list itself, which then stays where it is scrolled to. */
+  /** Selects layers that the user has clicked in the list. The list doesn't scroll then. */
   select(refs: readonly string[]): void {
-    // rows among which a hand is at work don't close once nothing is selected any more
+    // Keep the rows open in which the user is selecting layers.
     if (this.#lent.size > 0) for (const id of this.#around(refs)) this.#lent.delete(id)
     this.#own = refs
     this.ed.engine.setSelection(refs)
@@ -170,7 +172,10 @@ export class LayerList {
     this.#tell()
   }
 
-  /** Opens what layers lie in. Those dropped on a slot lie in its content, which is another row than the slot's. */
+  /**
+   * Opens all rows that contain these layers. A layer that was dropped on a slot is inside the slot's content, which
+   * has a row of its own.
+   */
   unfoldTo(ids: readonly string[]): void {
     const around = this.#around(ids)
     for (const id of around) this.#lent.delete(id)
@@ -179,7 +184,7 @@ export class LayerList {
     this.update()
   }
 
-  /** Brings a layer's row into view, whatever it lies in. */
+  /** Scrolls to a layer's row, after opening the rows that contain it. */
   reveal(id: string): void {
     this.unfoldTo([id])
     const index = this.indexOf(id)
@@ -207,7 +212,7 @@ export class LayerList {
     const moved = tree.page === this.tree.page && tree.structure !== this.tree.structure
     const away = moved && !this.#toReveal ? this.#wentAway() : []
     this.#toReveal ||= away.length > 0
-    // the containers of what was selected on the canvas open
+    // Open the rows that contain the selected layers.
     if (this.#toReveal) {
       const around = this.#around(away.length > 0 ? away : ed.store.selection.refs)
       this.#unfold(openedFor(around, ed.ui.get().expanded, this.#lent))
@@ -228,14 +233,17 @@ export class LayerList {
     this.#selection = new Set(ed.store.selection.refs)
     if (this.#toReveal) {
       const index = this.rows.findIndex(({ id }) => this.#selection.has(id))
-      // a layer that was just drawn may not be in the tree yet
+      // A layer that was just drawn may not be in the tree yet. Then try again at the next update.
       if (index >= 0 || this.#selection.size === 0) this.#toReveal = false
       if (index >= 0) this.revealed = { index }
     }
     this.#tell()
   }
 
-  /** The selected layers that had rows, if some of them were moved into closed containers. Others were folded away by hand. */
+  /**
+   * Returns the selected layers if some of them were moved into closed rows. Layers without a row don't count, because
+   * the user has closed the row that contains them.
+   */
   #wentAway(): string[] {
     const selected = new Set(this.ed.store.selection.refs)
     const rows = this.rows.filter(({ id }) => selected.has(id)).map(({ id }) => id)
@@ -254,7 +262,7 @@ export class LayerList {
   #unfold(expanded: ReadonlySet<string>) {
     const { ui } = this.ed
     if (expanded === ui.get().expanded) return
-    // whoever unfolds goes on to update the list
+    // The caller updates the list, so the listener for `expanded` must not do it as well.
     this.#unfolding = true
     ui.set({ expanded })
     this.#unfolding = false
@@ -264,13 +272,16 @@ export class LayerList {
     return id !== undefined && (this.#selection.has(id) || this.#inside(id))
   }
 
-  /** Lies in a selected layer. */
+  /** Whether a layer is inside a selected one. */
   #inside(id: string): boolean {
     if (this.#selection.size === 0) return false
     return ancestorsOf(this.tree, id).some((above) => this.#selection.has(above))
   }
 
-  /** Highlighted rows that touch are drawn as one block. */
+  /**
+   * Returns whether a highlighted row is at the start, in the middle or at the end of adjacent ones, which are drawn as
+   * one block.
+   */
   #runAt(index: number): Run {
     const before = this.#highlighted(this.rows[index - 1]?.id)
     const after = this.#highlighted(this.rows[index + 1]?.id)
@@ -286,14 +297,17 @@ export class LayerList {
     return this.#selection.has(id)
   }
 
-  /** The layer of a row that is about to be drawn. */
+  /** Returns the layer of a row that is about to be rendered, and remembers the row's index. */
   idAt(rows: readonly VisibleRow[], index: number): string {
     const { id } = rows[index]
     this.#indexes.set(id, index)
     return id
   }
 
-  /** −1 without a row. Rows in view move together, so the list is searched for one of them only. */
+  /**
+   * Returns the index of a layer's row, or -1 if it has none. After a change, visible rows have usually moved by the
+   * same distance, so it is enough to search for one of them.
+   */
   indexOf(id: string): number {
     const { rows } = this
     const was = this.#indexes.get(id) ?? 0
@@ -358,18 +372,18 @@ export class LayerList {
     return next
   }
 
-  /** A new name may be longer than all that were measured. */
+  /** Makes the list wider if a layer's new name is longer than all others. */
   #widenFor({ depth, name }: RowLook) {
     const width = Math.ceil(layerRowExtent(depth, name))
     if (width <= this.width) return
-    // rows ask for their looks while they are drawn
+    // This runs while rows are being rendered, when React doesn't allow updates.
     requestAnimationFrame(() => {
       this.width = Math.max(this.width, width)
       this.#tell()
     })
   }
 
-  /** Finds the widest row without holding up a frame. */
+  /** Finds the widest row. Names are measured in idle time, because that is slow. */
   #measure() {
     this.#stopMeasuring()
     const { rows, tree } = this

@@ -6,22 +6,22 @@ import { DRAG_THRESHOLD } from './layer-gestures.ts'
 
 export interface PageDrop {
   page: string
-  /** The row at which the marker stands. */
+  /** Id of the page next to which the marker is shown. */
   row: string
   position: 'before' | 'after'
 }
 
 interface PageDrag {
   ed: EditorController
-  /** What scrolls, and holds the rows. */
+  /** The scrolling element that contains the rows. */
   view: HTMLElement
   pitch: number
   show(drop: PageDrop | null): void
-  /** A drag took place: the click that follows means nothing. */
+  /** Called after a drag. The click that follows must then be ignored. */
   dragged(): void
 }
 
-/** Carries a page to another place of the list. Returns what gives the drag up. */
+/** Lets the user drag a page to another position in the list. Returns a function that cancels the drag. */
 export function dragPage(press: ReactPointerEvent, page: string, drag: PageDrag): () => void {
   const { ed, view, show } = drag
   let index: number | null = null

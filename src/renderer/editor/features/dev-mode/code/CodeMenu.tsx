@@ -30,16 +30,16 @@ export interface CodeSettings {
   language: CodeLanguage
   units: UnitSettings
   plugins: readonly PluginLanguage[]
-  /** Writes the code in place of the language while it is chosen. */
+  /** The plugin that generates the code, if one was chosen instead of a built-in language. */
   plugin: PluginLanguage | null
-  /** Of the plugins that write code. */
+  /** Runs plugins that generate code. */
   writer: CodeWriter | null
   onLanguage: (language: CodeLanguage) => void
   onUnits: (units: UnitSettings) => void
   onPlugin: (plugin: PluginLanguage | null) => void
 }
 
-/** The language that code is shown in, its unit, and how both are changed. */
+/** Menu for the language and the unit in which code is shown. */
 export function CodeMenu(settings: CodeSettings) {
   const t = useT()
   const { language, units, plugin } = settings
@@ -49,7 +49,7 @@ export function CodeMenu(settings: CodeSettings) {
     if (entry === '-') return entry
     if ('header' in entry) return { header: t(entry.header) }
     const { items, ...item } = entry
-    // names of languages and plugins stay as they are
+    // The names of languages and plugins have no translation, so `t` returns them unchanged.
     return { ...item, label: t(item.label), ...(items && { items: items.map(inWords) }) }
   }
   const choose = (id: string) => {
@@ -111,7 +111,7 @@ function UnitScale({ language: first, units, onUnits, onClose }: UnitScaleProps)
     const timer = setTimeout(send, PAUSE_MS)
     return () => clearTimeout(timer)
   }, [draft])
-  // the last change of a dialog that closes at once counts too
+  // If the dialog closes before the delay is over, send the last change now.
   useEffect(() => send, [])
   const scale = (value: number) => setDraft({ ...draft, scale: { ...draft.scale, [language]: value } })
   return (

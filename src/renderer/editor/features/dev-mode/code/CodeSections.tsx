@@ -10,7 +10,7 @@ function useShift(): boolean {
   useEffect(() => {
     const follow = (event: KeyboardEvent | PointerEvent) => setHeld(event.shiftKey)
     const end = () => setHeld(false)
-    // the key may be down since before there was code
+    // Shift may already have been pressed before this component existed. Pointer events report that, too.
     addEventListener('pointerover', follow, true)
     addEventListener('keydown', follow, true)
     addEventListener('keyup', follow, true)
@@ -25,7 +25,9 @@ function useShift(): boolean {
   return held
 }
 
-/** A layer's code. With Shift held, each section's button copies all of them. */
+/**
+ * Shows a layer's code, divided into sections. While Shift is pressed, each section's copy button copies all of them.
+ */
 export function CodeSections({ layer, sections }: { layer: string; sections: readonly CodeSection[] }) {
   const shift = useShift()
   const [pointed, setPointed] = useState(false)
@@ -33,7 +35,7 @@ export function CodeSections({ layer, sections }: { layer: string; sections: rea
     <div className="dev-code" data-all={shift && pointed ? '' : undefined}>
       {sections.map((section, i) => (
         <Section
-          // two texts may have runs of one name
+          // Sections of different text ranges can have the same name.
           key={`${i} ${section.name}`}
           layer={layer}
           section={section}
@@ -74,7 +76,7 @@ function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
       </header>
       <ol>
         {lines.map((line, i) => (
-          // lines have no names, and stay where they are
+          // Lines have no id, but never change their order.
           <Line key={i} line={line} language={language} />
         ))}
       </ol>

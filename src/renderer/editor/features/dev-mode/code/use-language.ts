@@ -12,7 +12,9 @@ function storedLanguage(): CodeLanguage {
   return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
 }
 
-/** The language and units that the person reads code in; they stay for the next time, and hold in all tabs. */
+/**
+ * Returns the language and units in which the user reads code. They are stored on this device and apply to all tabs.
+ */
 export function useLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
   const [language, setLanguage] = useState(storedLanguage)
   const [units, setUnits] = useState(storedUnits)

@@ -30,7 +30,7 @@ import { mayMark } from '../state.ts'
 import { markedVersion } from './marked-version.ts'
 import './compare.css'
 
-/** What became of a design since it was marked. */
+/** Dialog that shows how a design has changed since it got its status. */
 export function CompareWindow() {
   const compared = useUi((ui) => ui.compare)
   return compared ? <Window key={compared.ref} design={compared.ref} /> : null
@@ -77,7 +77,10 @@ function readerOf({ engine }: Side): SideReader {
   }
 }
 
-/** Undefined while it's being read; null where there is nothing to compare with. */
+/**
+ * Loads the design's earlier and current state. Returns undefined while loading, and null if there is no earlier
+ * version.
+ */
 function useSides(design: string): Sides | null | undefined {
   const ed = useEditor()
   const [sides, setSides] = useState<Sides | null>()
@@ -114,7 +117,8 @@ function Window({ design }: { design: string }) {
     <Dialog title={t('Compare changes')} size="large" open onClose={close} className="dev-compare">
       <ReviewBar design={design} onDone={close} />
       {sides === undefined ? (
-        // not the field for a reason: an Escape would only leave that
+        // Focus this element instead of the text field, because there Escape would only leave the field, not close the
+        // dialog.
         <div className="dev-compare-empty" data-autofocus tabIndex={-1}>
           <Spinner />
         </div>
@@ -150,7 +154,7 @@ function Window({ design }: { design: string }) {
   )
 }
 
-/** Says that the design was changed, and ends that state. */
+/** Says that the design has changed since it got its status. People who can edit the file confirm the changes here. */
 function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const t = useT()
   const ed = useEditor()

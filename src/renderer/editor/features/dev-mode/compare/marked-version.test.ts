@@ -7,7 +7,7 @@ import { markedVersion } from './marked-version.ts'
 
 const MINUTE = 60_000
 
-/** An editor whose service has a clock of its own. */
+/** Creates an editor. The clock of its service is `ahead` ms ahead of this device's. */
 function editorOf(ahead: number, keeps = true) {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Home' })))
   const versions: { id: string; title: string; createdAt: number }[] = []
@@ -35,20 +35,20 @@ test.each([
   ['two minutes behind', -2 * MINUTE, true],
   ['two minutes ahead', 2 * MINUTE, true],
   ['ahead, where the version was not noted', 4 * MINUTE, false],
-])('the version of a mark is found by a clock %s', async (_, ahead, noted) => {
+])('finds the version saved with a status if the clock of the service is %s', async (_, ahead, noted) => {
   const { ed, engine, add } = editorOf(ahead, noted)
   add('“Other” marked Ready for dev', Date.now())
   markDesigns(ed, ['1:1'], 'BUILD')
   await Promise.resolve()
   add('A tea break', Date.now())
   expect(await markedVersion(ed, '1:1')).toBe('v1')
-  // the note is no step of its own
+  // storing the version's id isn't an undo step of its own
   engine.undo()
   expect(engine.readNode('1:1')).not.toHaveProperty('pluginData.0')
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('a version that lost its title is known by its time', async () => {
+test('recognises a renamed version by its time', async () => {
   const { ed, engine, add } = editorOf(0)
   const value = 'ready-to-dev'
   engine.setProps(['1:1'], {

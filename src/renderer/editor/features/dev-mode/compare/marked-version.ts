@@ -4,13 +4,15 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { VersionInfo } from '../../../source/contract.ts'
 
-/** A version is saved right after its design was marked. */
+/** How long before a status was set its version may have been saved, in ms. It is normally saved right afterwards. */
 const BEFORE_MS = 5000
+/** How long after a status was set its version may have been saved, in ms. */
 const AFTER_MS = 120_000
 
 /**
- * The version of designs that were marked before it was noted with them: the one that bears the title which marking gave
- * it, nearest in time; clocks of two machines differ, by minutes too. One that somebody renamed is known by its time.
+ * Finds the version that was saved when a design got its status, for older designs that don't store its id. Versions
+ * are recognised by their automatic title, because the clocks of two devices can differ by minutes. If the version was
+ * renamed, its time decides.
  */
 function versionAt(
   versions: readonly VersionInfo[],
@@ -29,10 +31,13 @@ function versionAt(
   )
 }
 
-/** Whether a version's title says that a design of this name, alone or with others, got the status. */
+/**
+ * Returns a function that checks whether a version has the automatic title for this status. The title either contains
+ * the design's name or says how many designs got the status together.
+ */
 function titlesOf(name: string, status: string | null): (title: string) => boolean {
   const alone = versionTitle([{ name }], status, t)
-  // two lists that differ in their length only
+  // The titles for 2 and for 3 designs. Comparing them shows where the number is in the translated text.
   const [some, more] = [2, 3].map((length) => versionTitle(Array(length).fill({ name }), status, t) ?? '')
   const parts = some.split('2')
   const isMany = (title: string) =>
@@ -44,7 +49,7 @@ function titlesOf(name: string, status: string | null): (title: string) => boole
   return (title) => title === alone || isMany(title)
 }
 
-/** The version that shows a design as it was when it got its status. */
+/** Returns the id of the version that shows a design as it was when it got its status, or null if there is none. */
 export async function markedVersion(ed: EditorController, design: string): Promise<string | null> {
   const node = ed.engine.readNode(design, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
   const since = node && statusSince(node.pluginData, node.sectionStatusInfo)

@@ -21,7 +21,10 @@ const MAPPED = new Set<ComponentInfo['kind']>([
   'COMPONENT_SET',
 ])
 
-/** Null while they are worked out. */
+/**
+ * Loads the code snippets for a component from its connections to the developers' codebase. `snippets` is null while
+ * loading.
+ */
 function useSnippets(ed: EditorController, id: string, wanted: boolean) {
   const doc = useDocument()
   const { devMode, fileKey = null } = ed.source
@@ -57,7 +60,7 @@ function NotStarted() {
   return <span className="dev-quiet">{t('Not started')}</span>
 }
 
-/** How the component is written in the developers' own code. */
+/** Shows how the component is used in the developers' own codebase. */
 export function ConnectSection({ id, info }: { id: string; info: ComponentInfo | null }) {
   const t = useT()
   const ed = useEditor()

@@ -36,7 +36,7 @@ const LABELS = [
 ] as const
 const OTHER = 'Other'
 
-/** Where components get the names that they have in code. */
+/** Dialog in which components are connected to their counterparts in the developers' code. */
 export function ConnectWindow() {
   const focus = useUi((ui) => ui.codeConnect?.focus)
   const { devMode } = useEditor().source
@@ -45,11 +45,11 @@ export function ConnectWindow() {
 
 interface Draft {
   label: string
-  /** Typed, where the label is none of the list. */
+  /** The label that the user typed, if it isn't one of `LABELS`. */
   custom: string
-  /** The connection that it began with. */
+  /** The label of the stored connection that is being edited, or null for a new one. */
   from: string | null
-  /** What was typed. */
+  /** The fields that the user has changed. */
   own: Partial<Connection>
 }
 type Connection = Record<'source' | 'component' | 'instructions', string>
@@ -57,7 +57,10 @@ const NEW: Draft = { label: 'React', custom: '', from: null, own: {} }
 
 const labelOf = ({ label, custom }: Draft) => (label === OTHER ? custom : label).trim()
 
-/** What the form says: a component has one connection for a label, so of that what is there already. */
+/**
+ * Returns the values that the form shows: what the user has typed, and otherwise the stored connection with this label.
+ * A component has at most one connection per label.
+ */
 function connectionOf(draft: Draft, mappings: readonly CodeConnectMapping[], name: string): Connection {
   const stored =
     mappings.find(({ label }) => label === labelOf(draft)) ??
@@ -111,7 +114,7 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
         </ScrollArea>
       </nav>
       {!asset && <EmptyState title={t('Choose a component')} />}
-      {/* a form that came before them would write over what is there */}
+      {/* Show the form only when the stored connections are known, because it could overwrite them otherwise. */}
       {asset && mappings && (
         <Connections
           key={asset.id}
@@ -153,7 +156,7 @@ function Connections({ component, mappings, access, onChanged }: ConnectionsProp
         message: t('This component has a mapping for that label from the CLI. Edit it in code.'),
       })
     try {
-      // others may have written it since the window opened
+      // Somebody else may have changed the connection since the dialog was opened.
       const now = (await access.mappings(fileKey)).filter(({ nodeId }) => nodeId === component.id)
       const { source, component: name, instructions } = connectionOf(draft, now, component.name)
       const { imports = [], nestable = true } = now.find((each) => each.label === label) ?? {}

@@ -14,7 +14,7 @@ import { useDocument } from '../document.ts'
 const THUMB = 48
 const ICON_FORMATS: readonly StillFormat[] = ['SVG', ...STILL_FORMATS.filter((format) => format !== 'SVG')]
 
-/** The icons and pictures in a layer, each as a file. */
+/** Lists the icons and images in a layer, each with a button that downloads it. */
 export function AssetsSection({ id }: { id: string }) {
   const t = useT()
   const doc = useDocument()

@@ -6,7 +6,7 @@ import { Copy } from '../copied.tsx'
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const
 
-/** One number of a ring; 0 is a dash and copies nothing. */
+/** A number in the diagram, which is copied when the user clicks it. 0 is shown as a dash that can't be copied. */
 function Figure({ value, at, tip }: { value: number; at: string; tip: string }) {
   const { value: shown, copy } = figure(value)
   return (
@@ -22,7 +22,7 @@ function Figure({ value, at, tip }: { value: number; at: string; tip: string }) 
   )
 }
 
-/** The layer's size between its padding, its border and the edges of what it lies in. */
+/** Diagram of a layer's size, padding and border, and of its distances from the edges of its parent. */
 export function BoxModel({ model }: { model: Model }) {
   const t = useT()
   const { width, height, distances, border, radii, padding } = model

@@ -4,7 +4,7 @@ import { componentName } from '../../../components/reads.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { Value } from '../copied.tsx'
 
-/** What an instance is of and what was set on it, or what a component offers. */
+/** Shows an instance's main component and property values, or a component's properties with their default values. */
 export function ComponentSection({ info }: { info: ComponentInfo | null }) {
   const t = useT()
   const ed = useEditor()

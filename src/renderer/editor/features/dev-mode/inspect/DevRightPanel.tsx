@@ -13,7 +13,7 @@ import { LayerInspect } from './LayerInspect.tsx'
 import { NothingSelected } from './NothingSelected.tsx'
 import './inspect.css'
 
-/** The right panel of Dev Mode: all that a developer needs of the selected layer. */
+/** The right panel of Dev Mode, which shows developers everything about the selected layer. */
 export function DevRightPanel() {
   const t = useT()
   return (
@@ -24,17 +24,18 @@ export function DevRightPanel() {
   )
 }
 
-// elements of their own: a new selection draws neither anew
+// Constant elements aren't rendered again when the selection changes.
 const ZOOM = <ZoomMenu />
 const PLUGINS = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
   const settings = { ...useLanguage(), ...usePluginLanguages() }
-  // canvas and layers list answer a press first, and of quick ones only the last is inspected
+  // Inspecting a layer takes time, so the canvas and the Layers panel react to a click first. If the selection changes
+  // quickly, only the last one is inspected.
   const ed = useEditor()
   const { refs } = useDeferredValue(useEngineSelection(ed.store))
-  // the rail shows and hides the plugins too
+  // This is UI state, because the rail at the left also shows and hides the plugins.
   const plugins = useUi((ui) => ui.devTab === 'plugins')
   const [moves, setMoves] = useState(false)
   const motion = useMotion(refs.length === 1 ? refs[0]! : null)
@@ -66,7 +67,7 @@ function InspectTabs() {
           )}
         </ScrollArea>
       )}
-      {/* stays: pages of plugins would load anew */}
+      {/* Always rendered, because the pages of running plugins would be loaded again otherwise. */}
       <div className="dev-plugins-tab" hidden={tab !== 'plugins'}>
         <ScrollArea className="dev-scroll">{PLUGINS}</ScrollArea>
       </div>

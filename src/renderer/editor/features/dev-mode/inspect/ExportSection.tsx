@@ -30,7 +30,9 @@ const scaled = (setting: Setting, text: string): Setting => {
   return { ...setting, constraint, suffix }
 }
 
-/** Files of the layer as developers want them: the settings in the document stay as they are. */
+/**
+ * Exports the layer with settings that the developer chooses here. The export settings in the document stay unchanged.
+ */
 export function ExportSection({ input: { node } }: { input: InspectInput }) {
   const t = useT()
   const ed = useEditor()

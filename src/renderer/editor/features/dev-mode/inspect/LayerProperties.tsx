@@ -30,7 +30,7 @@ const GROUPS = [
   ['style', 'Style'],
 ] as const
 
-/** A layer's measures, and its code in the chosen language. */
+/** Shows a layer's dimensions as a diagram, and its code in the chosen language. */
 export function LayerProperties({ input, settings }: { input: InspectInput; settings: CodeSettings }) {
   const t = useT()
   const doc = useDocument()
@@ -118,7 +118,7 @@ const SVG: Setting = {
   svgOutlineText: true,
 }
 
-/** Whether a layer stands turned or mirrored on its page. */
+/** Whether a layer or one of its ancestors is rotated or mirrored. */
 function isTurned(doc: ViewerDoc, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
     const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
@@ -127,7 +127,9 @@ function isTurned(doc: ViewerDoc, id: string): boolean {
   return false
 }
 
-/** A drawing's markup; null for other layers, until it is made, and where nobody may export. */
+/**
+ * Returns the SVG of a vector layer. Null for other layers, while it is being rendered, and if the user may not export.
+ */
 function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg'] | null {
   const ed = useEditor()
   const doc = useDocument()

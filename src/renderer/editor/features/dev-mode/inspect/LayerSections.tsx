@@ -17,12 +17,12 @@ interface LayerSectionsProps {
   input: InspectInput
   info: ComponentInfo | null
   settings: CodeSettings
-  /** A link to code or a ticket is being added. */
+  /** Whether the user is adding a link, for example to code or a ticket. */
   adding: boolean
   onAdding: (adding: boolean) => void
 }
 
-/** All that a developer needs of a layer; previews show it too. */
+/** All sections about a layer. Dev Mode's right panel and previews show them. */
 export function LayerSections({ id, input, info, settings, adding, onAdding }: LayerSectionsProps) {
   const ed = useEditor()
   const exports = useUi(() => exportAllowed(ed))

@@ -31,7 +31,7 @@ import { mayHandOff } from '../state.ts'
 
 interface Links {
   own: readonly DevResourceRecord[]
-  /** Of the instance's main component. */
+  /** Links of the instance's main component. */
   inherited: readonly DevResourceRecord[]
 }
 const NONE: Links = { own: [], inherited: [] }
@@ -53,13 +53,13 @@ interface LinksProps {
   onAdding: (adding: boolean) => void
 }
 
-/** Code, tickets and stories that belong to a layer. */
+/** Links from a layer to code, tickets and other resources. */
 export function LinksSection(props: LinksProps) {
   const { devMode } = useEditor().source
   return devMode ? <Section {...props} access={devMode} /> : null
 }
 
-/** The links, or why they can't be had; null until that is known. */
+/** Loads a layer's links. If that fails, `failed` is the error and `again` tries once more. */
 function useLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
@@ -104,7 +104,7 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
   const { links, failed, again, setOwn } = useLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links
-  // nobody keeps links here
+  // Links can't be stored for this file.
   if (failed?.code === 'unavailable') return null
   const edits = mayKeep && !failed
   const empty = own.length + inherited.length === 0 && !adding
@@ -133,7 +133,7 @@ function Section({ id, info, adding, onAdding, access }: LinksProps & { access: 
     }
   }
   const open = ({ url }: DevResourceRecord) => {
-    // others stored it: it is checked again before it's opened
+    // The link was stored by somebody else, so check its URL before opening it.
     const safe = linkOf(url)
     if (safe) followLink(ed, { kind: 'url', url: safe })
   }
@@ -210,12 +210,12 @@ function Row({ link: { name, url }, onOpen, children }: RowProps) {
 
 interface NewLinkProps {
   own: readonly DevResourceRecord[]
-  /** False when it couldn't be kept. */
+  /** Resolves to false if the link couldn't be saved. */
   onAdd: (url: string) => Promise<boolean>
   onClose: () => void
 }
 
-/** What is no link, or couldn't be kept, stays in the field. */
+/** The field for a new link. If the text isn't a valid link or can't be saved, it stays in the field. */
 function NewLink({ own, onAdd, onClose }: NewLinkProps) {
   const t = useT()
   const [text, setText] = useState('')
@@ -223,7 +223,7 @@ function NewLink({ own, onAdd, onClose }: NewLinkProps) {
   const [tried, setTried] = useState({ text: '', times: 0 })
   const leave = async (how: ExitReason) => {
     if (how === 'escape') return onClose()
-    // whoever goes elsewhere isn't held back by what they know
+    // If the user leaves the field with a text that was already refused, don't check it again.
     if (how !== 'enter' && text === tried.text) return
     if (!text.trim()) return onClose()
     const found = newLink(text, own)

@@ -3,7 +3,7 @@ import { annotationsOf } from '../../../../../shared/dev/notes.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 
-/** What designers noted on the layer. */
+/** Shows the annotations that designers have added to a layer. */
 export function NotesSection({ input }: { input: InspectInput }) {
   const t = useT()
   const notes = annotationsOf(input.node)
@@ -11,7 +11,7 @@ export function NotesSection({ input }: { input: InspectInput }) {
   return (
     <PanelSection title={t('Annotations')}>
       {notes.map(({ text, properties }, i) => (
-        // notes have no names
+        // Annotations have no id that could be used as the key.
         <div key={i} className="dev-note">
           {text && <p>{text}</p>}
           {properties.map(({ label, value }) => (

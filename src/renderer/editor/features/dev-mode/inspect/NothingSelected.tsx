@@ -10,17 +10,17 @@ import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { useDocument } from '../document.ts'
 import { VariablesTable } from './VariablesTable.tsx'
 
-/** So many designs are listed at first. */
+/** Number of designs that are listed before the user clicks "Show more". */
 const LISTED = 50
 
-/** Of the current page, the front one first. */
+/** Returns the designs on a page, which are its top-level frames and components. The frontmost one is first. */
 function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
   const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const fields = ['name', 'type', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackWrap']
   return engine.readNodes(ids.toReversed(), { fields, rough: true }).filter(isDesign)
 }
 
-/** The page, its designs and the file's variables. */
+/** Shows the current page with its designs, and the file's variables. */
 export function NothingSelected({ settings }: { settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()

@@ -8,7 +8,7 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
 
-/** All variables with their values in each mode; a press on a cell copies it. */
+/** Dialog with all variables and their values in each mode. Clicking a value copies it. */
 export function VariablesTable({ onClose }: { onClose: () => void }) {
   const t = useT()
   const { engine } = useEditor()

@@ -19,7 +19,7 @@ import '../dev-mode.css'
 import { StatusTag } from '../review/StatusTag.tsx'
 import { askStatus, isMarkable, mayMark, openFocus, placeOf } from '../state.ts'
 
-/** Pages, designs by their status, and layers: to look at and to select. */
+/** The left panel of Dev Mode, with pages, designs that have a status, and layers. */
 export function DevLeftPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)
@@ -51,7 +51,8 @@ function Pages() {
           icon="24.search.small"
           label={t('Search pages')}
           aria-pressed={query !== null}
-          // the press takes the focus out of the field, which closes it
+          // Otherwise, the press would take the focus from the search field. That closes the field, and the click would
+          // open it again.
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => setQuery(query === null ? '' : null)}
         />
@@ -88,7 +89,7 @@ function Pages() {
   )
 }
 
-/** The page's designs with a status. */
+/** Lists the designs on the current page that have a status. */
 function Statuses() {
   const t = useT()
   const ed = useEditor()

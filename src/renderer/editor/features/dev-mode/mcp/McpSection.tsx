@@ -10,7 +10,7 @@ import './mcp.css'
 
 const CHARACTERS_A_TOKEN = 4
 
-/** How much an agent reads that is asked for a layer's design. */
+/** Estimates how many tokens an agent reads when it requests the design of a layer. */
 async function designTokens(ed: EditorController, id: string): Promise<number> {
   const { runTool } = await import('../../../agents/calls/run-tool.ts')
   const env = { ed, write: <T,>(_label: string, run: () => T) => run() }
@@ -20,7 +20,7 @@ async function designTokens(ed: EditorController, id: string): Promise<number> {
   return Math.ceil(text.length / CHARACTERS_A_TOKEN)
 }
 
-/** How a coding agent elsewhere builds the selected layer. */
+/** Explains how a coding agent outside this application can implement the selected layer. */
 export function McpSection({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()

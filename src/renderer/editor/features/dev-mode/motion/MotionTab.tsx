@@ -13,13 +13,13 @@ import { CodeSections } from '../code/CodeSections.tsx'
 import { useDocument } from '../document.ts'
 import './motion.css'
 
-/** The motion of a layer and all in it; null where nothing moves. */
+/** Returns the animations of a layer and its descendants, or null if there are none. */
 export function useMotion(id: string | null): ResolvedMotion | null {
   const { engine } = useEditor()
   const doc = useDocument()
   return useMemo(() => {
     if (id === null || engine.destroyed) return null
-    // kept by the engine for each design; most have none
+    // Check the timeline first, because the engine caches it and most designs have no animation.
     const timeline = engine.motionTimeline(id)
     const motion = timeline?.layers.length ? engine.motionResolved(id) : null
     return motion && motionWithin(motion, id, (layer) => doc.parentOf(layer))
@@ -33,7 +33,7 @@ const FORMATS: readonly { value: MotionFormat; label: string; language: CodeSect
 ]
 const LINES = 40
 
-/** When what moves, and the same as code. */
+/** Shows the timing of animations, and their code. */
 export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: UnitSettings }) {
   const t = useT()
   const ed = useEditor()

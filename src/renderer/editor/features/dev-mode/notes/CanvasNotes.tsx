@@ -2,7 +2,7 @@ import { Categories } from './Categories.tsx'
 import { MeasurementText } from './MeasurementText.tsx'
 import { NoteEditor } from './NoteEditor.tsx'
 
-/** What is written over the canvas for developers. */
+/** Editors for annotations, their categories and the text of measurements. */
 export const CanvasNotes = () => (
   <>
     <NoteEditor />

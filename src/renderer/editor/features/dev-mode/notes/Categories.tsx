@@ -19,7 +19,7 @@ const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
   GRAY: 'Gray',
 }
 
-/** The kinds of notes that the file has. */
+/** Dialog that edits the file's categories for annotations. */
 export function Categories() {
   return useUi((ui) => ui.categoriesOpen === true) ? <Editor /> : null
 }
@@ -46,7 +46,7 @@ function Editor() {
         <Button
           variant="primary"
           onClick={() => {
-            // others may have added some meanwhile
+            // Apply only this user's changes, because others may have added categories in the meantime.
             writeCategories(
               ed,
               changedList(readCategories(ed), opened, list, ({ id }) => id),

@@ -4,7 +4,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import './notes.css'
 
-/** Where words are put in place of a measured value. */
+/** Field in which the user can replace the number of a measurement with a text. */
 export function MeasurementText() {
   const t = useT()
   const ed = useEditor()
@@ -41,7 +41,7 @@ export function MeasurementText() {
   )
 }
 
-/** The value that stands there by itself. */
+/** Returns the number that a measurement shows if it has no text, or null if the measurement doesn't exist. */
 function measured({ engine }: EditorController, id: string): string | null {
   const all = engine.devInfo().measurements as { id: string; value: number }[]
   const value = all.find((one) => one.id === id)?.value

@@ -19,7 +19,7 @@ import '../dev-mode.css'
 import { noteOf, readCategories, storedNotes, writeCategories, writeNote } from './notes.ts'
 import './notes.css'
 
-/** Where a layer's note is written. */
+/** Popover in which an annotation of a layer is written. */
 export function NoteEditor() {
   const asked = useUi((ui) => ui.annotationEditor)
   return asked ? <Editor key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
@@ -35,7 +35,8 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
   const { ref, x, y, width, height } = asked
   const [node = null] = useNodes([ref])
   const entry = useEntry(asked, asked.index, node?.annotations ?? NONE)
-  // others may change what isn't changed here, or take the note away: then the last that was known is the rest of it
+  // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
+  // if the annotation is deleted, they keep their last values.
   const known = useRef(EMPTY)
   if (entry) known.current = noteOf(node!.annotations![entry.index]!)
   const [edited, setEdited] = useState<Partial<Note>>({})
@@ -48,7 +49,7 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
     if (ed.ui.get().annotationEditor === asked) ed.ui.set({ annotationEditor: null })
     ed.focusCanvas()
   }
-  // whichever way it closes, what was written stays, also when the whole file does
+  // Save the annotation however the popover closes, even if the whole file is closed.
   const isEdited = Object.keys(edited).length > 0
   const latest = useRef({ note, entry, isEdited })
   latest.current = { note, entry, isEdited }
@@ -95,7 +96,7 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
       return close()
     }
     let list = categories
-    // a kind that was never stored has no id that a note could name
+    // A predefined category has no id until it is stored. Annotations need the id to refer to it.
     if (choice && !list[Number(choice)]?.id) setCategories((list = writeCategories(ed, categories)))
     change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }

@@ -9,14 +9,14 @@ import { encodeNotes, type Note } from '../../../../../shared/dev/notes.ts'
 import type { EngineAnnotation } from '../../../../../shared/schema/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** The document itself, which keeps the kinds of notes. */
+/** Id of the document node, which stores the categories of annotations. */
 const ROOT = '0:0'
 
 export function readCategories({ engine }: EditorController): NoteCategory[] {
   return categoriesOf(engine.readNode(ROOT, { fields: ['annotationCategories'] })?.annotationCategories)
 }
 
-/** Stores the kinds of notes; answers them with their ids. */
+/** Stores the categories of annotations, and returns them with their ids. */
 export function writeCategories(ed: EditorController, list: readonly NoteCategory[]): NoteCategory[] {
   const newId = categoryIdMaker(
     ed.source.sessionID,
@@ -27,7 +27,7 @@ export function writeCategories(ed: EditorController, list: readonly NoteCategor
   return stored
 }
 
-/** A layer's notes, as they are stored. */
+/** Returns a layer's annotations in their stored form. */
 export const storedNotes = ({ engine }: EditorController, layer: string): readonly EngineAnnotation[] =>
   engine.readNode(layer, { fields: ['annotations'] })?.annotations ?? []
 
@@ -37,7 +37,7 @@ export const noteOf = ({ label = '', labelV2, properties = [], categoryId }: Eng
   categoryId: categoryId ?? null,
 })
 
-/** Puts a note in the place of the one with that number, -1 for a new one; an empty one goes. */
+/** Replaces the annotation at `index`, or deletes it if `note` is null. The index -1 adds a new one. */
 export function writeNote(ed: EditorController, layer: string, index: number, note: Note | null): void {
   const notes = storedNotes(ed, layer).map(noteOf)
   const label = !note ? 'Delete annotation' : notes[index] ? 'Edit annotation' : 'Add annotation'

@@ -8,7 +8,7 @@ import '../dev-mode.css'
 import { buildScratch, type Scratch } from './scratch.ts'
 import './playground.css'
 
-/** Where a component's properties are tried out. */
+/** Dialog in which developers can try out the properties of a component. */
 export function Playground() {
   const layer = useUi((ui) => ui.playground)
   return layer ? <Window key={layer} layer={layer} /> : null

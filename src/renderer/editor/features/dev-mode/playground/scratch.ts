@@ -6,21 +6,27 @@ import { CanvasController } from '../../../input/index.ts'
 import { EMPTY_DOCUMENT } from '../../../samples/empty.ts'
 import { memoryDocumentSource } from '../../../source/memory-source.ts'
 
-/** An instance in a document of its own, which nobody keeps. */
+/** A temporary document with one instance of a component. It is never saved. */
 export interface Scratch {
   ed: EditorController
   instance: string
   end(): void
 }
 
-/** What to copy so that all of a component's variants come along. */
+/**
+ * Returns the layer to copy into the temporary document. For a variant, this is the component set, so that all variants
+ * are available.
+ */
 function copied(ed: EditorController, layer: string): string | null {
   const info = ed.engine.componentInfo(layer)
   if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
   return info.kind === 'VARIANT' ? (info.main?.set ?? layer) : layer
 }
 
-/** Null when the layer is no component, or can't be copied. */
+/**
+ * Creates a temporary document with an instance of a component. Returns null if the layer isn't a component or can't be
+ * copied.
+ */
 export async function buildScratch(
   from: EditorController,
   layer: string,
@@ -48,7 +54,7 @@ export async function buildScratch(
     const instance = putInstance(ed, bytes, from.engine.readNode(layer, { fields: ['name'] })?.name)
     if (!instance) throw new Error('nothing came of the copy')
     engine.setSelection([])
-    // what it was made from stands beside it; the canvas is there to look at
+    // Show only the instance, not the component next to it. With the hand tool, users can move the view but not edit.
     engine.setFocus(instance)
     engine.setTool('HAND')
     engine.command('ZOOM_TO_FIT')

@@ -12,7 +12,10 @@ import { pluginLanguages } from './list.ts'
 
 type PluginSettings = Pick<CodeSettings, 'plugins' | 'plugin' | 'onPlugin' | 'writer'>
 
-/** The languages that plugins write, and the chosen one. Its plugin runs until another is chosen or the panel goes. */
+/**
+ * Returns the languages in which plugins can generate code, and the chosen one. Its plugin runs until another language
+ * is chosen or the panel closes.
+ */
 export function usePluginLanguages(): PluginSettings {
   const ed = useEditor()
   const service = editorPluginsOf(ed)
@@ -45,7 +48,7 @@ interface PluginCodeProps {
   writer: CodeWriter
 }
 
-/** A layer's code as a plugin writes it. */
+/** Shows the code that a plugin generates for a layer. */
 export function PluginCode({ input, language, writer }: PluginCodeProps) {
   const t = useT()
   const [written, setWritten] = useState<Written | null>(null)

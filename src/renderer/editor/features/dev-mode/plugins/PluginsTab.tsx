@@ -9,7 +9,7 @@ import { editorPluginsOf } from '../../plugins/plugins.ts'
 import { can, devPlugins, PINNED_KEY, pinnedPlugins, togglePinned } from './list.ts'
 import './plugins.css'
 
-/** Plugins made for Dev Mode, and the windows of those that follow the selection. */
+/** Lists the plugins for Dev Mode. Above them are the windows of running plugins that are docked in the panel. */
 export function PluginsTab() {
   const t = useT()
   const service = editorPluginsOf(useEditor())
@@ -70,7 +70,7 @@ function Docked({ ui }: { ui: PluginUiStore }) {
   const close = (runId: string) => ui.handlers.get(runId)?.close()
   useEffect(
     () => () => {
-      // nothing else shows them
+      // Close the docked plugins when the panel closes, because their windows aren't shown anywhere else.
       for (const { runId, docked } of ui.get().windows) if (docked) ui.handlers.get(runId)?.close()
     },
     [ui],

@@ -8,7 +8,10 @@ import { editorPluginsOf } from '../../plugins/plugins.ts'
 
 export type Written = { blocks: readonly CodeBlock[] } | { error: string }
 
-/** The plugin that writes code in the panel: one at a time, for as long as somebody reads it. */
+/**
+ * Runs the plugin that generates code for the panel. There is only one at a time, and it runs as long as its code is
+ * shown.
+ */
 export class CodeWriter {
   readonly #ed: EditorController
   #id: string | null = null
@@ -40,7 +43,7 @@ export class CodeWriter {
     const asked = this.#run
     const run = await asked
     if (!run || run.running) return run
-    // it has ended by itself; somebody else may have seen that first
+    // The plugin has ended by itself. Start it again, unless another call has already done that.
     return this.#run === asked ? this.#start(id) : this.#run
   }
 

@@ -20,14 +20,14 @@ const manifests: Record<string, Partial<PluginManifest>> = {
 }
 const manifestOf = (id: string) => (manifests[id] as PluginManifest | undefined) ?? null
 
-test('Dev Mode lists its own plugins, the last pinned first', () => {
+test('lists the plugins for Dev Mode, with the last pinned one first', () => {
   const entries = ['Design', 'Zebra', 'Code', 'Ant', 'Bee'].map((id) => entry(id))
   const names = (pinned: string[]) => devPlugins(entries, pinned, manifestOf).map(({ ref }) => ref.name)
   expect(names([])).toEqual(['Ant', 'Bee', 'Code', 'Zebra'])
   expect(names(['Zebra', 'Bee', 'Gone'])).toEqual(['Zebra', 'Bee', 'Ant', 'Code'])
 })
 
-test('plugins that run offer their languages', () => {
+test('offers the code languages of plugins that can run', () => {
   const labels = (entries: PluginEntry[]) => pluginLanguages(entries, manifestOf).map(({ label }) => label)
   expect(labels([entry('Ant'), entry('Code')])).toEqual(['Vue', 'Svelte'])
   expect(labels([entry('Code', 'Broken')])).toEqual([])

@@ -7,7 +7,7 @@ type ManifestOf = (id: string) => PluginManifest | null
 
 export const PINNED_KEY = 'dev-plugins-pinned'
 
-/** The ids of those that stay on top, the last pinned first. */
+/** Returns the ids of the plugins that the user has pinned to the top of the list, the last pinned first. */
 export function pinnedPlugins(): string[] {
   try {
     const ids: unknown = JSON.parse(kept(PINNED_KEY) ?? '[]')
@@ -17,7 +17,10 @@ export function pinnedPlugins(): string[] {
   }
 }
 
-/** Pins a plugin, or takes it down; others may have been pinned in another tab. */
+/**
+ * Pins or unpins a plugin, and returns the new list. Reads the stored list first, because another tab may have changed
+ * it.
+ */
 export function togglePinned(id: string): string[] {
   const now = pinnedPlugins()
   const others = now.filter((each) => each !== id)
@@ -29,7 +32,7 @@ export function togglePinned(id: string): string[] {
 export const can = (manifest: PluginManifest | null, capability: 'inspect' | 'codegen'): boolean =>
   manifest?.capabilities?.includes(capability) ?? false
 
-/** Those made for Dev Mode: pinned ones, then the others by name. */
+/** Returns the plugins that are made for Dev Mode: first the pinned ones, then the others by name. */
 export function devPlugins(
   entries: readonly PluginEntry[],
   pinned: readonly string[],

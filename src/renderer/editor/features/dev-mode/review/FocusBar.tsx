@@ -9,10 +9,13 @@ import { designStatus } from './StatusMenu.tsx'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
 
-/** In px. With what the engine leaves below a card, the design is as far from the bar as from the other edges. */
+/**
+ * Space to leave between the bar and the design, in px. The engine adds a little more, so that the distance is the same
+ * as at the other edges.
+ */
 const AIR = 32
 
-/** Above the one design that shows. */
+/** The bar above the design in the focus view, which shows a single design. */
 export function FocusBar() {
   const focus = useUi((ui) => ui.focus)
   return focus ? <Bar key={focus} design={focus} /> : null

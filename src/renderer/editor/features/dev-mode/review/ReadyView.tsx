@@ -21,7 +21,7 @@ import './review.css'
 
 const THUMB = 280
 
-/** All designs of the file that have a status. */
+/** Shows all designs in the file that have a status, as cards. */
 export function ReadyForDev() {
   return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyView /> : null
 }

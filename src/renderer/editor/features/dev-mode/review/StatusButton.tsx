@@ -8,8 +8,9 @@ import { mayMark } from '../state.ts'
 import { chooseStatus, designStatus, statusEntries } from './StatusMenu.tsx'
 
 /**
- * How far the selected designs are, in the head of the Design tab. Nothing where none can have a status; who may only view
- * sees one that is set.
+ * Button in the Design tab's header that shows and changes the status of the selected designs. It is hidden if none of
+ * the selected layers can have a status. People with view-only access can't change the status, and see it only if one
+ * is set.
  */
 export function StatusButton() {
   const t = useT()

@@ -8,7 +8,7 @@ import type { EditorUiState } from '../../../controller/ui-state.ts'
 import { mayMark, openFocus } from '../state.ts'
 import { setWorkflow } from './mark.ts'
 
-/** Below what opened it. */
+/** Distance between the menu and the element that opened it, in px. */
 const GAP = 4
 
 export function designStatus({ engine }: EditorController, id: string) {
@@ -18,7 +18,10 @@ export function designStatus({ engine }: EditorController, id: string) {
   return { workflow, status: statusOf(node) }
 }
 
-/** What can be chosen for designs. What several don't share isn't ticked. */
+/**
+ * Returns the menu entries for the status of designs. The current status is checked only if all designs have the same
+ * one.
+ */
 export function statusEntries(
   ed: EditorController,
   ids: readonly string[],
@@ -45,7 +48,7 @@ export function chooseStatus(ed: EditorController, ids: readonly string[], chose
   ed.engine.setSelection([...ids])
 }
 
-/** Where a design's status is chosen. */
+/** Menu in which the status of a design is chosen. */
 export function StatusMenu() {
   const asked = useUi((ui) => ui.statusMenu)
   return asked ? <Menu key={asked.ref} asked={asked} /> : null

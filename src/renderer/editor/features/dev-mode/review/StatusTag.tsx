@@ -6,12 +6,12 @@ import '../dev-mode.css'
 interface StatusTagProps {
   workflow: string
   status: ShownDevStatus | null
-  /** In lists: a dot and the word. */
+  /** Whether to show the status without a background, with a coloured dot instead. Used in lists. */
   quiet?: boolean
   onClick?: (element: Element) => void
 }
 
-/** A design's status, and whether it was changed since. */
+/** Shows a design's status, and whether the design has changed since it got the status. */
 export function StatusTag({ workflow, status, quiet, onClick }: StatusTagProps) {
   const t = useT()
   const { label, color, changed } = statusShown(workflow, status)

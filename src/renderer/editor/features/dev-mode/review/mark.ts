@@ -26,16 +26,16 @@ function targetsOf({ engine }: EditorController, ids: readonly string[]): MarkTa
     }))
 }
 
-/** The dev status that designs share. */
+/** Returns the status that all of these designs have, or "mixed" if they differ. */
 export const statusOfTargets = (ed: EditorController, ids: readonly string[]) =>
   commonStatus(targetsOf(ed, ids))
 
-/** Runs a write that belongs to what was just done. */
+/** Makes a change that belongs to the previous one, so that both are undone together. */
 type Join = (write: () => void) => void | Promise<void>
 
 /**
- * Gives designs a status, as one step. A version of the file is kept with it, to compare later changes with, and
- * followers of the file hear of it. Ends when the version is noted, too.
+ * Sets the status of designs as one undo step, and notifies people who follow the file. Also saves a version of the
+ * file, with which later changes can be compared. Resolves when the version's id is stored in the designs.
  */
 export function markDesigns(
   ed: EditorController,
@@ -74,22 +74,25 @@ async function keepVersion(
   }
 }
 
-/** Clocks of the service and of this computer differ, so the version can't be told by its time. */
+/**
+ * Stores the version's id in the designs. The version can't be found by its time later, because the clocks of the
+ * service and this device differ.
+ */
 function noteVersion({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
   const ids = marked.map(({ id }) => id)
-  // it may have lost its status meanwhile
+  // Skip designs that have lost their status in the meantime.
   for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
     if (statusIn(pluginData, null)) engine.setProps([guid], { pluginData: withVersion(pluginData, version) })
 }
 
-/** Nobody undoes such a write by itself. */
+/** Adds a change to the latest undo step, because undoing it separately would make no sense. */
 function joinNewest({ engine }: EditorController, write: () => void): void {
   if (engine.txnBeginAmend(engine.undoState().undoLabel) !== OK) return
   write()
   engine.txnCommit()
 }
 
-/** Sets one of the owner's statuses, null for none. */
+/** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
 export function setWorkflow(ed: EditorController, ids: readonly string[], workflow: string | null): void {
   const status = devStatusFor(workflow)
   void markDesigns(ed, ids, status === 'NONE' ? null : status, { workflow })

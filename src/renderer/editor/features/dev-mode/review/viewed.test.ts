@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { reportViewed } from './viewed.ts'
 
-test('one mark an hour for each file', () => {
+test('reports each file at most once per hour', () => {
   const storage = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => storage.get(key) ?? null,

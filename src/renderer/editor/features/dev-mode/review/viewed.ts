@@ -4,7 +4,9 @@ import type { DevModeAccess } from '../../../source/contract.ts'
 const KEY = 'quorix.dev.viewed'
 const HOUR = 3_600_000
 
-/** Tells a shared file's team that somebody looks at it in Dev Mode: once an hour. Answers whether it did. */
+/**
+ * Reports that the user is viewing a shared file in Dev Mode, at most once per hour. Returns whether a report was sent.
+ */
 export function reportViewed(
   fileKey: string,
   { viewed }: Pick<DevModeAccess, 'viewed'>,
