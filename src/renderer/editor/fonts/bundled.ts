@@ -1,12 +1,12 @@
 import type { FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { BUNDLED_FAMILY } from '../../../shared/fonts/match.ts'
 
-/** The application's own family: two variable files, which ship beside the engine. */
+/** The font family that ships with the application. It consists of two variable fonts, one upright and one italic. */
 
 const UPRIGHT = 'inter'
 const SLANTED = 'inter-italic'
 
-/** The address of each built-in face's file, by its id. */
+/** The URLs of the bundled font files, by the id of their faces. */
 export const BUNDLED_URLS: Readonly<Record<string, string>> = {
   [UPRIGHT]: new URL('../../../../engine/text/faces/InterVariable.ttf', import.meta.url).href,
   [SLANTED]: new URL('../../../../engine/text/faces/InterVariable-Italic.ttf', import.meta.url).href,
@@ -40,10 +40,7 @@ export const BUNDLED_FACES: readonly FontFaceEntry[] = STYLES.flatMap(([style, w
   face(SLANTED, weight === 400 ? 'Italic' : `${style} Italic`, weight, true),
 ])
 
-/**
- * What stands in for characters that a text's own font lacks; the engine names families of single scripts by
- * itself.
- */
+/** Fonts for characters that a text's own font lacks. The engine itself adds fonts for individual scripts. */
 export const FALLBACK_FAMILIES: readonly string[] = [
   'Noto Sans',
   'DejaVu Sans',

@@ -5,15 +5,15 @@ import { mergeFaces, sharedForScope } from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, BUNDLED_URLS } from './bundled.ts'
 import type { FontSource } from './manager.ts'
 
-/** Reads one of the faces that ship with the application. */
+/** Reads the file of a font that ships with the application. */
 export async function readBundled(face: FontFaceEntry): Promise<Uint8Array> {
   const address = BUNDLED_URLS[face.id]
   if (!address) throw new Error(`no font ${face.family} ${face.style}`)
-  // the engine has these very bytes already, and knows them without comparing
+  // The engine has loaded this same byte array, so it recognises the font without comparing the bytes.
   return (await pageFile(address)) as Uint8Array
 }
 
-/** Installed, uploaded, shared and Google fonts, through the main process. */
+/** Provides installed, uploaded, shared and Google fonts, which it requests from the main process. */
 export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => ({
   async list(scope) {
     const { faces, google, shared } = await fonts.list()
@@ -23,7 +23,7 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
   withSign: (codePoint) => fonts.withSign({ codePoint }),
   onChanged(listener) {
     const off = fonts.onChanged(() => listener())
-    // fonts that couldn't be fetched are missing until somebody asks anew
+    // Fonts that couldn't be downloaded stay missing until they are requested again.
     window.addEventListener('online', listener)
     return () => {
       off()
@@ -32,7 +32,7 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
   },
 })
 
-/** What a page has that nobody serves fonts to. */
+/** Provides only the fonts that ship with the application, for pages that have no other source. */
 export const bundledFontSource: FontSource = {
   list: async () => [...BUNDLED_FACES],
   read: readBundled,

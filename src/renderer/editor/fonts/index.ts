@@ -19,7 +19,7 @@ function defaultSource(): FontSource {
   })
 }
 
-/** The page's one font manager. */
+/** The page's only font manager, which all its engines share. */
 export const fonts = new FontManager(defaultSource())
 
 export type { FontName } from './manager.ts'

@@ -52,7 +52,7 @@ beforeEach(() => {
   })
 })
 
-test('binds each pair once, reads each file once, and names what nobody has', async () => {
+test('binds each font once, reads each file once, and lists missing fonts', async () => {
   fonts.request('Var', 'Bold')
   expect(said).toEqual([])
   fonts.attach(sink)
@@ -81,7 +81,7 @@ test('binds each pair once, reads each file once, and names what nobody has', as
       .sort(),
   ).toEqual(['Broken', 'Gone'])
 
-  // the font is installed
+  // The user installs the missing font.
   faces = [...faces, face('3', 'Gone', 'Regular')]
   said = []
   changed()
@@ -90,7 +90,7 @@ test('binds each pair once, reads each file once, and names what nobody has', as
   expect(fonts.missing().map((font) => font.family)).toEqual(['Broken'])
 })
 
-test('a new version of a font replaces the former; while its file is away nothing else does', async () => {
+test('uses a font’s new version, and keeps the old one while the file is missing', async () => {
   fonts.attach(sink)
   const [inter, regular, bold] = faces as [FontFaceEntry, FontFaceEntry, FontFaceEntry]
   const thin = face('3', 'Var', 'Thin')
@@ -111,11 +111,11 @@ test('a new version of a font replaces the former; while its file is away nothin
     'Var Bold = 2',
   ])
   expect(reads.filter((id) => id === '2')).toHaveLength(2)
-  // under another name
+  // The font is installed again and has another id.
   expect(await after([inter, face('4', 'Var', 'Regular'), thin])).toEqual(['Var Regular = 4'])
 })
 
-test('a list that fails is asked for again, and another file’s list never counts', async () => {
+test('requests the font list again after an error, and ignores the list of another file', async () => {
   vi.useFakeTimers()
   const fails = vi.fn().mockRejectedValueOnce(new Error('busy'))
   fonts.setSource({
@@ -161,7 +161,7 @@ test('a list that fails is asked for again, and another file’s list never coun
   expect(await asked).toBe(faces)
 })
 
-test('any face of the computer serves for a sign; one that nobody has is no missing font', async () => {
+test('finds any installed font for a character, and doesn’t report a missing font if there is none', async () => {
   const withSign = vi.fn(async (codePoint: number) => (codePoint === 0x13000 ? faces[1]! : null))
   fonts.setSource({ list: async () => faces, read: async () => new Uint8Array([5]), withSign })
   fonts.attach(sink)

@@ -9,20 +9,22 @@ import {
 } from '../../../shared/fonts/match.ts'
 import { BUNDLED_FACES, FALLBACK_FAMILIES } from './bundled.ts'
 
-/** Where faces come from. */
+/** Lists the available fonts and reads their files. */
 export interface FontSource {
   list(scope: FileFontScope | null): Promise<FontFaceEntry[]>
   read(face: FontFaceEntry): Promise<Uint8Array>
-  /** Any face on this computer that has a sign. */
+  /** Finds any installed font that contains a character. */
   withSign?(codePoint: number): Promise<FontFaceEntry | null>
-  /** Hears when `list` would answer something else. */
+  /**
+   * Calls the listener when `list` would return other fonts than before. Returns a function that removes the listener.
+   */
   onChanged?(listener: () => void): () => void
 }
 
-/** The engine module's side: every engine of a page draws with the same faces. */
+/** The engine module's functions for fonts. All engines of a page share the module, and therefore its fonts. */
 export interface FontSink {
   setFallbackFonts(families: readonly string[]): void
-  /** A handle, negative for bytes that are no font. */
+  /** Returns a handle for the font, or a negative number if the bytes aren't a font. */
   fontAdd(bytes: Uint8Array, collectionIndex: number): number
   fontBind(family: string, style: string, handle: number): void
   fontMissing(family: string, style: string): void
@@ -33,30 +35,33 @@ export interface FontName {
   style: string
 }
 
-/** After a list that failed. */
+/** The time until a font list that couldn't be loaded is requested again. */
 const RETRY_MS = 5000
 
-/** What a face's bytes are kept by. */
+/** Identifies a face's file and its version, so that a file is loaded once and again after it was replaced. */
 const fileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) => `${id}#${collectionIndex}#${written}`
 
 const requestKey = (family: string, style: string) => `${family}\n${styleKey(style)}`
 
-/** Gives the engine the faces that documents name, or tells it that there are none. One a page. */
+/**
+ * Provides the engine with the fonts that documents use, and reports which ones are missing. A page has one font
+ * manager.
+ */
 export class FontManager {
-  /** The engine was given a face that other computers may lack. */
+  /** Whether the engine uses fonts that other devices may not have. */
   hasOwnFaces = false
   #sink: FontSink | null = null
   #scope: FileFontScope | null = null
-  /** Counts up with each change of the list: a later answer to an earlier question is dropped. */
+  /** Goes up each time the font list becomes outdated, so that responses to earlier requests are ignored. */
   #listVersion = 0
   #list: Promise<FontFaceEntry[]> | undefined
   #families: Promise<FontFamilyGroup[]> | undefined
   #following: (() => void) | undefined
   readonly #loads = new Map<string, Promise<number>>()
-  /** Everything requested so far, by its key. */
+  /** All fonts requested so far, by `requestKey`. */
   readonly #asked = new Map<string, FontName>()
   readonly #missing = new Map<string, FontName>()
-  /** The faces that the engine draws with, by the keys of their requests. */
+  /** The faces that the engine draws with, by `requestKey`. */
   readonly #bound = new Map<string, FontFaceEntry>()
   #pending = 0
   #waiting: (() => void)[] = []
@@ -66,7 +71,7 @@ export class FontManager {
 
   constructor(private source: FontSource) {}
 
-  /** Called by every engine that is created; the first brings the module. */
+  /** Connects the engine's module. Every new engine calls this, but only the first call has an effect. */
   attach(sink: FontSink): void {
     if (this.#sink === sink) return
     this.#sink = sink
@@ -75,7 +80,7 @@ export class FontManager {
     this.request('Inter', 'Medium')
   }
 
-  /** Asks for a face once; the engine hears the answer. */
+  /** Loads a font for the engine, unless it was requested before. If it doesn't exist, the engine is told so. */
   request(family: string, style: string): void {
     const sink = this.#sink
     const key = requestKey(family, style)
@@ -103,7 +108,7 @@ export class FontManager {
     if (this.#missing.delete(requestKey(family, style))) this.#tellMissing()
   }
 
-  /** Every style of one file shares its load. */
+  /** Loads a font's file into the engine. Faces in the same file share one load. */
   #load(sink: FontSink, face: FontFaceEntry): Promise<number> {
     const key = fileKey(face)
     const known = this.#loads.get(key)
@@ -128,21 +133,27 @@ export class FontManager {
     for (const listener of [...this.#missingListeners]) listener()
   }
 
-  /** The fonts that the engine asked for and nobody has. */
+  /**
+   * Returns the fonts that were requested but not found. Requests for any font with a certain character don't count.
+   */
   missing(): FontName[] {
     return [...this.#missing.values()].filter(({ family }) => signWanted(family) === null)
   }
 
-  /** The faces that this page's file may use. Never fails. */
+  /**
+   * Returns the fonts that the open file may use. If the list can't be loaded, returns only those that ship with the
+   * application.
+   */
   list(): Promise<FontFaceEntry[]> {
     this.#following ??= this.source.onChanged?.(() => this.refresh()) ?? (() => {})
     if (this.#list) return this.#list
     const version = this.#listVersion
     const asked = this.source.list(this.#scope).then(
-      // the scope may have changed meanwhile: another file's fonts are none of this one's
+      // If the list became outdated in the meantime, for example because another file was opened, load it again.
       (faces) => (version === this.#listVersion ? faces : this.list()),
       () => {
-        // not kept: the next request asks again, and what was missed meanwhile is looked for once more
+        // Don't keep the result of a failed request: the next call tries again, and after a while `refresh` looks for
+        // missing fonts.
         if (version === this.#listVersion) {
           this.#list = undefined
           this.#families = undefined
@@ -164,7 +175,7 @@ export class FontManager {
     return this.#scope
   }
 
-  /** The open file's place: its organisation's and team's fonts join the list. */
+  /** Sets the organisation and team of the open file, whose shared fonts are then added to the list. */
   setScope(scope: FileFontScope | null): void {
     const before = this.#scope
     this.#scope = scope && { ...scope }
@@ -182,7 +193,10 @@ export class FontManager {
     this.refresh()
   }
 
-  /** The list changed: what was missing is looked for again, and a new version of a font replaces the former. */
+  /**
+   * Reloads the list of fonts after a change. Looks for missing fonts again, and replaces fonts that have a new
+   * version.
+   */
   refresh(): void {
     this.#listVersion++
     this.#list = undefined
@@ -198,7 +212,10 @@ export class FontManager {
     this.#tellMissing()
   }
 
-  /** Binds faces anew whose files were replaced. A font that is gone, perhaps to be written anew, stays bound. */
+  /**
+   * Loads fonts again whose files were replaced. A font whose file is missing stays in use, because the file may just
+   * be being replaced.
+   */
   async #renew(): Promise<void> {
     if (this.#bound.size === 0) return
     const faces = await this.list()
@@ -212,12 +229,12 @@ export class FontManager {
     }
   }
 
-  /** Resolves when no request is being answered. */
+  /** Resolves when every requested font is loaded or known to be missing. */
   settled(): Promise<void> {
     return this.#pending === 0 ? Promise.resolve() : new Promise((resolve) => this.#waiting.push(resolve))
   }
 
-  /** After every answered request. */
+  /** Calls a listener after each requested font was loaded or found to be missing. */
   onChange = listen(this.#changeListeners)
   onListChange = listen(this.#listListeners)
   onMissingChange = listen(this.#missingListeners)

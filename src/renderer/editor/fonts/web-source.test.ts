@@ -4,7 +4,7 @@ import { WebFonts, type WebSession } from './web-source.ts'
 
 const font = (last: number) => Uint8Array.from([0, 1, 0, 0, last])
 
-/** A cache storage as browsers have it, in memory. */
+/** A `CacheStorage` that keeps responses in memory. */
 function memoryCaches() {
   const kept = new Map<string, Response>()
   const cache = {
@@ -79,7 +79,7 @@ async function start(withCache = true) {
 const SCOPE = { orgId: 'o', teamId: null }
 
 test.each([true, false])(
-  'lists and reads Google and shared fonts; with a cache (%s) once for all pages',
+  'lists and reads Google and shared fonts, only once for all pages if there is a cache (%s)',
   async (withCache) => {
     const { make, fetched } = await start(withCache)
     const fonts = make()
@@ -100,7 +100,7 @@ test.each([true, false])(
   },
 )
 
-test('another account never sees the last one’s fonts; a file that isn’t the listed one is refused', async () => {
+test('hides the fonts of the previous account, and rejects a file with another hash than the listed one', async () => {
   const { make, answers, signIn, kept } = await start()
   const fonts = make()
   await fonts.list(SCOPE)

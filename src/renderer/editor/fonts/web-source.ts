@@ -24,7 +24,10 @@ import { BUNDLED_FACES } from './bundled.ts'
 import { readBundled } from './desktop-source.ts'
 import type { FontSource } from './manager.ts'
 
-/** Fonts of a page in a browser: no installed ones, and everything fetched kept in the browser's own cache. */
+/**
+ * Fonts for pages in a browser, which can't use the fonts installed on the device. Downloaded files are kept in the
+ * browser's cache.
+ */
 
 export interface WebSession {
   token: string
@@ -32,7 +35,7 @@ export interface WebSession {
 }
 
 export interface WebFontOptions {
-  /** The application server's address. */
+  /** Returns the URL of the cloud service. */
   server: () => string
   session: () => WebSession | null
   onSessionChange: (listener: () => void) => () => void
@@ -78,7 +81,8 @@ export class WebFonts implements FontSource {
   async list(scope: FileFontScope | null): Promise<FontFaceEntry[]> {
     await this.#loadShared()
     if (this.#account && this.#refreshedAt === 0) {
-      // what was kept shows at once; without it the first answer is waited for
+      // Use the cached list of shared fonts at once and refresh it in the background. Without one, wait for the
+      // service.
       const refreshed = this.#shared.length > 0 ? this.#refreshAndTell() : this.refreshShared()
       if (this.#shared.length === 0) await refreshed
     }
@@ -102,7 +106,7 @@ export class WebFonts implements FontSource {
     for (const listener of [...this.#listeners]) listener()
   }
 
-  // ---------------------------------------------------------------- the cache
+  // ---------------------------------------------------------------- downloading and caching files
 
   #get(address: string, headers?: HeadersInit, timeoutMs = TIMEOUT_MS): Promise<Response> {
     return this.#fetch(address, { headers, signal: AbortSignal.timeout(timeoutMs) })
@@ -122,7 +126,7 @@ export class WebFonts implements FontSource {
     await (await this.#open())?.put(key, response).catch(() => {})
   }
 
-  /** One download an address at a time. */
+  /** Downloads a file. Simultaneous requests for the same URL share one download. */
   #once(address: string, download: () => Promise<Uint8Array>): Promise<Uint8Array> {
     const running = this.#downloads.get(address)
     if (running) return running
@@ -133,7 +137,7 @@ export class WebFonts implements FontSource {
     return started
   }
 
-  // ---------------------------------------------------------------- Google
+  // ---------------------------------------------------------------- Google Fonts
 
   async #families(): Promise<GoogleFamily[]> {
     this.#catalog ??= this.#loadCatalog()
@@ -142,7 +146,7 @@ export class WebFonts implements FontSource {
       return await loading
     } catch {
       if (this.#catalog === loading) {
-        // the failure stands for a while, so that lists don't wait for the same time-out again and again
+        // Remember the failure for a while. Otherwise each call would wait for the same timeout again.
         this.#catalog = Promise.resolve([])
         setTimeout(() => {
           this.#catalog = undefined
@@ -208,7 +212,7 @@ export class WebFonts implements FontSource {
     })
   }
 
-  // ---------------------------------------------------------------- shared fonts
+  // ---------------------------------------------------------------- fonts shared in organisations and teams
 
   get #listKey() {
     return `${this.#base}/me/fonts?user=${encodeURIComponent(this.options.session()?.userId ?? '')}`
@@ -229,7 +233,7 @@ export class WebFonts implements FontSource {
     if (await this.refreshShared()) this.#tell()
   }
 
-  /** Asks for the account's shared faces; whether they changed. */
+  /** Reloads the list of fonts that are shared with the account. Resolves to true if it has changed. */
   async refreshShared(): Promise<boolean> {
     const account = this.#account
     if (this.#refreshing) {

@@ -5,7 +5,10 @@ import type { AskPictures } from './pictures.ts'
 import { type ImageTarget, placementOf } from './target.ts'
 import type { PlacedFile } from './worker/tasks.ts'
 
-/** What each tool is given. */
+/**
+ * What all image tools need: the editor, its images, the application's AI functions and the worker that processes
+ * images.
+ */
 export interface ToolEnv {
   ed: EditorController
   io: ImageIO
@@ -15,7 +18,7 @@ export interface ToolEnv {
 
 export interface Run {
   signal: AbortSignal
-  /** From 0 to 1. */
+  /** Reports the finished share of the work, from 0 to 1. */
   onProgress(share: number): void
 }
 
@@ -24,7 +27,10 @@ export const placedFile = async ({ io }: Pick<ToolEnv, 'io'>, target: ImageTarge
   placement: placementOf(target),
 })
 
-/** Everything a tool changes in the document is one step. A run that was cancelled meanwhile writes nothing. */
+/**
+ * Changes the document in a single undo step called `label`. Throws without changing anything if the run has been
+ * cancelled.
+ */
 export async function writeStep<Result>(
   { ed }: Pick<ToolEnv, 'ed'>,
   label: string,

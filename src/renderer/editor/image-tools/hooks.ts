@@ -1,4 +1,7 @@
-/** What the tools need of the application: the bridge, credits, the month's record, and the user's word. */
+/**
+ * What the image tools need from the application: AI models, credits, usage statistics and the user's consent to
+ * downloads.
+ */
 import { type AiBalance, type AiUsageEntry, isPriced } from '../../../shared/ai/actions.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { resetDate } from '../../../shared/ai/credit-words.ts'
@@ -8,32 +11,34 @@ import { type AiSettings, allowanceOf, DEFAULT_AI_SETTINGS } from '../../../shar
 import type { AiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 
-/** One run, as the tools tell of it; the rest is the same for all of them. */
+/** One use of an image tool, for the usage statistics. Fields that are the same for all tools are left out. */
 export type Spent = Omit<AiUsageEntry, 'input' | 'output' | 'fileKey' | 'orgId'>
 
-/** "provider": neither yes nor no, somebody else's model shall do it. */
+/** The user's answer when a model must be downloaded. "provider" means to use an online provider's model instead. */
 export type DownloadAnswer = 'yes' | 'no' | 'provider'
 
 export interface ToolHooks {
-  /** Null in a page without the desktop application. */
+  /** The AI functions of the desktop application. Null in a plain browser. */
   api: AiCalls | null
-  /** Fails with the reason when the action may not run now. */
+  /** Throws an error with the reason if an AI action isn't allowed now, for example because all credits are used up. */
   checkCredits(action: string): Promise<void>
   record(spent: Spent): void
-  /** `provider`: whose model can do the same. */
+  /**
+   * Asks the user whether to download a model. `provider` is the name of an online provider that could be used instead.
+   */
   confirmDownload(info: AiModelInfo, provider?: string): Promise<DownloadAnswer>
-  /** A model's download begins. */
+  /** Called when the download of a model begins. */
   onDownload?(info: AiModelInfo): void
 }
 
 export interface CreditSources {
   api: Pick<AiCalls, 'settings'> | null
   policy(): Promise<AiPolicy>
-  /** Of this month, for an allowance; null where nobody counts. */
+  /** Returns the credits left of this month's allowance. Null if nothing counts them. */
   balance(allowance: number): Promise<AiBalance | null>
 }
 
-/** Where nobody can say, credits count. */
+/** The settings that apply if the user's can't be read. They enforce the credit limit. */
 const UNKNOWN: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
 export async function checkCredits(action: string, { api, policy, balance }: CreditSources): Promise<void> {

@@ -35,9 +35,9 @@ function hooksWith(
   }
 }
 
-describe('a model on this computer', () => {
+describe('a local model', () => {
   const run = { action: 'isolate-object', model: 'isnet', megapixels: 2.5 } as const
-  test('is asked for once, and what it did is recorded with its price', async () => {
+  test('is downloaded once, and each use is recorded with its price', async () => {
     const absent = hooksWith('absent')
     expect(await local(absent, run, signal, async () => 'done')).toBe('done')
     expect(absent.api.modelDownload).toHaveBeenCalledOnce()
@@ -73,7 +73,7 @@ describe('a model on this computer', () => {
       ],
     ])
   })
-  test('a no ends it without a word, a failed download with its own', async () => {
+  test('stops silently if the user declines the download, and reports a failed one', async () => {
     const declined = hooksWith('absent', 'no')
     await expect(local(declined, run, signal, async () => {})).rejects.toMatchObject({ code: 'cancelled' })
     expect([declined.api.modelDownload.mock.calls, declined.record.mock.calls]).toEqual([[], []])
@@ -88,7 +88,7 @@ describe('a model on this computer', () => {
   })
 })
 
-describe('a provider’s picture', () => {
+describe('an image from a provider', () => {
   const picture: ImageEvent = { type: 'image', data: 'AAAA', mime: 'image/png', width: 1, height: 1 }
   const usage: ImageEvent = {
     type: 'usage',
@@ -117,7 +117,7 @@ describe('a provider’s picture', () => {
   const booked = (record: ReturnType<typeof vi.fn>) =>
     record.mock.calls.map(([{ ok, credits, images }]) => [ok, credits, images])
 
-  test('is booked once, also when it can’t be read', async () => {
+  test('is charged once, even if it can’t be read', async () => {
     const fine = ask([picture, usage, { type: 'done' }], async (data) => data)
     expect([await fine.result, booked(fine.record)]).toEqual(['AAAA', [[true, 8, 1]]])
     expect(fine.off).toHaveBeenCalledOnce()
@@ -125,7 +125,7 @@ describe('a provider’s picture', () => {
     await expect(odd.result).rejects.toMatchObject({ code: 'bad-output' })
     expect(booked(odd.record)).toEqual([[false, 8, 0]])
   })
-  test('that doesn’t come is told with the run’s own words, and a cancelled one isn’t booked', async () => {
+  test('fails with the provider’s message, and costs nothing if the user cancels it', async () => {
     const refused = ask([{ type: 'error', code: 'refused', message: 'No' }, { type: 'done' }], async () => {})
     await expect(refused.result).rejects.toMatchObject({ code: 'refused', message: 'No' })
     expect(booked(refused.record)).toEqual([[false, 0, 0]])
@@ -136,7 +136,7 @@ describe('a provider’s picture', () => {
     await expect(left.result).rejects.toMatchObject({ code: 'cancelled' })
     expect(booked(left.record)).toEqual([])
   })
-  test('comes from who is chosen, else from who is there', async () => {
+  test('comes from the chosen provider, or otherwise from one that is available', async () => {
     const api = (settings: object, available: string[]) =>
       ({
         settings: async () => ({ ...DEFAULT_AI_SETTINGS, ...settings }),
@@ -154,7 +154,7 @@ describe('a provider’s picture', () => {
   })
 })
 
-test('credits are looked at before anything is done', async () => {
+test('refuses AI actions that are turned off or exceed the credits', async () => {
   const check = (settings: object, policy: object = {}, remaining = 0) =>
     checkCredits('edit-image', {
       api: { settings: async () => ({ ...DEFAULT_AI_SETTINGS, stopAtLimit: true, ...settings }) },
@@ -185,14 +185,14 @@ test('credits are looked at before anything is done', async () => {
 const hash = Array.from({ length: 20 }, (_, i) => i)
 const image = (own: object = {}) => ({ type: 'IMAGE', image: { hash, name: 'Fox' }, ...own }) as never
 
-test('a tool works on the topmost picture that shows', () => {
+test('works on a layer’s topmost visible image', () => {
   const node = (...fillPaints: never[]) => ({ guid: '1:2', type: 'FRAME', fillPaints }) as never
   expect(imageTargetOf(node(image(), image({ visible: false }), image({ type: 'VIDEO' })))?.index).toBe(0)
   expect(imageTargetOf(node(image({ image: { hash: [1] } })))).toBeNull()
   expect(imageTargetOf(null)).toBeNull()
 })
 
-test('a new picture takes the old one’s place, and nothing of the old one stays', () => {
+test('keeps the position of a replaced image, but none of its own data', () => {
   const old = image({
     imageScaleMode: 'TILE',
     scale: 0.5,
@@ -214,7 +214,7 @@ test('a new picture takes the old one’s place, and nothing of the old one stay
     thumbnail: null,
   }
   const next = withPicture(old, picture)
-  // tiles keep their size
+  // The new image is four times as wide, so its scale is a quarter of the old one. The tiles then keep their size.
   expect(next).toMatchObject({ scale: 0.125, rotation: 90, opacity: 0.4, originalImageWidth: 400 })
   for (const field of ['animatedImage', 'animationFrame', 'thumbHash', 'imageThumbnail'])
     expect(next).not.toHaveProperty(field)
@@ -227,7 +227,7 @@ test('a new picture takes the old one’s place, and nothing of the old one stay
   ])
 })
 
-test('pictures that were made before one failed are shown, unless somebody stopped the run', async () => {
+test('uses the images that were finished before an error, unless the user cancelled the run', async () => {
   const refs = ['1:1', '1:2', '1:3']
   const shown = async (fail: () => never, stop = signal, at = 2) => {
     const engine = testEngine(
@@ -259,7 +259,7 @@ test('pictures that were made before one failed are shown, unless somebody stopp
   expect(await shown(stopped, stop.signal)).toEqual([cancelled().message, 1, 1, 1])
 })
 
-test('a GIF that a tool makes still says so', async () => {
+test('tells the user when a GIF becomes a still image', async () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { fillPaints: [image({ animatedImage: { hash } })] })),
   )
@@ -271,7 +271,7 @@ test('a GIF that a tool makes still says so', async () => {
   expect(currentToast()?.message).toContain('still picture')
 })
 
-test('how large a boosted picture becomes', () => {
+test('calculates the size of a boosted image', () => {
   const size = (w: number, h: number, layer: [number, number], own: object = {}, anyway = false) => {
     const target = { paint: image(own), node: { size: { x: layer[0], y: layer[1] } } as never }
     const { width, height } = boostSize(target, { width: w, height: h }, anyway)
@@ -279,7 +279,7 @@ test('how large a boosted picture becomes', () => {
   }
   expect(size(200, 120, [400, 240])).toEqual([800, 480])
   expect(size(1000, 500, [400, 200])).toEqual([1600, 800])
-  // turned, the picture's width is the layer's height
+  // The image is rotated by 90°, so its width is shown along the layer's height.
   expect(size(200, 100, [100, 200], { rotation: 90 })).toEqual([400, 200])
   expect(size(2000, 1000, [1500, 750])).toEqual([3000, 1500])
   expect(size(1024, 64, [4000, 250])).toEqual([4096, 256])

@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import type { ImportedImage } from '../images/import.ts'
 import type { FileBytes, PictureFile } from './worker/files.ts'
 
-/** Pictures of the file, in and out. */
+/** Reads and adds images of the open file. */
 export interface ImageIO {
   read(hash: string): Promise<FileBytes>
   put(picture: PictureFile, name: string): Promise<ImportedImage>
@@ -14,7 +14,7 @@ export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): Ima
   async read(hash) {
     const bytes = await images.bytes(hash)
     if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))
-    // nothing moves to the worker: it gets a copy of what it is sent
+    // These bytes may be shared with other code. The worker gets a copy, so they remain usable.
     return bytes as FileBytes
   },
   async put(picture, name) {

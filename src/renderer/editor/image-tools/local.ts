@@ -1,4 +1,4 @@
-/** Steps that a model on this computer does. */
+/** Running AI models on the user's device. */
 
 import type { AiAction } from '../../../shared/ai/actions.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
@@ -12,8 +12,8 @@ export async function isReady({ api }: Pick<ToolHooks, 'api'>, id: string): Prom
 }
 
 /**
- * Has a model here, asking the user before anything is downloaded. Answers "provider" when he wants somebody else's,
- * which is offered when `provider` names it.
+ * Makes sure that a model is on this device, and asks the user before downloading it. If `provider` names an online
+ * provider, the user can choose that one instead, and this resolves to "provider".
  */
 export async function ensureModel(
   hooks: Pick<ToolHooks, 'api' | 'confirmDownload' | 'onDownload'>,
@@ -27,7 +27,7 @@ export async function ensureModel(
   if (state.some((one) => one.id === id && one.state === 'ready')) return 'ready'
   const model = info.find((one) => one.id === id)
   if (!model) throw new AiRunError('no-model', t("This model isn't available."))
-  // a download that runs already was agreed to, here or in another window
+  // If the model is being downloaded already, the user has agreed to that before, here or in another window.
   if (!state.some((one) => one.id === id && one.state === 'downloading')) {
     const answer = await hooks.confirmDownload(model, provider)
     if (answer === 'no') return 'declined'
@@ -44,7 +44,7 @@ export async function ensureModel(
   return 'ready'
 }
 
-/** Records what the work cost, or that it failed. */
+/** Runs `work` and records in the usage statistics what it cost, or that it failed. */
 export async function recorded<Result>(
   hooks: Pick<ToolHooks, 'record'>,
   { action, model, megapixels }: { action: AiAction; model: string; megapixels: number },
@@ -61,7 +61,7 @@ export async function recorded<Result>(
   }
 }
 
-/** The whole step: credits, the model, the work. */
+/** Runs an AI action on this device: checks the credits, downloads the model if necessary, and records the cost. */
 export async function local<Result>(
   hooks: ToolHooks,
   run: { action: AiAction; model: string; megapixels: number },

@@ -7,7 +7,7 @@ const line = new WorkerLine<Task, unknown>(
   { gone: "The pictures' worker failed." },
 )
 
-/** Has the worker do something with pictures. */
+/** Runs one of the worker's image tasks and returns its result. */
 export type AskPictures = <Name extends TaskName>(
   name: Name,
   task: Parameters<Tasks[Name]>[0],
@@ -17,5 +17,5 @@ export type AskPictures = <Name extends TaskName>(
 export const askPictures: AskPictures = (name, task, options) =>
   line.ask({ name, task } as Task, options) as Promise<never>
 
-/** Files of a model have changed. */
+/** Call this when models were downloaded or removed, so that the worker loads their files again. */
 export const forgetModels = (): void => line.renew()

@@ -1,4 +1,4 @@
-/** Pictures that a provider makes, by way of the main process. */
+/** Generating images with an online provider. Requests go through the main process. */
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { type AiErrorCode, AiRunError, cancelled } from '../../../shared/ai/errors.ts'
@@ -19,7 +19,7 @@ import type { PictureText } from './worker/files.ts'
 let runs = 0
 const newRunId = (action: string): string => `${action}-${Date.now().toString(36)}-${++runs}`
 
-/** One run, from its request to its last event. Nothing is sent for a signal that is aborted already. */
+/** Requests an image from a provider and waits for the result. If the signal is already aborted, nothing is sent. */
 function imageRun(
   api: Pick<AiCalls, 'image' | 'cancel' | 'onEvent'>,
   request: ImageRequest,
@@ -67,7 +67,9 @@ export interface ProviderQuestion {
   size?: { width: number; height: number }
 }
 
-/** Who will answer, and in which proportions. */
+/**
+ * Returns the provider that an image action will use, and the aspect ratios (width divided by height) that it supports.
+ */
 export async function routeFor(
   { api }: Pick<ToolHooks, 'api'>,
   action: ImageAction,
@@ -76,7 +78,7 @@ export async function routeFor(
   const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
   const found = imageRoute(settings, { action, route })
   if (route || settings.actions[action] || settings.image) return withRatios(found)
-  // nobody chose: Antigravity when it's there, else the first that is
+  // The user hasn't chosen a provider. Use the default one if it is available, or else the first that is.
   const routes = (await api?.imageRoutes().catch(() => [])) ?? []
   const usable = routes.filter(({ available }) => available)
   const own = usable.find(({ providerId }) => providerId === found.providerId) ?? usable[0]
@@ -84,9 +86,13 @@ export async function routeFor(
 }
 const withRatios = (route: AiRoute) => ({ route, ratios: answeredRatios(route.providerId).map(ratioOf) })
 
+/** Errors that occur before a provider has done any work, so there is no cost to record. */
 const UNRECORDED: readonly string[] = ['cancelled', 'over-limit', 'disabled']
 
-/** A provider's picture, read by `take`. Booked once: a picture that can't be read was paid for, and failed. */
+/**
+ * Requests an image from a provider, and has `take` read it. The cost is recorded exactly once, even if the image turns
+ * out to be unreadable.
+ */
 export async function apiImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
   { image, mask, reference, ...rest }: ProviderQuestion,

@@ -3,14 +3,14 @@ import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast, type ToastOptions } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 
-/** For these a provider's own words say less than ours. */
+/** Errors for which our own messages say more than those of the providers. */
 const RUN_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
 
-/** The month's credits stand there. */
+/** Opens the AI settings, which show this month's credits. */
 const openBalance = () => openSettings('ai')
 
 let shown = 0
-/** What went wrong last stays until it is closed, or until somebody tries again. */
+/** Closes the error message of the last image tool. It stays open until the user closes it or runs a tool again. */
 export const forgetToolError = (): void => dismissToast(shown)
 const tell = (toast: ToastOptions) => {
   shown = showToast({ kind: 'error', ...toast })

@@ -4,23 +4,23 @@ import type { ImageTools } from './tools.ts'
 export interface ImageTool {
   id: string
   icon: IconName
-  /** Its name in the bar of the selected picture, in English. Left out: it isn't there. */
+  /** The tool's English name in the toolbar for images. Without it, the toolbar doesn't show the tool. */
   bar?: string
-  /** The same for the Actions menu. */
+  /** The tool's English name in the Actions menu. Without it, the menu doesn't list the tool. */
   menu?: string
-  /** How many pictures it works on: `none` needs no picture. */
+  /** How many images the tool works on. `several` also includes one, and `none` needs no image at all. */
   on: 'one' | 'several' | 'none'
   open(tools: ImageTools): void
 }
 
-/** Every tool for pictures, in the order in which bar and menu offer them. */
+/** All image tools, in the order in which the toolbar and the Actions menu show them. */
 export const IMAGE_TOOLS: readonly ImageTool[] = [
   {
     id: 'make-image',
     icon: '24.image',
     menu: 'Make an image',
     on: 'none',
-    // several layers don't share a picture: it becomes a layer of its own
+    // A single selected layer can show the new image. If several are selected, the image gets a layer of its own.
     open: (tools) => tools.open('make', tools.ed.selection.length === 1 ? tools.ed.selection[0] : null),
   },
   {

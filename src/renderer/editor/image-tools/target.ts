@@ -3,17 +3,17 @@ import type { EditorController } from '../controller/controller.ts'
 import { type Paint, paintImageHash } from '../images/paints.ts'
 import type { Placement } from './pixels/placed.ts'
 
-/** The layer that a tool works on, and the fill that shows its picture. */
+/** The layer that an image tool changes, and the fill that contains its image. */
 export interface ImageTarget {
   id: string
   node: NodeRecord
-  /** The fill's place in the layer's list. */
+  /** The index of this fill among the layer's fills. */
   index: number
   paint: Paint
   hash: string
 }
 
-/** The topmost picture that shows. Films are none. */
+/** Returns a layer's topmost visible image, or null if it has none. Videos don't count. */
 export function imageTargetOf(node: NodeRecord | null | undefined): ImageTarget | null {
   const fills = node?.fillPaints ?? []
   for (let index = fills.length - 1; index >= 0; index--) {
@@ -25,7 +25,7 @@ export function imageTargetOf(node: NodeRecord | null | undefined): ImageTarget 
   return null
 }
 
-/** Of the selected layers, those that show a picture themselves. */
+/** Returns the images of the selected layers. Images of their children aren't included. */
 export const imageTargets = (ed: Pick<EditorController, 'selectedNodes'>): ImageTarget[] =>
   ed.selectedNodes().flatMap((node) => imageTargetOf(node) ?? [])
 

@@ -24,24 +24,24 @@ import { editWithPrompt, expandImage, makeImage, type PromptOptions } from './to
 import { removeBackground } from './tools/remove-background.ts'
 import { VectorizeSession } from './vectorize.ts'
 
-/** The tool that is open; "select-area" waits for a lasso. */
+/** The image tool that is open. With "select-area", the user draws a lasso on the image. */
 export type ToolMode = 'select-area' | 'expand' | 'vectorize' | 'edit' | 'make'
-/** What can be done with an area. */
+/** The tools that change the part of an image within a lasso. */
 export type AreaTool = 'erase' | 'isolate' | 'blur'
 
 export interface ImageToolsState {
   mode: ToolMode | null
-  /** The layer that the open tool works on. */
+  /** The id of the layer that the open tool works on. */
   target: string | null
-  /** In the target's own space; it counts with three points. */
+  /** The points of the lasso, in the layer's coordinates. It needs at least three. */
   lasso: Point[]
-  /** What the area was asked for; the others can still be done with it. */
+  /** The tool for which the user draws the lasso. Afterwards, the other area tools can use it as well. */
   areaTool: AreaTool
   pad: Insets
   aspect: string
   vectorize: VectorizeSession | null
   busy: { label: string; ids: string[]; progress?: number; secondsLeft?: number } | null
-  /** A question that waits for the user. */
+  /** Set while the user is asked whether to download a model. `provider` is the name of an online alternative. */
   confirm: { info: AiModelInfo; provider?: string } | null
   download: { id: string; label: string; share: number } | null
 }
@@ -62,7 +62,10 @@ const INITIAL: ImageToolsState = {
 
 const MAX_RUNNING_IMAGES = 25
 
-/** The page's one question; another one, or the file's end, answers it with no. */
+/**
+ * Answers the question whether to download a model. The page shows only one such question: another one, or closing the
+ * file, answers it with "no".
+ */
 let pendingConfirm: ((answer: DownloadAnswer) => void) | null = null
 
 function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
@@ -96,7 +99,9 @@ function appHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHook
   }
 }
 
-/** The tools that change pictures where they lie, and what the bar and the canvas show of them. */
+/**
+ * Runs the tools that generate images or edit those in layers. `state` describes what the toolbar and the canvas show.
+ */
 export class ImageTools {
   readonly state = new Store<ImageToolsState>(INITIAL)
   readonly env: ToolEnv
@@ -121,7 +126,7 @@ export class ImageTools {
     if (off) this.#offs.push(off)
   }
 
-  // ---------------------------------------------------------------- the open tool
+  // ---------------------------------------------------------------- opening and closing tools
 
   open(mode: ToolMode | null, target: string | null = this.ed.selection[0] ?? null): void {
     if (mode !== 'vectorize') this.state.get().vectorize?.cancel()
@@ -145,7 +150,7 @@ export class ImageTools {
     this.open(null, null)
   }
 
-  /** Somebody went on to something else. */
+  /** Closes the open tool if the user has selected another layer or another tool of the editor. */
   #followSelection() {
     const { mode, target, busy } = this.state.get()
     if (!mode || busy || this.ed.engine.destroyed) return
@@ -154,7 +159,10 @@ export class ImageTools {
     if (left || store.tool !== 'MOVE') this.close()
   }
 
-  /** Its layer went while a run worked on it. What was typed for a new picture needs none. */
+  /**
+   * Called after a run. If its layer was deleted in the meantime, the tool closes. The tool for new images stays open,
+   * because it needs no layer and the user's prompt would be lost.
+   */
   #leaveDeleted() {
     const { mode, target } = this.state.get()
     if (!target || this.ed.engine.destroyed || this.ed.store.readNode(target)) return
@@ -162,13 +170,16 @@ export class ImageTools {
     else this.close()
   }
 
-  /** Read afresh: others may have changed it since the tool was opened. */
+  /**
+   * Returns the image that the open tool works on. It is read from the document each time, because colleagues may have
+   * changed it.
+   */
   targetImage(): ImageTarget | null {
     const id = this.state.get().target ?? this.ed.selection[0]
     return id ? imageTargetOf(this.ed.store.readNode(id)) : null
   }
 
-  // ---------------------------------------------------------------- runs
+  // ---------------------------------------------------------------- running tools
 
   get running(): boolean {
     return this.state.get().busy !== null
@@ -183,7 +194,7 @@ export class ImageTools {
     if (this.state.get().confirm) pendingConfirm?.(answer)
   }
 
-  /** One at a time; another one is refused. True when the work was done. */
+  /** Runs a tool, and shows its progress and errors. Only one can run at a time. Resolves to true if it succeeded. */
   async run(label: string, ids: string[], work: (run: Run) => Promise<unknown>): Promise<boolean> {
     if (this.running) return false
     forgetToolError()
@@ -195,7 +206,7 @@ export class ImageTools {
       const { busy } = this.state.get()
       if (!busy || this.#abort !== abort) return
       const at = performance.now()
-      // counted from the first step's end: the model was still opened before
+      // Estimate the remaining time only from the end of the first step, because this step includes loading the model.
       if (progress > 0) first ??= { progress, at }
       const done = first ? progress - first.progress : 0
       const secondsLeft = first && done > 0 ? ((at - first.at) / 1000 / done) * (1 - progress) : undefined
@@ -241,7 +252,7 @@ export class ImageTools {
     )
   }
 
-  /** On the open tool's picture; the tool closes when it is done. */
+  /** Runs a tool on the image for which it was opened. If it succeeds, the tool closes. */
   async #onOne(label: string, work: (target: ImageTarget, run: Run) => Promise<unknown>): Promise<boolean> {
     const target = this.targetImage()
     if (!target) return false
@@ -302,7 +313,7 @@ export class ImageTools {
     return done
   }
 
-  // ---------------------------------------------------------------- vectorize
+  // ---------------------------------------------------------------- converting images to vector shapes
 
   async startVectorize(): Promise<boolean> {
     const target = this.targetImage()
@@ -330,7 +341,7 @@ export class ImageTools {
 
   async applyVectorize(): Promise<string | null> {
     const session = this.state.get().vectorize
-    // Enter came before the preview
+    // The user pressed Enter before the preview appeared.
     if (!session) return null
     const frame = await session.apply()
     this.state.set({ vectorize: null, mode: null, target: null })

@@ -1,4 +1,7 @@
-/** A picture becomes shapes: a preview on the canvas that follows its settings, kept or taken back as one step. */
+/**
+ * Converts an image to vector shapes. The canvas shows a preview while the user changes the settings. Applying the
+ * preview is a single undo step.
+ */
 import type { EnginePixels, Traced, TraceOptions } from '../../../../engine/index.ts'
 import { creditsFor } from '../../../shared/ai/actions.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
@@ -60,19 +63,19 @@ export const VECTORIZE_MODES: readonly VectorizeMode[] = [
 ]
 
 const DEBOUNCE_MS = 120
-/** Of the traced picture, in px. */
+/** The longest side of the image that is traced, in px. */
 const MAX_SIDE = 1024
 const RETRY_MS = 100
 const TRIES = 20
 
-/** The size at which a layer is traced; fails for layers that can't be. */
+/** Returns the size at which a layer is traced. Throws an error if the layer is too large or too small for that. */
 export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width: number; height: number } {
   const { min, max, area } = VECTORIZE_RENDER
   const [long, short] = [Math.max(x, y), Math.min(x, y)]
   const ratio = long > max ? max / long : short < min ? min / short : 1
   const [width, height] = [x * ratio, y * ratio]
   const fail = (message: string) => new AiRunError('unsupported', message)
-  // what was just brought to a limit may miss it by a hair
+  // Tolerance for rounding errors, because a side may just have been scaled to exactly this limit.
   const hair = 1e-6
   if (Math.max(width, height) > max + hair) throw fail(t('This layer is too large to vectorize.'))
   if (Math.min(width, height) < min - hair) throw fail(t('This layer is too small to vectorize.'))
@@ -80,7 +83,10 @@ export function vectorizeRenderSize({ x, y }: { x: number; y: number }): { width
   return { width, height }
 }
 
-/** Beside a turned layer its upright box shows outer strokes. */
+/**
+ * Makes the pixels outside a rotated layer transparent. The image covers the layer's bounding box, whose corners may
+ * show parts of outer strokes.
+ */
 function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
   if (onPage.m01 === 0 && onPage.m10 === 0) return
   const box = placedBox(onPage, size)
@@ -94,7 +100,7 @@ function clearAround({ pixels, width, height }: EnginePixels, onPage: Matrix, si
   }
 }
 
-/** The layer alone, as it is drawn, once its pictures are there. */
+/** Draws a layer without anything around it, as soon as its images have loaded. */
 async function contentsPixels(
   ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
@@ -106,12 +112,12 @@ async function contentsPixels(
   const settings = {
     imageType: 'PNG',
     contentsOnly: true,
-    // outer strokes would squeeze what is traced
+    // Leave out outer strokes. They would make the image larger, and the shapes would be squeezed into the layer.
     useAbsoluteBounds: true,
     constraint: { type: 'CONTENT_SCALE', value: scale },
   }
   for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {
-    // within the box a shadow shows in round corners, and would become a shape
+    // Leave out the layer's shadow. It is visible in round corners, and would become a shape.
     const answer = engine.exportNodes([id], settings, { shadowless: true })
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
     if (answer.status === 'ok' && 'pixels' in answer) {
@@ -126,7 +132,7 @@ async function contentsPixels(
 interface BeginOptions {
   pixels?: EnginePixels
   debounceMs?: number
-  /** The tool was left while the preview came up. */
+  /** Returns whether the user has closed the tool while the preview was being prepared. */
   left?: () => boolean
 }
 
@@ -135,14 +141,15 @@ type Settings = TraceOptions
 export class VectorizeSession {
   settings: Settings = { ...VECTORIZE_DEFAULTS }
   stats: { layers: number; exceeded: boolean } | null = null
-  /** Colours that the first trace found: there are no more to choose from. */
+  /** The number of colours that the first trace found. The user can't choose more. */
   detected: number = VECTORIZE_DETECT_COLORS
   readonly #listeners = new Set<() => void>()
   #version = 0
   #open = true
   #timer: ReturnType<typeof setTimeout> | undefined
-  /** The trace under way, and whether the settings have changed since it began. */
+  /** The trace that is running, if any. */
   #tracing: Promise<void> | null = null
+  /** Whether the settings have changed since this trace began. */
   #stale = false
   readonly #off: () => void
 
@@ -155,12 +162,12 @@ export class VectorizeSession {
   ) {
     const { engine } = env.ed
     this.#off = engine.on('STRUCTURE_CHANGED', ({ gone }) => {
-      // undone, or deleted by somebody else
+      // The preview was removed by undo, or a colleague deleted it.
       if (gone.includes(frame) && !engine.readNode(frame, { fields: [] })) this.#end()
     })
   }
 
-  /** Null when the tool was left meanwhile. */
+  /** Traces a layer and shows the preview. Resolves to null if the user has closed the tool in the meantime. */
   static async begin(
     env: Pick<ToolEnv, 'ed' | 'hooks' | 'pictures'>,
     layer: string,
@@ -206,7 +213,7 @@ export class VectorizeSession {
     for (const listener of [...this.#listeners]) listener()
   }
 
-  /** Nothing more is shown. */
+  /** Ends the session. The preview isn't updated any more. */
   #end() {
     if (!this.#open) return
     this.#open = false
@@ -234,7 +241,7 @@ export class VectorizeSession {
     return this.#timer !== undefined || this.#tracing !== null
   }
 
-  /** Shows the newest settings; those that came while it traced are traced next. */
+  /** Updates the preview to the current settings. If they change while a trace is running, another one follows. */
   async trace(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -258,12 +265,12 @@ export class VectorizeSession {
 
   #show(traced: Traced) {
     this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
-    // somebody else ended the engine's step
+    // Without a result, the engine has ended the preview for another reason.
     if (this.stats) this.#tell()
     else this.#end()
   }
 
-  /** Answers the frame with the shapes. */
+  /** Turns the preview into normal layers, and returns the id of the frame that contains them. */
   async apply(): Promise<string | null> {
     if (!this.#open) return null
     if (this.pending) await this.trace()

@@ -1,4 +1,4 @@
-/** How new pictures come into layers. */
+/** Putting new and changed images into layers. */
 import { E_READONLY, OK, refusalSentence, type Status, type WrittenFields } from '../../../../engine/index.ts'
 import { AiRunError } from '../../../shared/ai/errors.ts'
 import { isFlow, isInner, isInstance } from '../../../shared/document/kinds.ts'
@@ -20,7 +20,7 @@ const checked = (status: Status): void => {
   if (status !== OK) throw refused(t("This layer can't be changed (status {status}).", { status }), status)
 }
 
-/** All that belonged to the old picture alone: an animation becomes a still picture. */
+/** Fields that describe only the old image. Without them, an animated image becomes a still one. */
 const OF_PICTURE = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
 
 function renewed(paint: Paint, picture: ImportedImage): Paint {
@@ -41,7 +41,7 @@ function renewed(paint: Paint, picture: ImportedImage): Paint {
   }
 }
 
-/** The new picture lies where the old one lay; tiles keep their size. */
+/** Replaces the image of a paint. The new image is shown in the same position, and tiles keep their size. */
 export function withPicture(paint: Paint, picture: ImportedImage): Paint {
   const next = renewed(paint, picture)
   if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
@@ -49,7 +49,7 @@ export function withPicture(paint: Paint, picture: ImportedImage): Paint {
   return next
 }
 
-/** The new picture covers the layer's box, once. */
+/** Replaces the image of a paint with one that covers the whole layer, neither tiled nor rotated. */
 export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' | 'STRETCH' = 'FILL'): Paint {
   const { rotation: _, scale: __, ...rest } = renewed(paint, picture)
   return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
@@ -57,7 +57,10 @@ export function fillPicture(paint: Paint, picture: ImportedImage, mode: 'FILL' |
 
 export const gone = () => new AiRunError('apply', t("This layer isn't there any more."))
 
-/** The layer's fills as they are now, and where the target's picture lies in them: others may have changed both. */
+/**
+ * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
+ * both since the tool was opened.
+ */
 function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
   if (!node) throw gone()
@@ -69,7 +72,7 @@ function fillsNow(ed: EditorController, target: ImageTarget): { fills: Paint[]; 
   return { fills, index }
 }
 
-/** Tools work on the one frame that a GIF shows. */
+/** Tells the user if an animated GIF became a still image. Tools change only the frame that is currently shown. */
 function tellStill(old: Paint, made: Paint): void {
   if (old.animatedImage && !made.animatedImage)
     showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
@@ -77,7 +80,7 @@ function tellStill(old: Paint, made: Paint): void {
 
 export type Repaint = (paint: Paint) => Paint
 
-/** The old fill stays, hidden, below the new one. */
+/** Adds the changed image as a new fill. The old fill stays below it, but is hidden. */
 export function appendFill(ed: EditorController, target: ImageTarget, repaint: Repaint): void {
   const { fills, index } = fillsNow(ed, target)
   const old = fills[index]!
@@ -87,7 +90,10 @@ export function appendFill(ed: EditorController, target: ImageTarget, repaint: R
   tellStill(old, made)
 }
 
-/** On several layers. One that went meanwhile costs the others nothing; only when none is left its reason is told. */
+/**
+ * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If none is left, the
+ * first reason is thrown.
+ */
 function appendFills(ed: EditorController, made: readonly (readonly [ImageTarget, ImportedImage])[]): void {
   const refusals: unknown[] = []
   for (const [target, picture] of made)
@@ -100,8 +106,9 @@ function appendFills(ed: EditorController, made: readonly (readonly [ImageTarget
 }
 
 /**
- * Makes one picture after the other and shows them in one step; answers how many. Where one fails, those before it are
- * shown all the same: they were paid for. What can't be done with one picture is left out, and told in the end.
+ * Changes one image after another, puts the results into the layers in a single undo step, and returns how many there
+ * are. After an error, the images finished before it are still used, because they have been paid for. Images that the
+ * tool can't process are skipped, and the reason is thrown at the end.
  */
 export async function repaintEach<One extends { target: ImageTarget }>(
   { ed }: Pick<ToolEnv, 'ed'>,
@@ -117,7 +124,7 @@ export async function repaintEach<One extends { target: ImageTarget }>(
       made.push([one.target, await make(one, i)])
     } catch (error) {
       run.signal.throwIfAborted()
-      // a matter of this picture alone: the others are still wanted
+      // The tool can't process this image, but may be able to process the others.
       const isItsOwn = error instanceof AiRunError && error.code === 'unsupported'
       failure = isItsOwn ? (failure ?? { error }) : { error }
       if (!isItsOwn) break
@@ -141,7 +148,7 @@ export function setFill(
   tellStill(old, fills[index])
 }
 
-/** Moves all that lies in a layer, in its own units, unless its layout does. */
+/** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
 export function moveInside({ engine }: EditorController, id: string, x: number, y: number): void {
   const { childIds = [], stackMode } = engine.readNode(id, { fields: ['stackMode'], childIds: true }) ?? {}
   for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
@@ -153,11 +160,11 @@ export function moveInside({ engine }: EditorController, id: string, x: number, 
 
 interface NewLayer {
   parent: string
-  /** Left out: in front of everything there. */
+  /** The position among the parent's children. Without it, the new layer is in front of them all. */
   position?: string
   size: { width: number; height: number }
   transform: Matrix
-  /** How it stands in its parent. */
+  /** The layer's constraints, and whether the parent's auto layout ignores it. */
   standing?: Pick<EngineNodeChange, 'stackPositioning' | 'horizontalConstraint' | 'verticalConstraint'>
 }
 
@@ -188,7 +195,7 @@ const positionsIn = (ed: EditorController, parent: string): string[] => {
     .flatMap(({ parentIndex }) => parentIndex?.position ?? [])
 }
 
-/** Above every layer of the page, around the middle of the view. */
+/** Adds an image to the page, in front of all layers and in the centre of the view. */
 export function insertInView(ed: EditorController, picture: ImportedImage): string {
   const middle = ed.engine.viewCenter()
   const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
@@ -202,7 +209,7 @@ export function insertInView(ed: EditorController, picture: ImportedImage): stri
   })
 }
 
-/** Right above a layer, over `rect` of it, in the layer's own units. */
+/** Adds an image directly in front of a layer. `rect` is its position and size, in this layer's units. */
 export function insertAbove(
   ed: EditorController,
   id: string,
@@ -225,7 +232,7 @@ export function insertAbove(
     size: rect,
     transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
     standing: {
-      // in the flow it would push its neighbours along
+      // If auto layout positioned the new layer, it would push its neighbours aside.
       ...(isFlow(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
       horizontalConstraint: node.horizontalConstraint,
       verticalConstraint: node.verticalConstraint,
@@ -233,7 +240,10 @@ export function insertAbove(
   })
 }
 
-/** Says why a layer can't be changed, before a model runs or somebody is paid. */
+/**
+ * Throws an error with the reason if a layer can't be changed. Call this before running a model or paying a provider.
+ * It tries a change and reverts it.
+ */
 export async function mustTake(
   ed: EditorController,
   target: Pick<ImageTarget, 'id' | 'node'> | null,
@@ -251,5 +261,5 @@ export async function mustTake(
   }
 }
 
-/** Whether a layer lies within an instance, or is one: it can't grow then, nor get a neighbour there. */
+/** Whether the layer is an instance or part of one. Tools can't enlarge such a layer or add another one next to it. */
 export const isBound = ({ id, node }: ImageTarget): boolean => isInner(id) || isInstance(node)

@@ -2,7 +2,10 @@ import { useEffect, useState } from 'react'
 import { sniffImage } from '../../../shared/media/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 
-/** An address for a blob's bytes while somebody shows them; null until they are read, and without an id. */
+/**
+ * Returns an object URL for an image or another stored file, which is released when the component no longer needs it.
+ * Null without an `id`, and until the file has been read.
+ */
 export function useBlobUrl(images: ImageStore | null, id: string | undefined, mime?: string): string | null {
   const [url, setUrl] = useState<string | null>(null)
   useEffect(() => {

@@ -3,38 +3,44 @@ import { type ColorProfile, prepareImage } from '../../../shared/media/color-pro
 import { sliced } from '../session/idle.ts'
 
 export interface DecodedImage {
-  /** With untouched colours, unless the profile is `OTHER`: then converted by the platform. */
+  /** The image with its original colour values. Only if the profile is `OTHER`, the browser has converted them. */
   bitmap: ImageBitmap
   profile: ColorProfile
   isMultiFrameGIF: boolean
-  /** Only where a worker decoded it. */
+  /** Reduced versions of the image, if it was decoded in a worker. */
   copies?: PictureCopy[]
 }
 
 export interface DecodeRequest {
   id: number
   bytes: Uint8Array
-  /** What will be drawn from copies in memory: the longer sides in pixels. */
+  /** The longer sides, in px, of the reduced versions that the canvas will draw. */
   copySides: readonly number[]
 }
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
-/** Decodes a picture without touching its colours. The worker and, when that broke, the page run it. */
+/** Decodes an image without converting its colours. Runs in a worker, or in the page if the worker has failed. */
 export async function decodeUntouched(source: Uint8Array): Promise<DecodedImage> {
   const { bytes, profile, isMultiFrameGIF } = await prepareImage(source)
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
   const bitmap = await createImageBitmap(blob, {
-    // scaled with straight alpha, what lies beside a clear part would take on the black of it
+    // Otherwise, scaling the image would mix the black of transparent pixels into their neighbours.
     premultiplyAlpha: 'premultiply',
     colorSpaceConversion: profile === 'OTHER' ? 'default' : 'none',
   })
   return { bitmap, profile, isMultiFrameGIF }
 }
 
-/** Copies of smaller pictures are made where they are drawn: that takes no time. */
+/**
+ * Images with more pixels than this get reduced versions in advance. For smaller ones, these can be created quickly
+ * while drawing.
+ */
 const LARGE = 1_000_000
 
-/** Takes as long as decoding: for the worker alone. */
+/**
+ * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
+ * the image, so only the worker should do it.
+ */
 export function copiesFor(bitmap: ImageBitmap, drawn: readonly number[]): PictureCopy[] {
   if (bitmap.width * bitmap.height <= LARGE) return []
   const own = Math.max(bitmap.width, bitmap.height)
@@ -50,7 +56,7 @@ const waiting = new Map<number, (result: DecodedImage | null) => void>()
 function decodeWorker(): Worker | null {
   if (worker || broken || typeof Worker === 'undefined') return worker
   try {
-    // the build knows a worker's code by this form alone
+    // The build tool recognises a worker's code only in exactly this form.
     worker = new Worker(new URL('../../workers/decode.ts', import.meta.url), {
       type: 'module',
       name: 'Image decode',
@@ -78,7 +84,10 @@ function decodeWorker(): Worker | null {
 
 const COPY_STEP = 2 ** 20
 
-/** A large file's bytes: memory that is new to the page takes long, so it isn't filled in one go. */
+/**
+ * Copies a large file's bytes in steps, so that the page stays responsive. Writing to newly allocated memory takes
+ * long.
+ */
 async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const copy = new Uint8Array(bytes.length)
   const turn = sliced()
@@ -89,13 +98,16 @@ async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   return copy
 }
 
-/** SVG and XML are drawings: they aren't decoded here. */
+/** Whether a file is an SVG or other XML. These can't be decoded here. */
 function isSvg(bytes: Uint8Array): boolean {
   const start = new TextDecoder().decode(bytes.subarray(0, 256)).trimStart().slice(0, 5).toLowerCase()
   return start.startsWith('<svg') || start === '<?xml'
 }
 
-/** Null for what can't be decoded this way: the caller then leaves it to the platform. */
+/**
+ * Decodes an image file, if possible in a worker. Returns null if that fails, and for SVGs. The caller can then let the
+ * browser load the file.
+ */
 export async function decodeImage(
   bytes: Uint8Array,
   mime: string | null,
@@ -103,7 +115,7 @@ export async function decodeImage(
 ): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
   const copy = decodeWorker() && (await copyOf(bytes))
-  // it may have failed meanwhile
+  // The worker may have failed while the bytes were copied.
   const thread = decodeWorker()
   if (thread && copy) {
     const result = await new Promise<DecodedImage | null>((resolve) => {

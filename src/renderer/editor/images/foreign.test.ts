@@ -4,7 +4,7 @@ import { encodeImage } from 'utif2'
 import { expect, test } from 'vitest'
 import { foreignPicture } from './foreign.ts'
 
-/** What a plain PNG shows: its size, and the colours of its first and last pixel. */
+/** Returns the size of a PNG, and the colours of its first and last pixel. */
 function seen(png: Uint8Array) {
   const view = new DataView(png.buffer, png.byteOffset)
   const [width, height] = [view.getUint32(16), view.getUint32(20)]
@@ -15,14 +15,14 @@ function seen(png: Uint8Array) {
 const isNear = (color: number[], wanted: number[]) =>
   color.every((part, i) => Math.abs(part - wanted[i]!) < 30)
 
-test('a photo of a phone comes in', async () => {
+test('reads a HEIC photo', async () => {
   const photo = await foreignPicture(readFileSync(new URL('half.heic', import.meta.url)))
   const { width, height, first, last } = seen(photo!.png)
   expect([width, height]).toEqual([64, 32])
   expect([isNear(first, [255, 0, 0]), isNear(last, [0, 0, 255])]).toEqual([true, true])
 })
 
-test('a scan comes in upright', async () => {
+test('rotates a TIFF scan upright', async () => {
   const [red, blue] = [
     [255, 0, 0, 255],
     [0, 0, 255, 255],
@@ -38,7 +38,7 @@ test('a scan comes in upright', async () => {
   })
 })
 
-test('broken files and others are no pictures', async () => {
+test('returns null for broken files and other formats', async () => {
   const photo = readFileSync(new URL('half.heic', import.meta.url))
   for (const bytes of [photo.subarray(0, 300), Buffer.from('II*\0 and nothing'), Buffer.from('Dear all')])
     expect(await foreignPicture(new Uint8Array(bytes))).toBeNull()

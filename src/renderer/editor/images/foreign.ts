@@ -2,7 +2,10 @@ import { zlibSync } from 'fflate'
 import { joinBytes } from '../../../shared/bytes.ts'
 import { pngChunk } from '../../../shared/media/png-chunk.ts'
 
-/** Photos of phones and scans: browsers don't decode them. What does is loaded with the first such file. */
+/**
+ * Reads HEIC photos and TIFF scans, which browsers can't decode. The decoders are loaded when the first such file is
+ * imported.
+ */
 
 interface Pixels {
   width: number
@@ -11,7 +14,7 @@ interface Pixels {
   profile: Uint8Array | null
 }
 
-/** As many as a photo has that browsers decode: a damaged file may claim any number. */
+/** The most pixels that an image may have, which is also the limit of browsers. A damaged file can claim any size. */
 export const MOST_PIXELS = 2 ** 28
 
 const HEIF_HEAD = 65_536
@@ -25,8 +28,8 @@ const isHeif = (bytes: Uint8Array) =>
 const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(text(bytes, 0, 4))
 
 /**
- * Such a picture as a PNG, whose colours the browser then takes as those of any other; null where it is none or broken. A
- * photo is much smaller as a JPEG, and loses nothing there that it had.
+ * Converts a HEIC or TIFF file to a PNG with the same colour profile, which browsers can decode. Returns null for other
+ * formats and for broken files. If `isPhoto` is true, the image can be stored as a JPEG, which is much smaller.
  */
 export async function foreignPicture(
   bytes: Uint8Array,
@@ -54,9 +57,9 @@ async function readHeif(bytes: Uint8Array): Promise<Pixels | null> {
   return drawn ? { width, height, rgba: new Uint8Array(data.buffer), profile: heifProfile(bytes) } : null
 }
 
-/** The first one that a file has: its pictures share it. */
+/** Returns the first colour profile in a HEIC file, which all of its images share. */
 function heifProfile(bytes: Uint8Array): Uint8Array | null {
-  // it stands before the pictures themselves
+  // The profile comes before the image data, so searching the start of the file is enough.
   const at = text(bytes, 0, Math.min(bytes.length, HEIF_HEAD)).indexOf('colrprof')
   if (at < 4) return null
   const length = new DataView(bytes.buffer, bytes.byteOffset + at - 4).getUint32(0)
@@ -77,7 +80,10 @@ async function readTiff(bytes: Uint8Array): Promise<Pixels | null> {
   return { ...upright, profile: profile ? Uint8Array.from(profile) : null }
 }
 
-/** By the way a camera or scanner was held, from 1, upright, to 8. */
+/**
+ * Rotates or mirrors an image so that it is upright. `way` is the orientation stored in the file: 1 means upright, and
+ * 2 to 8 are the other positions of the camera or scanner.
+ */
 function turned({ width, height, rgba }: Omit<Pixels, 'profile'>, way: number) {
   if (!(way > 1 && way <= 8)) return { width, height, rgba }
   const from = new Uint32Array(rgba.buffer, rgba.byteOffset, width * height)
@@ -99,12 +105,12 @@ function pngOf({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBuffer
   const view = new DataView(header.buffer)
   view.setUint32(0, width)
   view.setUint32(4, height)
-  // eight bits for each of red, green, blue and opacity
+  // 8 bits for each of red, green, blue and alpha.
   header.set([8, 6], 8)
   const stride = width * 4
   const rows = new Uint8Array(height * (stride + 1))
   for (let y = 0; y < height; y++) rows.set(rgba.subarray(y * stride, (y + 1) * stride), y * (stride + 1) + 1)
-  // it is read again at once: packing it would only take time
+  // Don't compress the data, because the PNG is decoded again right away.
   const packed = zlibSync(rows, { level: 0 })
   return joinBytes([
     Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10),

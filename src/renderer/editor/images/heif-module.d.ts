@@ -1,4 +1,4 @@
-/** What reads photos of phones; `foreign.ts` is the only one who calls it. */
+/** The decoder for HEIC photos, as far as `foreign.ts` uses it. */
 declare module 'libheif-js/libheif-wasm/libheif-bundle.mjs' {
   interface HeifImage {
     is_primary(): boolean

@@ -10,27 +10,28 @@ import { foreignPicture, MOST_PIXELS } from './foreign.ts'
 import { drawScaled, fitted } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
 
-/** Takes pictures, animated GIFs and videos into a file. */
+/** Importing images, animated GIFs and videos into a file. */
 
 export interface ImportedImage {
-  /** Of the stored picture; a video's poster, an animated GIF's first frame. */
+  /** The hash of the stored image. For a video this is its poster, for an animated GIF its first frame. */
   hash: string
-  /** As stored; a video's own size. */
+  /** The size of the stored image in px. For a video, the size of the video itself. */
   width: number
   height: number
   name: string
   mime: string
   thumbHash: Uint8Array | null
-  /** The small copy, or the picture itself when it is small. */
+  /** A small version of the image, or the image itself if it is small. */
   thumbnail: Thumbnail | null
-  /** The whole GIF. */
+  /** The hash of the complete animated GIF. */
   animated?: string
+  /** The hash of the video file. */
   video?: string
-  /** Seconds; 0 when unknown. */
+  /** The length of the video in seconds; 0 if it is unknown. */
   duration?: number
-  /** It was larger than pictures may be. */
+  /** Whether the image was scaled down because it was too large. */
   reduced?: boolean
-  /** That of its layer, where it isn't one unit for each pixel. */
+  /** The size of the new layer, if it isn't one unit per pixel. */
   layerSize?: { x: number; y: number }
 }
 
@@ -43,7 +44,7 @@ export interface Thumbnail {
   height: number
 }
 
-/** A picture as a file. */
+/** An encoded image file with its type and size. */
 export interface EncodedImage {
   bytes: Uint8Array<ArrayBuffer>
   mime: string
@@ -56,14 +57,14 @@ const IMAGE_TYPES = [
   ...['image/heic', 'image/heif', '.heic', '.heif'],
 ]
 const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
-/** For file pickers. */
+/** The types of images and videos that can be imported, for file pickers. */
 export const ACCEPTED_MEDIA = [...IMAGE_TYPES, ...VIDEO_TYPES].join(',')
 
 const MAX_VIDEO_BYTES = 300_000_000
-/** On their longer side, in pixels. */
+/** The longest side of a stored image, in px. */
 const MAX_IMAGE_SIZE = 8192
 const DEFAULT_MAX_TEXTURE_SIZE = 4096
-/** Serves paints of up to this many device pixels. */
+/** The longest side of an image's small version, in px. It is used wherever the image is drawn no larger than this. */
 export const TIER_SIZE = 512
 export const TIER_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
@@ -74,15 +75,15 @@ const typeOf = async (file: Blob) =>
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 export async function isMediaFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
-  // a folder looks like a file that can't be read
+  // A dropped folder looks like a file, but can't be read.
   const type = await typeOf(file).catch(() => '')
   return /^(?:image|video)\//.test(type) && type !== SVG_TYPE
 }
 
-/** The layer's name: the file's without its extension. */
+/** Returns the name of an imported image's layer: the name of the file without its extension. */
 export const imageLayerName = (name: string): string => name.replace(/\.[^.]*$/, '') || name
 
-/** The size at which a picture is stored. */
+/** Returns the size at which an image is stored. Images that are too large are scaled down. */
 export function importSize(width: number, height: number, maxTextureSize = 0) {
   return fitted(width, height, Math.min(MAX_IMAGE_SIZE, maxTextureSize || DEFAULT_MAX_TEXTURE_SIZE))
 }
@@ -98,7 +99,7 @@ interface ReadRequest extends ImportOptions {
   type: string
 }
 
-/** A picture as the file is to keep it, with what shows before it is there. */
+/** An image in the form in which it is stored, with the previews that are shown until it has loaded. */
 interface ReadPicture extends EncodedImage {
   small: EncodedImage | null
   thumbHash: Uint8Array | null
@@ -106,7 +107,10 @@ interface ReadPicture extends EncodedImage {
   isReduced: boolean
 }
 
-/** Null for what can't be decoded. The worker and, where there is none, the page run it. */
+/**
+ * Reads an image file and converts it to a form that can be stored. Returns null if it can't be decoded. Runs in a
+ * worker, or in the page if there is none.
+ */
 export async function readPicture({ file, type, maxTextureSize }: ReadRequest): Promise<ReadPicture | null> {
   const still = type === 'image/gif' ? await firstFrame(await bytesOf(file)) : null
   if (still) {
@@ -122,12 +126,12 @@ export async function readPicture({ file, type, maxTextureSize }: ReadRequest): 
   try {
     const size = importSize(bitmap.width, bitmap.height, maxTextureSize)
     const isReduced = size.width !== bitmap.width || size.height !== bitmap.height
-    // a phone's photo may be called a JPEG, and no browser would read it
+    // Some phones save HEIC photos with the type JPEG. Browsers can't decode them, so they must be converted.
     const isKept = own !== null && STORED_TYPES.has(type)
     let [stored, mime] = [file, type]
     if (isReduced || !isKept) {
       const { profile } = await prepareImage(foreign?.png ?? (await bytesOf(file)))
-      // photos of phones have colours that others can't hold
+      // Photos from phones may have colours that don't exist in sRGB.
       const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
       const canvas = await drawScaled(bitmap, size.width, size.height, colorSpace)
       const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
@@ -146,11 +150,14 @@ const line = new WorkerLine<ReadRequest, ReadPicture | null>(
     new Worker(new URL('../../workers/import.ts', import.meta.url), { type: 'module', name: 'Image import' }),
 )
 
-/** Scaling a photo of 90 megapixels would hold up the page for seconds. */
+/** Reads an image in a worker if possible. Scaling a photo of 90 megapixels would block the page for seconds. */
 const readBeside = (request: ReadRequest) =>
   typeof Worker === 'undefined' ? readPicture(request) : line.ask(request).catch(() => readPicture(request))
 
-/** No browser decodes a picture of 600 megapixels, whole as it is. */
+/**
+ * Returns the error message for an image that couldn't be decoded. Browsers don't decode images with too many pixels,
+ * even if the file is intact.
+ */
 async function whyUnread(file: Blob): Promise<string> {
   const { width, height } = imageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
   return width * height > MOST_PIXELS ? t('This file is too large to import') : t("The file can't be read")
@@ -184,7 +191,7 @@ export async function importVideo(
   options: ImportOptions = {},
 ): Promise<ImportedImage> {
   if (file.size > MAX_VIDEO_BYTES) throw new Error(t('Videos can be up to 300 MB'))
-  // one that plays here alone is none for a file that others open
+  // This browser may be able to play other types, but colleagues who open the file might not.
   if (!VIDEO_TYPES.includes(file.type)) throw new Error(t("The video can't be read"))
   const { blob, width, height, duration } = await videoPoster(file)
   const poster = await importImage(new File([blob], file.name, { type: blob.type }), store, options)
@@ -192,7 +199,10 @@ export async function importVideo(
   return { ...poster, width, height, video, duration }
 }
 
-/** What lets a picture show before it is there: a blur, and a small copy. Either is null when it fails. */
+/**
+ * Creates what is shown until an image has loaded: a blurred placeholder and a small version. Each of them is null if
+ * it can't be created.
+ */
 export async function deriveProgressive(
   bitmap: ImageBitmap,
   { mime, ...image }: Thumbnail & { mime: string },
@@ -202,7 +212,7 @@ export async function deriveProgressive(
   return { thumbHash, thumbnail: await thumbnailOf(image, small, store) }
 }
 
-/** A picture that is small itself needs no copy. */
+/** Stores an image's small version. If the image itself is small, it is used instead. */
 async function thumbnailOf(
   { hash, width, height }: Thumbnail,
   small: EncodedImage | null,
@@ -224,9 +234,9 @@ async function previewOf(
   let thumbHash: Uint8Array | null = null
   try {
     const canvas = await drawScaled(bitmap, size.width, size.height)
-    // scaling a photo takes long: once is enough
+    // Create the placeholder from the small version, because scaling the original again would take long.
     thumbHash = await thumbHashOf(canvas).catch(() => null)
-    // only JPEG pictures are sure to have no transparency
+    // Only JPEG images are certain to have no transparency.
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
     const encoded = await encodeCanvas(canvas, { type, quality: TIER_QUALITY })
     return { small: { bytes: await bytesOf(encoded), mime: encoded.type, ...size }, thumbHash }
@@ -255,7 +265,7 @@ interface ImageDecoderLike {
   close(): void
 }
 
-/** Reads the frames of an animated GIF; null where the browser can't. */
+/** Reads the frames of an animated GIF. Returns null if the browser doesn't support this. */
 export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
   const Decoder = (globalThis as { ImageDecoder?: new (init: object) => ImageDecoderLike }).ImageDecoder
   if (!Decoder) return null
@@ -283,7 +293,7 @@ export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
   }
 }
 
-/** The first frame of a GIF that moves, as a picture of its own. */
+/** Returns the first frame of an animated GIF as a PNG. Returns null if the GIF isn't animated. */
 async function firstFrame(gif: Uint8Array): Promise<Blob | null> {
   const frames = await gifFrames(gif)
   if (!frames) return null

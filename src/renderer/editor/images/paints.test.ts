@@ -28,8 +28,8 @@ const stops = [
   { color: { r: 1, g: 1, b: 1, a: 0 }, position: 1 },
 ]
 
-describe('the picker', () => {
-  test('shows what it doesn’t know as a colour', () => {
+describe('the colour picker', () => {
+  test('shows a paint of an unknown type as a colour', () => {
     expect(toPicker({ type: 'NOISE', color: { r: 0, g: 1, b: 0, a: 0.2 } })).toEqual({
       type: 'SOLID',
       opacity: 1,
@@ -39,7 +39,7 @@ describe('the picker', () => {
     expect(toPicker(image).imageScaleMode).toBe('CROP')
   })
 
-  test('gives a paint back as it was', () => {
+  test('returns a paint unchanged if the user changes nothing', () => {
     for (const paint of [
       solid,
       image,
@@ -53,7 +53,7 @@ describe('the picker', () => {
     }
   })
 
-  test('leaves nothing of another kind behind', () => {
+  test('removes fields that belong to the previous type', () => {
     const linear = fromPicker(solid, { type: 'GRADIENT_LINEAR', stops })
     expect(linear).toEqual({
       type: 'GRADIENT_LINEAR',
@@ -71,7 +71,7 @@ describe('the picker', () => {
   })
 })
 
-test('four quarter turns lead back', () => {
+test('rotating a gradient four times restores it', () => {
   let paint: Paint = { type: 'GRADIENT_LINEAR', transform: IDENTITY_MATRIX }
   paint = gradientRotated90(paint)
   expect(paint.transform).toEqual(DEFAULT_LINEAR_TRANSFORM)
@@ -79,13 +79,13 @@ test('four quarter turns lead back', () => {
   expect(paint.transform).toEqual(IDENTITY_MATRIX)
 })
 
-test('adjustments: a slider at 0 leaves no trace', () => {
+test('removes an image adjustment when its slider returns to 0', () => {
   const adjusted = withAdjustment(withAdjustment(image, 'contrast', 50), 'exposure', 150)
   expect(adjusted.paintFilter).toEqual({ contrast: 0.15, exposure: 1 })
   expect(withAdjustment(withAdjustment(adjusted, 'contrast', 0), 'exposure', 0)).toEqual(image)
 })
 
-test('a shader keeps one value a parameter, in the preset’s order', () => {
+test('stores one value for each parameter of a shader, in the preset’s order', () => {
   const preset = SHADER_FILLS.find(({ params }) => params.filter((p) => p.type === 'color').length > 1)
   const [first, second] = preset?.params.filter((param) => param.type === 'color') ?? []
   if (!preset || !first || !second) throw new Error('no preset with two colours')

@@ -11,14 +11,14 @@ import { type ShaderParam, shaderPreset } from '../../../shared/look/shaders.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import { hashBytes, normalizeHash, type Progressive, progressivePaintFields } from './thumb-hash.ts'
 
-/** Paints as panels edit them: each function takes one and answers another, or a value of it. */
+/** Reading and changing paints, which are the fills and strokes of layers. A changed paint is always a new object. */
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 type Matrix = NonNullable<Paint['transform']>
 type Color = { r: number; g: number; b: number; a: number }
 
 export const IDENTITY_MATRIX: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-/** A quarter turn of the layer's box about its centre: a new linear gradient runs from top to bottom. */
+/** The transform of a new linear gradient, which runs from the top of the layer to its bottom. */
 export const DEFAULT_LINEAR_TRANSFORM: Matrix = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
@@ -30,7 +30,7 @@ export const isGradientType = (type: string | undefined): boolean => type?.start
 export const paintImageHash = (paint: Paint): string | null =>
   (isImageLike(paint) && normalizeHash(paint.image?.hash)) || null
 
-/** The paint of a picture that was just taken in. */
+/** Returns the paint that shows an imported image. */
 export function imagePaint(
   hex: string,
   size: { width: number; height: number } & Progressive,
@@ -50,7 +50,7 @@ export function imagePaint(
   } as Paint
 }
 
-// ---------------------------------------------------------------- to the colour picker and back
+// ---------------------------------------------------------------- converting paints for the colour picker and back
 
 const IMAGE_FIELDS = [
   'image',
@@ -79,7 +79,7 @@ function drop(paint: Paint, fields: readonly (keyof Paint)[]): void {
   for (const field of fields) delete paint[field]
 }
 
-/** The picker calls the free placing of a picture by another name than documents do. */
+/** An image that the user positions freely has the mode `STRETCH` in documents, but `CROP` in the picker. */
 const toScaleMode = (mode: string | undefined) => (mode === 'STRETCH' ? 'CROP' : (mode ?? 'FILL'))
 const fromScaleMode = (mode: string | undefined) => (mode === 'CROP' ? 'STRETCH' : (mode ?? 'FILL'))
 
@@ -112,14 +112,17 @@ export function toPicker(paint: Paint): PickerPaint {
   }
 }
 
-/** The document's paint for what the picker shows, built on the one it replaces. */
+/**
+ * Converts the picker's paint to one for the document. `base` is the paint that it replaces, from which fields unknown
+ * to the picker are kept.
+ */
 export function fromPicker(base: Paint, next: PickerPaint): Paint {
   const paint = { ...base, type: next.type, opacity: next.opacity ?? base.opacity ?? 1 } as Paint
   const { type } = next
   const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
   if (type !== 'VIDEO') delete paint.video
   if (base.type === 'CUSTOM') drop(paint, ['customEffectId', 'componentPropAssignments'])
-  // tiled pictures have a scale, too
+  // Tiled images also have a `scale`, so keep it while the paint remains an image.
   if (type !== 'PATTERN' && !(isImageLike(base) && isMedia(next))) drop(paint, PATTERN_FIELDS)
   if (next.blendMode) paint.blendMode = next.blendMode as Paint['blendMode']
   drop(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
@@ -152,7 +155,7 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
   return paint
 }
 
-/** The paint's chip as a CSS background; `imageUrl` once the picture is read. */
+/** Returns a CSS background that previews a paint. `imageUrl` is null until the paint's image has loaded. */
 export function paintSwatch(paint: Paint, imageUrl: string | null): string {
   if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN
   if (isGradientType(paint.type)) return paintCss(toPicker(paint))
@@ -161,15 +164,15 @@ export function paintSwatch(paint: Paint, imageUrl: string | null): string {
   return rgbToHex(paint.color ?? BLACK)
 }
 
-/** Turns a gradient by a quarter. */
+/** Rotates a gradient by 90°. */
 export function gradientRotated90(paint: Paint): Paint {
   const { m00, m01, m02, m10, m11, m12 } = paint.transform ?? IDENTITY_MATRIX
-  // taken from 0: a negative zero is no zero to whoever compares
+  // Subtracting from 0 avoids -0, which comparisons may treat as another value than 0.
   const transform = { m00: 0 - m01, m01: m00, m02: m01 + m02, m10: 0 - m11, m11: m10, m12: m11 + m12 }
   return { ...paint, transform }
 }
 
-// ---------------------------------------------------------------- adjustments of a picture
+// ---------------------------------------------------------------- adjusting the colours of images
 
 export const IMAGE_ADJUSTMENTS = [
   { field: 'exposure', label: 'Exposure' },
@@ -184,7 +187,7 @@ export type Adjustment = (typeof IMAGE_ADJUSTMENTS)[number]['field']
 
 const rangeOf = (field: Adjustment) => (field === 'contrast' ? 0.3 : 1)
 
-/** The slider's position, -100 to 100. */
+/** Returns the position of an adjustment's slider, from -100 to 100. */
 export const adjustmentValue = (paint: Paint, field: Adjustment): number =>
   Math.round(((paint.paintFilter?.[field] ?? 0) / rangeOf(field)) * 100)
 
@@ -196,7 +199,7 @@ export function withAdjustment(paint: Paint, field: Adjustment, position: number
   return Object.keys(paintFilter).length > 0 ? { ...rest, paintFilter } : rest
 }
 
-// ---------------------------------------------------------------- shaders
+// ---------------------------------------------------------------- shader fills
 
 export type ShaderValue = number | boolean | Color
 type Assignment = NonNullable<Paint['componentPropAssignments']>[number]

@@ -2,8 +2,8 @@ import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { ACCEPTED_MEDIA } from './import.ts'
 
-/** Asks for pictures and videos; an empty list when nothing was chosen. */
+/** Lets the user choose images and videos. Resolves to an empty list if the user cancels. */
 export const pickImageFiles = (multiple = true): Promise<File[]> => pickFiles(ACCEPTED_MEDIA, multiple)
 
-/** The same with SVG drawings, which come in as layers. */
+/** Lets the user choose images, videos and SVG files. SVG files become layers that can be edited. */
 export const pickImagesAndDrawings = (): Promise<File[]> => pickFiles(`${ACCEPTED_MEDIA},${SVG_TYPE}`, true)

@@ -7,14 +7,18 @@ import { decodeImage } from './decode.ts'
 import { deriveProgressive } from './import.ts'
 import { normalizeHash } from './thumb-hash.ts'
 
-/** What is shown comes first, in ms. */
+/** Placeholders are created when the page is idle, but at the latest after this time. In ms. */
 const IDLE_MS = 2000
-/** A hand that is still at it when the small copies are ready gets this long, in ms. */
+/**
+ * The time until the next attempt if images are still loading, or if the document can't be changed because the user is
+ * in the middle of a drag. In ms.
+ */
 const AGAIN_MS = 1000
 
 /**
- * Makes a blur and a small copy of each picture that is shown and has none, as in older files, and writes them into the
- * document. One picture at a time, while nobody waits for any other.
+ * Completes images that have no placeholders, as in older files: a blurred preview and a small version, which are shown
+ * until the image has loaded. Handles one image at a time while no others are loading, and writes the result into the
+ * document. Returns a function that ends this.
  */
 export function completePictures(ed: EditorController): () => void {
   const { engine, images } = ed
@@ -65,7 +69,7 @@ export function completePictures(ed: EditorController): () => void {
     if (!store || !mime || !decoded) return null
     const { bitmap, profile } = decoded
     try {
-      // a small copy has no profile of its own, and would be taken for the usual one
+      // The small version has no colour profile, so the colours of a wide-gamut image would be wrong.
       if (profile === 'DISPLAY_P3' || ended) return null
       const { width, height } = bitmap
       const { thumbHash, thumbnail } = await deriveProgressive(bitmap, { hash, width, height, mime }, store)

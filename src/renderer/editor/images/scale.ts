@@ -1,12 +1,12 @@
 import { base64ToBytes, bytesToBase64 } from '../../../shared/schema/index.ts'
 
-/** The size that keeps its proportions and fits `longest`; the size itself when it does already. */
+/** Scales a size down so that its longer side is at most `longest`. Smaller sizes don't change. */
 export function fitted(width: number, height: number, longest: number): { width: number; height: number } {
   const scale = Math.min(1, longest / Math.max(width, height))
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-/** The picture on a canvas of that size. */
+/** Draws an image on a new canvas of the given size. */
 export async function drawScaled(
   bitmap: ImageBitmap | OffscreenCanvas,
   width: number,
@@ -30,7 +30,10 @@ export async function drawScaled(
   return canvas
 }
 
-/** A picture as models are given it, in base64; a PNG that fits already stays as it is, as does what can't be read. */
+/**
+ * Reduces an image in base64 that is sent to an AI model. A PNG that is small enough is returned unchanged, as is an
+ * image that can't be decoded.
+ */
 export async function shrinkPicture(
   { data, mime }: { data: string; mime: string },
   longest: number,

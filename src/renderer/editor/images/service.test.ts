@@ -6,7 +6,10 @@ afterEach(() => vi.unstubAllGlobals())
 
 const hashOf = (n: number) => n.toString(16).padStart(40, '0')
 
-/** An image service whose engine requests each of the files, and keeps the hashes that it is given. */
+/**
+ * Creates an image service whose engine requests all files. `added` collects the hashes of the images that the engine
+ * receives.
+ */
 function serviceOf(files: readonly Uint8Array[], decode: (file: Blob) => Promise<object>) {
   vi.stubGlobal('cancelAnimationFrame', () => {})
   vi.stubGlobal('createImageBitmap', decode)
@@ -31,7 +34,7 @@ function serviceOf(files: readonly Uint8Array[], decode: (file: Blob) => Promise
   return { images, added }
 }
 
-it('decodes what an export waits for before the other photos of a file that was just opened', async () => {
+it('decodes the images of an export before others that are waiting', async () => {
   const decoded: number[] = []
   vi.stubGlobal('document', { visibilityState: 'hidden' })
   const files = Array.from({ length: 12 }, (_, n) => new Uint8Array(n + 1))
@@ -48,7 +51,7 @@ it('decodes what an export waits for before the other photos of a file that was 
 it.each([
   [200, [50, 50, 20]],
   [4000, [2, 2, 2]],
-])('hands images of %i pixels a side to the engine by their size', async (side, expected) => {
+])('passes images of %i × %i px to the engine, fewer per frame if they are large', async (side, expected) => {
   let frame = () => {}
   vi.stubGlobal('document', { visibilityState: 'visible' })
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => {

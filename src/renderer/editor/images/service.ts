@@ -18,32 +18,38 @@ import {
 } from './import.ts'
 import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './thumb-hash.ts'
 
-/** How much of a picture is being loaded: nothing, its small copy, all of it. */
+/** How much of an image is being loaded: nothing, its small version, or the full image. */
 const NONE = 0
 const TIER = 1
 const FULL = 2
 type Level = typeof NONE | typeof TIER | typeof FULL
 
-/** Larger images count as images of this many pixels: the engine itself spreads their work over frames. */
+/**
+ * Images with more pixels than this are counted as if they had this many, because the engine itself spreads its work on
+ * them over several frames.
+ */
 const LARGE = 1_000_000
-/** Pixels handed to the engine per frame. At least one image is. */
+/** How many pixels of images the engine receives per frame. At least one image is always passed. */
 const PIXELS_PER_FRAME = 2 * LARGE
-/** A page that nobody sees has no frames, and still has pictures to export. */
+/**
+ * If no animation frame comes within this time, images are passed to the engine without one. Hidden pages have no
+ * frames, but an export may still need images. In ms.
+ */
 const NO_FRAME_MS = 100
-/** Before a picture that couldn't be stored is tried again. */
+/** The time until storing an image is tried again after an error, in ms. */
 const AGAIN_MS = 2000
-/** Pixels of full images that are being decoded or wait to be handed over. */
+/** How many pixels of full images may be decoded or wait for the engine at the same time. */
 const MOST_DECODING = 4 * LARGE
-/** Of the longer side of a picture in a file's thumbnail. */
+/** The longest side, in px, at which images are drawn in the file's thumbnail. */
 const THUMBNAIL_SIDE = 640
 
 interface ImageState {
-  /** The engine has something to show for it. */
+  /** Whether the engine can draw the image, at least as a blurred placeholder. */
   shown: boolean
   loading: Level
 }
 
-/** What the engine is given. */
+/** A decoded image in the form that the engine receives. */
 interface Decoded {
   bitmap: ImageBitmap
   flags: number
@@ -56,7 +62,7 @@ interface Upload extends Decoded {
 }
 
 export interface MadeImage extends EncodedImage {
-  /** None for a picture that is small itself. */
+  /** A small version of the image. Null if the image itself is small. */
   small: EncodedImage | null
   thumbHash: Uint8Array
 }
@@ -66,11 +72,11 @@ const sizeOf = ({ width, height }: EncodedImage) => ({ width, height })
 
 export interface ImportResult {
   images: ImportedImage[]
-  /** By file name, with the sentence to show. */
+  /** The files that couldn't be imported, each with an explanation for the user. */
   failed: { name: string; reason: string }[]
 }
 
-/** Whoever prints wants to know that pixels are gone. */
+/** Tells the user if images were scaled down, because this matters for printing. */
 function tellReduced(images: readonly ImportedImage[]): void {
   const reduced = images.filter((image) => image.reduced)
   if (reduced.length === 0) return
@@ -85,21 +91,24 @@ function tellReduced(images: readonly ImportedImage[]): void {
 }
 
 /**
- * The pictures of one open file: answers the engine's requests, first with a blur, then with as much as the
- * paint shows. Bitmaps belong to the engine once handed over; a request for one it let go loads it again.
+ * Loads the images of an open file when the engine requests them: first a blurred placeholder, then as much detail as
+ * the canvas shows. The engine owns the bitmaps that it receives. If it has discarded one, it requests the image again.
  */
 export class ImageService {
-  /** Reads of the store so far: a picture that changes it wasn't complete. */
+  /**
+   * How many images have been read from the store so far. If this number changes while the file's thumbnail is being
+   * drawn, the thumbnail is incomplete.
+   */
   requests = 0
-  /** Rises when an address of a picture became known or may be now. */
+  /** Goes up when `urlOf` may return a new URL, so that components render again. */
   version = 0
 
   readonly #states = new Map<string, ImageState>()
   readonly #bytes = new Map<string, Promise<Uint8Array | null>>()
   readonly #absent = new Set<string>()
-  /** The small copy of each picture. */
+  /** The hash of each image's small version, by the hash of the image. */
   readonly #tiers = new Map<string, string>()
-  /** Put in, and not shown yet. */
+  /** The hashes of new images that the canvas hasn't shown yet. */
   readonly #added = new Set<string>()
   readonly #failed = new Set<string>()
   readonly #urls = new Map<string, string>()
@@ -109,7 +118,7 @@ export class ImageService {
   #uploads: Upload[] = []
   readonly #turns: { hash: string; pixels: number; go: () => void }[] = []
   readonly #hurried = new Set<string>()
-  /** Pixels of the full images that have their turn. */
+  /** The number of pixels of all full images that are being decoded. */
   #decoding = 0
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -131,7 +140,10 @@ export class ImageService {
     return () => this.dispose()
   }
 
-  /** Lets bitmaps through: the first frames are drawn with blurs, before any big upload. */
+  /**
+   * Starts to pass bitmaps to the engine. Until this is called, it receives only placeholders, so that large images
+   * don't delay the first frames.
+   */
   releaseUploads(): void {
     this.#released = true
     this.#schedule()
@@ -152,9 +164,9 @@ export class ImageService {
     return work
   }
 
-  // ---------------------------------------------------------------- bytes and addresses
+  // ---------------------------------------------------------------- reading images from the store
 
-  /** A picture's bytes, asked of the store once. */
+  /** Returns an image's bytes, or null if the store doesn't have them. Simultaneous calls share one request. */
   bytes(hash: string): Promise<Uint8Array | null> {
     const known = this.#bytes.get(hash)
     if (known) return known
@@ -164,15 +176,15 @@ export class ImageService {
     void this.#track(asked).then((bytes) => {
       if (this.#bytes.get(hash) !== asked) return
       if (!bytes) this.#absent.add(hash)
-      // the store keeps the bytes: holding every picture of a file here would double them
+      // The store keeps the bytes already. Keeping them here as well would double the memory for images.
       else this.#bytes.delete(hash)
     })
     return asked
   }
 
   /**
-   * An address for panels and swatches, or null until the picture is read. `small`: its small copy, which serves
-   * wherever the store has it, since a browser decodes all of a photo for a chip of a few pixels.
+   * Returns an object URL of an image for panels, or null until the image has been read. `small` is the hash of its
+   * small version, which is used if the store has it: a browser would decode a whole photo just to draw a few pixels.
    */
   urlOf(hash: string, small?: string | null): string | null {
     if (small && !this.#absent.has(small)) return this.urlOf(small)
@@ -201,7 +213,10 @@ export class ImageService {
     for (const listener of [...this.#listeners]) listener()
   }
 
-  /** Pictures of a shared file that arrived after it was opened. */
+  /**
+   * Handles images that were missing before and are now available, for example because a colleague has added them to a
+   * shared file.
+   */
   arrived(hashes: readonly string[]) {
     if (this.engine.destroyed) return
     let forgotten = false
@@ -220,7 +235,7 @@ export class ImageService {
     if (forgotten) this.#changed()
   }
 
-  // ---------------------------------------------------------------- answering the engine
+  // ---------------------------------------------------------------- loading images for the engine
 
   async #answer(event: Omit<EngineEvent<'REQUEST_IMAGE'>, 'type'>): Promise<void> {
     const { engine } = this
@@ -245,7 +260,10 @@ export class ImageService {
     }
   }
 
-  /** What a picture is soon drawn from in memory. The file's next thumbnail shows those that were just put in. */
+  /**
+   * Returns the sizes, in px, at which reduced versions of an image will soon be drawn. A new image is also drawn in
+   * the file's next thumbnail.
+   */
   #copySides(hash: string, drawn = 0): number[] {
     return [drawn, this.#added.delete(hash) ? THUMBNAIL_SIDE : 0].filter((side) => side > 0)
   }
@@ -257,7 +275,7 @@ export class ImageService {
       const { w, h, rgba } = thumbHashToPremultipliedRGBA(thumbHash)
       if (this.engine.addImageRgba(hash, w, h, rgba) === OK) state.shown = true
     } catch {
-      // no blur, then
+      // The image then appears without a placeholder.
     }
   }
 
@@ -268,12 +286,12 @@ export class ImageService {
       bytes && (await (isWhole ? this.#showWhole(hash, bytes, copySides) : this.#show(hash, bytes, [])))
     if (shown || this.engine.destroyed) return
     if (!isWhole) return this.#load(hash, hash, copySides)
-    // one without bytes may get them later; one that can't be decoded stays as it is
+    // Missing bytes may still arrive, so remember the image. If it can't be decoded, trying again wouldn't help.
     if (!bytes) this.#failed.add(hash)
     this.engine.imageFailed(hash)
   }
 
-  /** False when the bytes are no picture. */
+  /** Decodes an image and passes it to the engine. Resolves to false if the bytes aren't an image. */
   async #show(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     const decoded = this.#disposed || this.engine.destroyed ? null : await this.#decode(bytes, copySides)
     if (!decoded) return this.#disposed
@@ -282,7 +300,7 @@ export class ImageService {
     return true
   }
 
-  /** Somebody waits for these, such as an export: they are decoded before all that the canvas shows. */
+  /** Decodes these images before all others, because an export or another task is waiting for them. */
   hurry(hashes: readonly string[]): void {
     for (const hash of hashes) this.#hurried.add(hash)
   }
@@ -290,7 +308,7 @@ export class ImageService {
   async #showWhole(hash: string, bytes: Uint8Array, copySides: readonly number[]): Promise<boolean> {
     this.engine.imageDecoding(hash, true)
     try {
-      // a file whose size can't be read may be a large one
+      // If the image's size can't be read, assume that it is large.
       const pixels = countedPixels(imageInfo(bytes) ?? { width: LARGE, height: 1 })
       return await this.#inTurn(hash, pixels, () => this.#show(hash, bytes, copySides))
     } finally {
@@ -300,8 +318,9 @@ export class ImageService {
   }
 
   /**
-   * An export may ask for hundreds of full images at once, and a large one takes fifty megabytes until it is handed
-   * over. Small ones are decoded many at a time: each frame that shows new images repaints the canvas.
+   * Waits until enough other images are finished before `work` decodes this one. An export may request hundreds of full
+   * images at once, and a large one takes 50 MB until the engine has it. Small images are decoded many at a time,
+   * because each frame with new images repaints the canvas.
    */
   async #inTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
     await new Promise<void>((go) => {
@@ -345,7 +364,7 @@ export class ImageService {
     }
   }
 
-  // ---------------------------------------------------------------- handing over
+  // ---------------------------------------------------------------- passing bitmaps to the engine
 
   #upload(hash: string, decoded: Decoded): Promise<void> {
     return new Promise((done) => {
@@ -365,7 +384,7 @@ export class ImageService {
     }
     const visible = document.visibilityState === 'visible'
     if (visible) this.#frame = requestAnimationFrame(drain)
-    // it may be hidden before its next frame comes
+    // The page may be hidden before its next frame, which then doesn't come.
     this.#timer = setTimeout(drain, visible ? NO_FRAME_MS : 0)
   }
 
@@ -390,11 +409,11 @@ export class ImageService {
     } else if (state) state.shown = true
   }
 
-  // ---------------------------------------------------------------- import
+  // ---------------------------------------------------------------- adding images
 
   /**
-   * Takes in a picture whose hash is known: the document may show it at once, so whoever asks for it meanwhile gets it
-   * from memory.
+   * Stores an image whose hash is already known, and tries again if that fails. Until then, the image is kept in
+   * memory, so that the document can show it at once.
    */
   async keep(hash: string, bytes: Uint8Array, type: string): Promise<void> {
     const held = Promise.resolve(bytes)
@@ -413,7 +432,10 @@ export class ImageService {
     }
   }
 
-  /** Takes in a picture that a worker has made, with all that shows before it: nothing is drawn here. */
+  /**
+   * Stores an image that a worker has created, together with its small version and placeholder. The page has nothing
+   * left to draw.
+   */
   async add(picture: MadeImage, name: string): Promise<ImportedImage | null> {
     const { store } = this
     if (!store) return null
@@ -425,7 +447,7 @@ export class ImageService {
     return { hash, width, height, name, mime, thumbHash, thumbnail: tier ?? { hash, width, height } }
   }
 
-  /** Takes files into the document's store, in their order; says why one failed. */
+  /** Imports image and video files in their order. For files that can't be imported, the result contains the reason. */
   import(files: readonly File[]): Promise<ImportResult> {
     return this.#track(this.#import(files))
   }

@@ -24,11 +24,11 @@ test.each([
   expect(hash).toHaveLength(bytes)
   const { w: backWidth, h: backHeight, rgba } = thumbHashToPremultipliedRGBA(hash)
   expect([backWidth, backHeight]).toEqual([width, height])
-  // no colour is stronger than its alpha lets it be
+  // The colours are multiplied by alpha, so none can be larger than alpha.
   for (let i = 0; i < rgba.length; i += 4) expect(rgba[i]).toBeLessThanOrEqual(rgba[i + 3] as number)
 })
 
-test('bad input is refused or ignored, never guessed at', () => {
+test('rejects or ignores invalid input', () => {
   expect(() => rgbaToThumbHash(101, 10, picture(101, 10))).toThrow("101x10 doesn't fit in 100x100")
   expect(() => rgbaToThumbHash(0, 10, picture(1, 1))).toThrow('bad input')
   expect(() => rgbaToThumbHash(10, 10, picture(1, 1))).toThrow('bad input')

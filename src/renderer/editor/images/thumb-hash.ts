@@ -2,9 +2,12 @@ import { thumbHashToRGBA as decode, rgbaToThumbHash as encode } from 'thumbhash'
 import { hasAlpha } from '../../../shared/look/image-map.ts'
 import { base64ToBytes } from '../../../shared/schema/index.ts'
 
-/** The placeholder of a picture: a few dozen bytes that draw a blur of it at once. */
+/**
+ * A thumb hash is the placeholder of an image: a few dozen bytes that describe a blurred version, which can be drawn at
+ * once.
+ */
 
-/** The encoder takes pictures up to this size. */
+/** The longest side of an image that can be encoded, in px. */
 export const THUMBHASH_MAX_INPUT = 100
 const HEADER_BYTES = 5
 
@@ -24,7 +27,7 @@ export function thumbHashToRGBA(hash: Uint8Array): Placeholder {
   return decode(hash)
 }
 
-/** The form the engine takes: colours multiplied by their alpha. */
+/** Decodes a thumb hash to an image whose colours are multiplied by alpha, as the engine expects them. */
 export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {
   const placeholder = thumbHashToRGBA(hash)
   const { rgba } = placeholder
@@ -37,7 +40,10 @@ export function thumbHashToPremultipliedRGBA(hash: Uint8Array): Placeholder {
   return placeholder
 }
 
-/** The bytes of a hash in whatever form a request carries it; null for anything else. */
+/**
+ * Returns the bytes of a thumb hash that is given as bytes, a list of numbers or base64. Returns null for anything
+ * else.
+ */
 export function thumbHashBytes(value: unknown): Uint8Array | null {
   let bytes: Uint8Array | null = null
   if (value instanceof Uint8Array) bytes = value
@@ -60,18 +66,21 @@ export interface Progressive {
 
 const BLOB_ID = /^[0-9a-f]{40}$/i
 
-/** A blob id of 40 hexadecimal digits as its 20 bytes. */
+/** Converts an image's hash from 40 hexadecimal digits to 20 bytes. */
 export const hashBytes = (hex: string): number[] =>
   Array.from({ length: 20 }, (_, i) => Number.parseInt(hex.slice(i * 2, i * 2 + 2), 16))
 
-/** A blob id in any form as 40 lower-case digits, or nothing. */
+/**
+ * Converts an image's hash from text or bytes to 40 lower-case hexadecimal digits. Returns undefined if it isn't a
+ * valid hash.
+ */
 export function normalizeHash(raw: unknown): string | undefined {
   if (typeof raw === 'string') return BLOB_ID.test(raw) ? raw.toLowerCase() : undefined
   if ((!Array.isArray(raw) && !(raw instanceof Uint8Array)) || raw.length !== 20) return undefined
   return Array.from(raw as ArrayLike<number>, (byte) => (byte & 255).toString(16).padStart(2, '0')).join('')
 }
 
-/** The fields that let a paint show something before its picture is there. */
+/** Returns the fields with which a paint shows a placeholder until its image has loaded. */
 export function progressivePaintFields({ thumbHash, thumbnail }: Progressive): {
   thumbHash?: number[]
   imageThumbnail?: { hash: number[] }

@@ -18,26 +18,31 @@ import { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
 import { CanvasTextField, type TextFieldOptions } from './text-field.ts'
 import { WheelNormalizer } from './wheel.ts'
 
-/** A press counts on the one before when it comes this soon and this near. */
+/** The longest time between two presses of a double click, in ms. */
 const CLICK_MS = 500
+/** The largest distance between two presses of a double click, in px. */
 const CLICK_BOX = 4
+/** The largest distance between two taps of a double tap, in px. */
 const CLICK_BOX_TOUCH = 10
-/** Where the pointer is sent when it leaves, so that every hover ends. */
+/** When the pointer leaves the canvas, the engine is told this position, so that nothing stays highlighted. */
 const OFF_CANVAS = -100_000
-/** The buttons in `PointerEvent.button`'s order, as `buttons` has them. */
+/** The bit of each button in `PointerEvent.buttons`, by its number in `PointerEvent.button`. */
 const HELD = [1, 4, 2]
 const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch: 2 }
 
 export interface CanvasControllerOptions extends TextFieldOptions {
   shortcuts?: readonly Shortcut[]
-  /** True while keys aren't meant for what the canvas shows, though it has them. */
+  /** Whether something covers the canvas. Keys then aren't meant for the canvas, even if it has the focus. */
   isCovered?(): boolean
 }
 
-/** Whoever goes back and forth between tabs finds the canvas as they left it. */
+/**
+ * A hidden page frees the memory of its canvas after this time. Users who only switch tabs for a moment find the canvas
+ * unchanged. In ms.
+ */
 const UNSEEN_MS = 60_000
 
-/** Counts presses itself: browsers differ, and pens and touches bring no count. */
+/** Counts the presses of double and triple clicks. Browsers count differently, and not at all for pens and fingers. */
 export class ClickCounter {
   last = { t: -1e9, x: 0, y: 0, button: -1, count: 0 }
 
@@ -49,7 +54,10 @@ export class ClickCounter {
     return count
   }
 
-  /** A press that became a drag is no first half of a double click, even where the next one comes back to it. */
+  /**
+   * Starts counting again if the pointer has moved away. A drag is never the first half of a double click, even if the
+   * next press is where the drag began.
+   */
   move(x: number, y: number, touch: boolean) {
     if (!this.#near(x, y, touch)) this.last.t = -1e9
   }
@@ -60,7 +68,10 @@ export class ClickCounter {
   }
 }
 
-/** Binds a canvas element to an engine: pointers, wheels, touches, keys, text, cursor, size and lost contexts. */
+/**
+ * Connects a canvas element with an engine: passes on the input of pointers, wheels and keys, and keeps cursor, canvas
+ * size and WebGL context up to date.
+ */
 export class CanvasController {
   readonly #clicks = new ClickCounter()
   readonly #wheel = new WheelNormalizer()
@@ -68,15 +79,18 @@ export class CanvasController {
   readonly #shortcuts: readonly Shortcut[]
   #cleanups: (() => void)[] = []
   #field: CanvasTextField | null = null
-  /** What the engine was last told of the canvas's size. */
+  /** The canvas size that the engine was told last. */
   #viewport: Parameters<Engine['setViewport']> | null = null
-  /** The mouse button of the press that goes on, as `buttons` has it; 0 for none. */
+  /** The mouse button that is held down, as a bit of `PointerEvent.buttons`. 0 if there is none. */
   #held = 0
-  /** The pencil or brush is in hand. */
+  /** Whether the pencil or the brush is the current tool. */
   #draws = false
-  /** The pen that is pressed down. */
+  /** The pointer id of the pen that is touching the screen. */
   #pen: number | null = null
-  /** Touches beside a pen: they mean nothing until they lift. */
+  /**
+   * The ids of touches that are ignored until they end, because the hand rests on the screen while the user draws with
+   * a pen.
+   */
   readonly #resting = new Set<number>()
 
   constructor(
@@ -96,11 +110,11 @@ export class CanvasController {
     this.#follow('pointermove', (event) => this.#move(event))
     this.#follow('pointerup', (event) => this.#up(event, PointerType.UP))
     this.#follow('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
-    // a finger's tap comes once more as a mouse's, and would press what opened under it; after a quick stroke the
-    // browser would take the next tap for one that halts a scrolling page
+    // Browsers repeat a tap as a mouse click, which would press whatever the tap has just opened. After a quick swipe,
+    // they would also ignore the next tap, as if it stopped a scrolling page.
     for (const type of ['touchmove', 'touchend'] as const)
       this.#listen(type, (event) => event.cancelable && event.preventDefault(), { passive: false })
-    // whoever else takes the pointer also gets its release
+    // If another element captures the pointer, the canvas doesn't receive its release. Treat this as the release.
     this.#follow('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
     this.#follow('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
     this.#follow('pointerleave', (event) => this.#leave(event))
@@ -109,7 +123,7 @@ export class CanvasController {
     this.#listen('keyup', (event) => {
       if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
     })
-    // panels give the keyboard back to the canvas; while a text is edited that means its field
+    // Panels return the focus to the canvas. While the user edits a text, pass it on to the text's hidden field.
     this.#listen('focus', () => engine.textEdit && this.#field?.focus())
     this.#listen('blur', () => engine.blur())
     this.#listen('contextmenu', (event) => event.preventDefault())
@@ -124,7 +138,7 @@ export class CanvasController {
     )
     const blur = () => engine.blur()
     window.addEventListener('blur', blur)
-    // some tools let the pen go on over a panel, which hears its lift then
+    // With some tools the user can continue to draw over a panel, which then receives the release of the pen.
     const lift = ({ pointerId }: PointerEvent) => {
       if (pointerId === this.#pen) this.#pen = null
     }
@@ -166,7 +180,7 @@ export class CanvasController {
     this.#cleanups.push(() => canvas.removeEventListener(type, handler, options))
   }
 
-  // ---------------------------------------------------------------- pointers
+  // ---------------------------------------------------------------- mouse, pen and touch input
 
   #follow(
     type: 'lostpointercapture' | `pointer${'down' | 'move' | 'up' | 'cancel' | 'enter' | 'leave'}`,
@@ -177,12 +191,15 @@ export class CanvasController {
       const { pointerId: id } = event
       if (this.#pen !== null && (type === 'pointerenter' || type === 'pointerdown')) this.#resting.add(id)
       if (!this.#resting.has(id)) return handler(event)
-      // the last that is heard of a finger
+      // This is the last event of a touch.
       if (type === 'pointerleave') this.#resting.delete(id)
     })
   }
 
-  /** The hand that lay on the screen before its pen came did nothing. */
+  /**
+   * Starts a press with a pen. If the user's hand was already resting on the screen, its touches are cancelled and
+   * ignored.
+   */
   #takePen(event: PointerEvent) {
     this.#pen = event.pointerId
     const touches = this.#pinch.letGo()
@@ -214,20 +231,21 @@ export class CanvasController {
     try {
       this.canvas.setPointerCapture(pointerId)
     } catch {
-      // the finger or pen had lifted before the page heard of its press
+      // The finger or pen was lifted before the page received its press.
     }
   }
 
   #down(event: PointerEvent) {
     const { canvas, engine } = this
-    // what was typed into a panel's field counts for what is selected until now
+    // Move the focus before the press is handled. A value that was typed into a panel's field then still applies to the
+    // current selection.
     if (engine.textEdit) this.#field?.focus()
     else canvas.focus({ preventScroll: true })
     const at = this.#at(event)
     const touch = event.pointerType === 'touch'
     if (event.pointerType === 'pen') this.#takePen(event)
     if (touch) {
-      // the first finger's gesture ends where a pinch begins
+      // A second finger starts a pinch, which cancels what the first finger was doing.
       if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
       if (this.#pinch.pinching) {
         this.#capture(event)
@@ -267,11 +285,11 @@ export class CanvasController {
         return
       }
     }
-    // the release was lost, or another button is still down: then none is told
+    // The button was released without a `pointerup`. Browsers send none while another button is held down.
     if (this.#held && !(event.buttons & this.#held)) this.#up(event, PointerType.UP)
     const at = this.#at(event)
     this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
-    // quick curls are round only with the points that came since the last frame
+    // When drawing, include the positions since the last frame. Otherwise quick curves would have corners.
     const between = this.#draws ? event.getCoalescedEvents().slice(0, -1) : []
     for (const each of between) this.#send(PointerType.MOVE, each)
     this.#send(PointerType.MOVE, event, at)
@@ -287,7 +305,7 @@ export class CanvasController {
     if (event.buttons) return void this.#send(PointerType.LEAVE, event)
     const away = { x: OFF_CANVAS, y: OFF_CANVAS }
     this.#send(PointerType.MOVE, event, away, 0)
-    // the engine remembers where it saw the pointer last, and looks there again when a key is pressed
+    // Send the position again. The engine remembers the last one, and checks what is there when a key is pressed.
     this.#send(PointerType.LEAVE, event, away, 0)
   }
 
@@ -320,7 +338,8 @@ export class CanvasController {
 
   #newField(): CanvasTextField {
     const field = new CanvasTextField(this.engine, this.options)
-    // a menu gives the keyboard back to the text, which its choice may have ended
+    // Closing a menu returns the focus to this field. If the chosen command has ended text editing, pass the focus on
+    // to the canvas.
     field.element.addEventListener('focus', () => {
       if (!this.engine.textEdit) this.canvas.focus({ preventScroll: true })
     })
@@ -336,7 +355,7 @@ export class CanvasController {
     this.#field.place(event, this.canvas)
   }
 
-  // ---------------------------------------------------------------- size and context
+  // ---------------------------------------------------------------- canvas size and WebGL context
 
   #apply(width: number, height: number, pixelWidth: number, pixelHeight: number, draw: boolean) {
     const { engine } = this
@@ -356,8 +375,8 @@ export class CanvasController {
   }
 
   /**
-   * Of a canvas behind another tab the browser keeps several copies for nobody. They go, and the first frame that
-   * somebody sees brings them back: a hidden page has none.
+   * Frees the memory of a hidden page's canvas, of which browsers keep several copies. Animation frames come only while
+   * a page is visible, so the next one restores the canvas.
    */
   #restUnseen() {
     const { canvas, engine } = this
@@ -391,7 +410,8 @@ export class CanvasController {
     const ratio = window.devicePixelRatio || 1
     const box = canvas.getBoundingClientRect()
     this.#apply(box.width, box.height, Math.round(box.width * ratio), Math.round(box.height * ratio), false)
-    // between layout and paint: a canvas beside a resized panel never shows a stretched picture
+    // This runs after the browser's layout and before it paints. The canvas therefore never looks stretched while a
+    // panel is resized.
     const follow: ResizeObserverCallback = (entries) => {
       const entry = entries.at(-1)
       if (!entry) return
@@ -404,13 +424,14 @@ export class CanvasController {
         exact !== undefined && Math.abs(exact - side * now) <= 2 ? exact : Math.round(side * now)
       this.#apply(width, height, pixels(device?.inlineSize, width), pixels(device?.blockSize, height), true)
     }
-    // a browser's zoom changes only the one size of a canvas that fills the window, another screen only the other
+    // Observe both sizes. If the canvas fills the window, the browser's zoom changes only one of them, and moving the
+    // window to another screen only the other one.
     for (const box of ['content-box', 'device-pixel-content-box'] as const) {
       const observer = new ResizeObserver(follow)
       try {
         observer.observe(canvas, { box })
       } catch {
-        // not every browser tells device pixels
+        // Some browsers can't observe the size in device pixels.
         continue
       }
       this.#cleanups.push(() => observer.disconnect())

@@ -5,7 +5,7 @@ export interface CursorPicture {
   body: string
 }
 
-/** Black on a white rim, so that a cursor reads on any ground. */
+/** Draws a black line with a white outline, so that the cursor is visible on any background. */
 const rimmed = (path: string, width = 1.6) =>
   `<g stroke-linecap="round" stroke-linejoin="round" fill="none"><path d="${path}" stroke="#fff" stroke-width="${width + 2}"/><path d="${path}" stroke="#111" stroke-width="${width}"/></g>`
 const solid = (path: string) =>
@@ -18,7 +18,7 @@ const HAND =
 const FIST =
   'M11 16.5v-2.8a1.5 1.5 0 0 1 3 0 1.5 1.5 0 0 1 3-.4 1.5 1.5 0 0 1 3 .4 1.5 1.5 0 0 1 3 .8V18c0 4-2.4 6.5-6 6.5s-6.5-2.5-6.5-5.5c0-1.2.1-2 .5-2.5z'
 
-/** A nib with its slit, and the ferrule behind it. */
+/** The nib of a fountain pen. */
 const PEN =
   solid(NIB) +
   '<path d="M8.6 7.6l5.2 5.2" stroke="#fff" stroke-width="1"/><circle cx="14.6" cy="13.6" r="1.5" fill="#fff"/>' +
@@ -32,7 +32,7 @@ const picture = (body: string, x: number, y: number): CursorPicture => ({
   body,
 })
 
-/** The canvas's cursors. Those that are turned are drawn about their middle. */
+/** The images of the canvas's cursors. Those that can be rotated are drawn around their centre. */
 export const PICTURES = {
   'black-ui3': picture(solid(ARROW), 9, 6),
   'hand-new-ui3': picture(
@@ -84,7 +84,7 @@ export const PICTURES = {
     15,
   ),
   'resize-ui3': picture(rimmed('M7 16h18M11 12l-4 4 4 4M21 12l4 4-4 4'), 16, 16),
-  // round the top right corner
+  // Drawn for the top right corner of a layer, and rotated for the other corners.
   'rotate-ui3': picture(rimmed('M10 11a11 11 0 0 1 11 11M13 8l-3 3 3 3M18 19l3 3 3-3'), 16, 16),
   'resize-padding-ui3': picture(rimmed('M16 9v14M12.5 13l-3 3 3 3M19.5 13l3 3-3 3'), 16, 16),
 } satisfies Record<string, CursorPicture>

@@ -1,6 +1,9 @@
 import { PICTURES, type PictureName } from './cursor-pictures.ts'
 
-/** Cursors with a picture of ours, and what the browser shows where it can't. */
+/**
+ * The cursors that have an image of their own. The second value is the browser's cursor that is shown if the image
+ * doesn't work.
+ */
 const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
   DEFAULT: ['black-ui3', 'default'],
   HAND: ['hand-new-ui3', 'grab'],
@@ -26,12 +29,15 @@ const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
   TEXT_PATH: ['text-curve', 'text'],
 }
 
-/** The page keeps a document for each picture that it ever showed, 90 kB, so there aren't many angles. */
+/**
+ * Cursors are rotated in steps of this many degrees. The browser keeps each cursor image that it has ever shown, which
+ * takes 90 kB, so their number must stay small.
+ */
 const STEP = 7.5
 
 const wrap = (angle: number, full: number) => (((Math.round(angle / STEP) * STEP) % full) + full) % full
 
-/** The CSS cursor for what the engine asks for. */
+/** Returns the CSS value for a cursor that the engine requests. `angle` is in degrees. */
 export function cssCursor(kind: string, angle: number): string {
   if (kind === 'RESIZE') {
     const a = wrap(angle, 180)
@@ -57,7 +63,7 @@ export function cssCursor(kind: string, angle: number): string {
 
 const built = new Map<string, string>()
 
-/** The cursor of a picture, turned by so many degrees. */
+/** Returns the CSS value for a cursor image that is rotated by `turn` degrees. */
 export function pictureCursor(name: PictureName, fallback: string, turn = 0): string {
   const key = `${name} ${turn} ${fallback}`
   let value = built.get(key)

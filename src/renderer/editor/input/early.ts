@@ -11,7 +11,7 @@ import { isEditable } from './targets.ts'
 
 const PANELS = '.editor-rail, .editor-panel'
 
-/** The same once more, as of when it was done. */
+/** Converts recorded input back to a DOM event with its original time. */
 export function eventOf({ type, at, init, between = [], data }: HandEvent): Event {
   const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
   const event =
@@ -24,7 +24,10 @@ export function eventOf({ type, at, init, between = [], data }: HandEvent): Even
   })
 }
 
-/** Who has the keyboard. In a page that was left meanwhile a text can't be given it, and has it all the same. */
+/**
+ * Returns the element that receives key presses. If a text on the canvas is being edited, this is its hidden field,
+ * even if the page is in the background and the field can't be focused.
+ */
 function keyTarget({ engine }: EditorController): Element | null {
   const { activeElement } = document
   if (!engine.textEdit || isEditable(activeElement)) return activeElement
@@ -55,7 +58,10 @@ function editFocused(event: KeyboardEvent): boolean {
   return true
 }
 
-/** Edits a field as the browser does for a pressed key, but not for a script's event. Returns whether the key edits text. */
+/**
+ * Changes the text of a field as if the user had pressed a key there. Browsers don't do that for events that are sent
+ * by a script. Returns whether the key edits text.
+ */
 function edit(event: KeyboardEvent, field: Element | null): boolean {
   const { key, ctrlKey, metaKey } = event
   if (!field || !isEditable(field)) return false
@@ -69,17 +75,22 @@ function edit(event: KeyboardEvent, field: Element | null): boolean {
 
 const isCopy = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(commandForKey(event)?.id ?? '')
 
-/** Nor does it copy or cut for that. What is pasted comes as an event of its own. */
+/**
+ * Copies or cuts if the user pressed the shortcut for it. Browsers don't do that for events that are sent by a script.
+ */
 function copy(ed: EditorController, event: KeyboardEvent) {
   if (!isCopy(event)) return
   const { id } = commandForKey(event)!
   const field = keyTarget(ed)
   if (!isEditable(field)) runEditorCommand(ed, id)
-  // the browser would cut the layer of a text that can't be given the keyboard
+  // If the text's field couldn't be focused, do nothing. The browser's command would cut the whole layer.
   else if (field === document.activeElement) document.execCommand(id === 'edit.cut' ? 'cut' : 'copy')
 }
 
-/** What a hand did, once more; what it opens is there when this ends. */
+/**
+ * Repeats an input event on the canvas or on the focused element. Resolves when anything that the event opens, such as
+ * a text field, is there.
+ */
 export async function doAgain(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
@@ -87,16 +98,21 @@ export async function doAgain(ed: EditorController, event: Event): Promise<void>
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
   if (isPressed && edit(event, keyTarget(ed))) return
   if (isPressed) copy(ed, event)
-  // whoever leaves the page meanwhile would break a stroke off between its press and its end
+  // Don't wait between the press and the release of a pointer. If the user left the page at that moment, the drag would
+  // be interrupted.
   if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()
 }
 
-/** Meant for a file also by whoever doesn't see yet what is in it, and harmless there. */
+/**
+ * Commands that a user may run before seeing the file's content, because they don't change it: choosing a tool, "Select
+ * all" and "Copy".
+ */
 const BLIND = /^tool\.|^edit\.(?:select-all|copy)$/
 
 /**
- * Does on the canvas what hands did there before the file could take it; what they do meanwhile comes after it. Until
- * `pictureAt` they saw an empty canvas: where there are layers, nothing is meant that could change them.
+ * Repeats the input that the user made on the canvas before the file was open. Input that arrives in the meantime comes
+ * after it. Until `pictureAt`, the user saw an empty canvas. If the page does have layers, input from that time is left
+ * out if it could change them.
  */
 export async function playEarlyInput(
   early: EarlyInput,
@@ -105,22 +121,25 @@ export async function playEarlyInput(
 ): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
-  /** Then the next keys are meant for what was. */
+  /** Whether something has been pasted. The next keys are then meant for the pasted layers. */
   let isPasted = false
   const isMeant = (event: Event): boolean => {
     const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
-    // what was pressed in another page may lie where this one has its panels
+    // The press was made while another page was shown. This page may have a panel there.
     if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANELS)) return false
     if (isEmpty || event.timeStamp >= pictureAt || event.type === 'paste') return true
     return event instanceof KeyboardEvent && (isPasted || BLIND.test(commandForKey(event)?.id ?? ''))
   }
-  /** A press is meant as a whole. One that goes on may have begun in what was done before. */
+  /** Whether the last press was left out. Its release is then left out too. */
   let isLeftOut = false
-  /** What came with a paste is older than that. */
+  /**
+   * Whether the repeated input has copied something. The clipboard content that came with a later paste is then out of
+   * date.
+   */
   let hasCopied = false
-  /** What is pasted comes after the stroke that is under way. */
+  /** Whether a pointer is held down. Pasting then waits for its release. */
   let isDrawing = false
-  /** Whether a command took the last paste key, such as the one that pastes over the selection. */
+  /** Whether a command has handled the last paste key, such as the one that pastes over the selection. */
   let isPasteTaken = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
     if (hasCopied && !isEditable(keyTarget(ed))) delete next.data
@@ -133,13 +152,13 @@ export async function playEarlyInput(
     if (!isNext) continue
     const copies = event instanceof KeyboardEvent && isCopy(event)
     hasCopied ||= copies
-    // a command that took the paste key has pasted already
+    // If a command has handled the paste key, it has already pasted the content.
     if (type !== 'paste' || !isPasteTaken) await doAgain(ed, event)
     if (type === 'keydown' && isPasteKey(event)) {
       isPasteTaken = event.defaultPrevented
       await early.paste()
     }
-    // the next keys are meant for what was pasted, or for what a cut leaves
+    // The next keys are meant for the pasted layers, or for what remains after cutting, so wait for that.
     if ((copies || type === 'paste') && !isDrawing) await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
   }

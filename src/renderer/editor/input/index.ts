@@ -9,7 +9,10 @@ export { IS_MAC, IS_WINDOWS, modifiersOf } from './keys.ts'
 export { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
 export { WheelNormalizer } from './wheel.ts'
 
-/** Lets hands and keys reach the editor's canvas. Keys that the engine leaves go to the editor's commands. */
+/**
+ * Connects the editor's canvas with pointers and keyboard. Keys that the engine doesn't handle go to the editor's
+ * commands. Returns a function that disconnects them.
+ */
 export function attachCanvasInput(
   ed: EditorController,
   canvas: HTMLCanvasElement,

@@ -7,7 +7,7 @@ import { CONTEXT_NOT_RESTORED, CONTEXT_REPEATEDLY_LOST, ContextRestorer } from '
 import { DEFAULT_SHORTCUTS, runShortcut } from './shortcuts.ts'
 import { WheelNormalizer } from './wheel.ts'
 
-test('presses count on by time, place and button', () => {
+test('counts clicks by their time, position and button', () => {
   const cases: [x: number, y: number, t: number, button: number, touch: boolean, count: number][] = [
     [3, 3, 499, 0, false, 2],
     [4, 0, 100, 0, false, 1],
@@ -28,7 +28,7 @@ test('presses count on by time, place and button', () => {
   expect(dragged.press(100, 0, 0, 0, 0, false)).toBe(1)
 })
 
-test('notches of a Windows wheel grow while they follow each other, up to a limit', () => {
+test('scrolls further with each quick step of a mouse wheel on Windows, up to a limit', () => {
   const run = (deltas: [dy: number, time: number][], ctrl = false) => {
     const wheel = new WheelNormalizer({ mac: false, windows: true })
     return deltas.map(([dy, time]) => wheel.normalize({ dx: 0, dy, shift: false, ctrl, time }).dy)
@@ -68,7 +68,7 @@ test('notches of a Windows wheel grow while they follow each other, up to a limi
   expect(linux.normalize({ dx: 0, dy: 1.5, shift: false, ctrl: false, time: 0 }).source).toBe(WHEEL_MOUSE)
 })
 
-test('a pinch follows two fingers until every finger has lifted', () => {
+test('follows two fingers in a pinch until all fingers are lifted', () => {
   const pinch = new TouchPinch()
   expect(pinch.down(1, 0, 0)).toBe(false)
   expect(pinch.down(2, 100, 0)).toBe(true)
@@ -85,7 +85,7 @@ test('a pinch follows two fingers until every finger has lifted', () => {
   expect(pinchDelta(Number.POSITIVE_INFINITY)).toBe(0)
 })
 
-test('no two shortcuts of the canvas share a key, and a key finds its own', () => {
+test('gives each canvas shortcut its own key, and runs the right one', () => {
   const keys = DEFAULT_SHORTCUTS.map(({ code, primary, shift, alt }) =>
     [code, !!primary, !!shift, !!alt].join(),
   )
@@ -111,7 +111,7 @@ test('no two shortcuts of the canvas share a key, and a key finds its own', () =
   expect(press('KeyV', true)).toBe(false)
 })
 
-test('cursors turn with their handles and fall back to the browser’s', () => {
+test('rotates cursors with their handles, and adds a browser cursor as a fallback', () => {
   const cases: [kind: string, angle: number, fallback: string, turned: boolean][] = [
     ['RESIZE', -30, 'nesw-resize', true],
     ['RESIZE', 180, 'ew-resize', false],
@@ -130,7 +130,7 @@ test('cursors turn with their handles and fall back to the browser’s', () => {
   expect(cssCursor('constructor', 0)).toBe('default')
 })
 
-test('a lost context is asked back three times, then given up; one lost again and again at once', () => {
+test('tries to restore a lost context three times, and gives up at once if it is lost repeatedly', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
   let now = 0

@@ -12,7 +12,7 @@ export interface ModifierState {
   metaKey: boolean
 }
 
-/** The modifier set that every call to the engine carries. */
+/** Returns the modifier keys held during an event, as the bit flags that the engine expects. */
 export function modifiersOf(event: ModifierState, mac = IS_MAC): number {
   return (
     (event.shiftKey ? MOD_SHIFT : 0) |

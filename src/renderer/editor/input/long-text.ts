@@ -2,10 +2,13 @@ import { timing } from '../../../shared/design/tokens.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 
-/** A long novel. Setting more of them in one layer takes so long that the editor seems to hang. */
+/**
+ * The most characters that can be pasted into a text, which is about a long novel. With more, layout takes so long that
+ * the editor seems to hang.
+ */
 const MOST_CHARACTERS = 1_000_000
 
-/** Whether a pasted text is refused for its length; the person is told. */
+/** Returns true if a text is too long to be pasted, and tells the user so. */
 export function refusesLength(text: string): boolean {
   if (text.length <= MOST_CHARACTERS) return false
   showToast({ kind: 'error', message: t('This text is too long to paste.'), duration: timing.toastLong })

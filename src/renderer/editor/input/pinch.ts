@@ -1,28 +1,32 @@
-/** So many units of a pinch double or halve the zoom. */
+/** How much each unit of a pinch changes the logarithm of the zoom: 50 units double or halve the zoom. */
 export const PINCH_RATE = Math.LN2 / 50
 
 export interface PinchStep {
+  /** The centre between the two fingers, in px. */
   cx: number
   cy: number
-  /** New distance of the fingers by the old one. */
+  /** The distance between the fingers, divided by their previous distance. */
   ratio: number
   panX: number
   panY: number
 }
 
-/** The wheel delta that zooms by a ratio. */
+/** Returns the wheel delta that changes the zoom by this ratio. */
 export function pinchDelta(ratio: number): number {
   return Number.isFinite(ratio) && ratio > 0 ? -Math.log(ratio) / PINCH_RATE : 0
 }
 
-/** Two fingers zoom and pan. It lasts until every touch has lifted; a finger left alone moves nothing. */
+/**
+ * Recognises a pinch with two fingers, which zooms and pans. It lasts until all fingers are lifted; a single remaining
+ * finger has no effect.
+ */
 export class TouchPinch {
   readonly touches = new Map<number, { x: number; y: number }>()
   pinching = false
   #middle = { x: 0, y: 0 }
   #distance = 0
 
-  /** True when this touch begins a pinch. */
+  /** Adds a touch. Returns true if a pinch begins with it. */
   down(id: number, x: number, y: number): boolean {
     this.touches.set(id, { x, y })
     if (this.pinching || this.touches.size < 2) return false
@@ -49,7 +53,7 @@ export class TouchPinch {
     }
   }
 
-  /** Whether the touch belonged to a pinch. */
+  /** Removes a touch. Returns whether it was part of a pinch. */
   up(id: number): boolean {
     const pinched = this.pinching
     this.touches.delete(id)
@@ -58,7 +62,7 @@ export class TouchPinch {
     return pinched
   }
 
-  /** Forgets the touches, and says which there were. */
+  /** Removes all touches and returns their ids. */
   letGo(): number[] {
     const ids = [...this.touches.keys()]
     this.touches.clear()

@@ -1,7 +1,10 @@
-/** Wait before each look at a lost context. */
+/** How often to check whether a lost WebGL context has been restored, in ms. */
 const RESTORE_POLL_MS = 3000
+/** How often the browser is asked to restore a lost context before this fails. */
 const RESTORE_ATTEMPTS = 3
+/** If the context is lost again after this many such restores in a row, it is given up. */
 const FORCED_RESTORE_LIMIT = 3
+/** After a context has worked for this long, earlier losses no longer count. In ms. */
 const FORCED_RESTORE_RESET_MS = 30_000
 export const CONTEXT_NOT_RESTORED = 'WebGL context was lost and could not be restored'
 export const CONTEXT_REPEATEDLY_LOST = 'WebGL context was repeatedly lost after forced restoration'
@@ -23,17 +26,20 @@ const browserClock: Clock = {
   clearTimeout: (id) => window.clearTimeout(id),
 }
 
-/** The canvas's WebGL2 context, once the engine has made it: asking a fresh canvas would make one. */
+/**
+ * Returns the WebGL context with which the engine draws on a canvas. Call this only after the engine has created it,
+ * because `getContext` would create one on a new canvas.
+ */
 export function restorableContext(canvas: HTMLCanvasElement): ContextHandle | null {
   const gl = canvas.getContext('webgl2')
   const lose = gl?.getExtension('WEBGL_lose_context')
   return gl && lose ? { isLost: () => gl.isContextLost(), restore: () => lose.restoreContext() } : null
 }
 
-/** Sees to it that a lost context comes back, and says so when it doesn't. */
+/** Restores a lost WebGL context, and reports an error if that fails. */
 export class ContextRestorer {
   #timer = 0
-  /** Restores asked for during this loss. */
+  /** How often a restore has been requested since the context was lost. */
   #attempts = 0
   #forcedInARow = 0
   #lastRestore = Number.NEGATIVE_INFINITY

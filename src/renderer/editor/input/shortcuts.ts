@@ -1,7 +1,7 @@
 import type { CommandName, Engine, EngineToolName } from '../../../../engine/index.ts'
 import type { ModifierState } from './keys.ts'
 
-/** A key of the canvas, by its place on the keyboard whatever the layout prints on it. */
+/** A keyboard shortcut of the canvas. `code` is the physical key, whatever character the keyboard layout has there. */
 export interface Shortcut {
   code: string
   primary?: boolean
@@ -29,7 +29,7 @@ function parsed(keys: string) {
   }
 }
 
-/** What a canvas understands when its page brings no keys of its own. */
+/** The shortcuts that a canvas has if its page doesn't define any. The editor itself uses its commands instead. */
 export const DEFAULT_SHORTCUTS: readonly Shortcut[] = [
   tool('KeyV', 'MOVE'),
   tool('KeyF', 'FRAME'),
@@ -86,7 +86,7 @@ export const DEFAULT_SHORTCUTS: readonly Shortcut[] = [
   command('Shift+Alt+KeyA', 'REMOVE_AUTO_LAYOUT'),
 ]
 
-/** Runs the first entry that fits; false leaves the key to the browser. */
+/** Runs the shortcut that matches a key press. Returns false if there is none, so that the browser handles the key. */
 export function runShortcut(
   shortcuts: readonly Shortcut[],
   event: ModifierState & { code: string },

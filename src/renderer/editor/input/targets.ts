@@ -3,7 +3,7 @@ import type { Store } from '../controller/store.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { isCanvasCovered } from '../places.ts'
 
-/** What has the keyboard decides who gets a key. */
+/** Checks on the element that receives a key press, to decide which part of the editor the key is for. */
 
 interface Screen {
   ui: Pick<Store<EditorUiState>, 'get'>
@@ -18,23 +18,30 @@ export function isEditable(target: EventTarget | null): boolean {
   return at !== null && ((at as HTMLElement).isContentEditable || at.matches(`${TEXT_INPUTS}, textarea`))
 }
 
-/** Dialogs, popovers and menus. Windows that leave the keyboard to the canvas stand beside it, as panels do. */
+/**
+ * Whether an element is in a dialog, popover or menu. Windows that leave the focus to the canvas don't count, as they
+ * are used like panels.
+ */
 export const inOverlay = (target: EventTarget | null): boolean =>
   element(target)?.closest(OVER_CANVAS) != null
 
-/** Popovers leave the editor beside them in use; dialogs and menus don't. */
+/**
+ * Whether an element is in a popover. Unlike dialogs and menus, popovers let the user continue to work next to them.
+ */
 export const inPopover = (target: EventTarget | null): boolean =>
   element(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
 
-/** A chat is worked in like a window, beside the canvas in use. */
+/** Whether an element is in a chat with an agent. The canvas stays in use next to a chat. */
 export const inChat = (target: EventTarget | null): boolean =>
   element(target)?.closest('.agents-panel') != null
 
-/** A prototype that plays has the keyboard to itself, over the editor and beside the canvas. */
+/** Whether keys are for a running prototype. It may fill the editor, or be shown next to the canvas. */
 export const inPrototype = ({ ui }: Screen, target: EventTarget | null): boolean =>
   ui.get().presenting !== null || element(target)?.closest('[data-presentation]') != null
 
-/** Whether whoever works here can mean what the canvas shows. */
+/**
+ * Whether the user can't be working on the canvas, because something covers it or another element receives the keys.
+ */
 export const isOffCanvas = ({ ui }: Screen, target: EventTarget | null): boolean =>
   isCanvasCovered(ui.get()) || inPrototype({ ui }, target) || inOverlay(target)
 
@@ -45,10 +52,13 @@ const CONTROLS = [
   ),
 ].join(', ')
 
-/** A layer's row stands for its layer: Enter goes into it and Space pans, as on the canvas. */
+/**
+ * Whether an element is a button or another control that handles Enter and Space itself. A row in the list of layers
+ * isn't one: its keys work as on the canvas.
+ */
 export const isControl = (target: EventTarget | null): boolean =>
   element(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true
 
-/** Whether the text that has the keyboard is a text layer on the canvas. */
+/** Whether an element is the hidden field with which a text layer on the canvas is edited. */
 export const isCanvasText = (target: EventTarget | null): boolean =>
   element(target)?.closest(CANVAS_TEXT) != null

@@ -5,18 +5,21 @@ import { modifiersOf } from './keys.ts'
 import { refusesLength } from './long-text.ts'
 
 export interface TextFieldOptions {
-  /** A key the engine left; true when it was taken. */
+  /** Called for keys that the engine doesn't handle. Returns true if the key was used. */
   onTextKey?(event: KeyboardEvent): boolean
-  /** Pasted plain text; true when it was taken. */
+  /** Called before plain text is pasted. Returns true if the text was used otherwise, for example as a link. */
   onTextPaste?(text: string): boolean
-  /** The open file: words pasted elsewhere can't take all of their look along. */
+  /** Returns the key of the open file. Text that is pasted into another file can't keep all of its formatting. */
   fileKey?(): string | null
 }
 
-/** Beside the plain text, for this application alone. */
+/** The clipboard type for copied text with its formatting. Other applications ignore it and use the plain text. */
 const WORDS_TYPE = 'application/x-mirelo-words'
 
-/** Any page can put something on the clipboard under that name. */
+/**
+ * Parses copied text with its formatting. Returns null if it is invalid, because any web page can put such data on the
+ * clipboard.
+ */
 function wordsIn(copied: string) {
   try {
     return JSON.parse(copied)
@@ -26,8 +29,8 @@ function wordsIn(copied: string) {
 }
 
 /**
- * The hidden field that stands at the engine's caret while text is edited, so that typing, input methods and the
- * clipboard work as in any field. Its own editing never acts: keys and text go to the engine.
+ * A hidden text field at the caret of the text that is being edited on the canvas. Typing, input methods and the
+ * clipboard then work as in any other field. The field itself never changes: it passes keys and text to the engine.
  */
 export class CanvasTextField {
   readonly element: HTMLTextAreaElement
@@ -54,7 +57,7 @@ export class CanvasTextField {
       resize: 'none',
       overflow: 'hidden',
       opacity: '0',
-      // unseen, it would blink all the same
+      // A blinking caret would make the browser draw new frames, although the field is invisible.
       caretColor: 'transparent',
       pointerEvents: 'none',
       whiteSpace: 'pre',
@@ -87,7 +90,7 @@ export class CanvasTextField {
     document.body.append(field)
   }
 
-  /** Puts the field where the caret is, for the windows of input methods. */
+  /** Moves the field to the caret, so that input methods open their windows there. */
   place(event: EngineEvent<'TEXT_EDIT'>, canvas: HTMLCanvasElement) {
     const caret = event.caretRectCss ?? { x: 0, y: 0, height: 1 }
     const box = canvas.getBoundingClientRect()
@@ -129,7 +132,7 @@ export class CanvasTextField {
   #copy(event: ClipboardEvent) {
     event.stopPropagation()
     const text = this.engine.textSelection()
-    // a bare caret leaves the clipboard as it is
+    // If no text is selected, leave the clipboard as it is.
     if (!text) return
     event.preventDefault()
     event.clipboardData?.setData('text/plain', text)
@@ -145,13 +148,13 @@ export class CanvasTextField {
     const text = plainText(data?.getData('text/plain') ?? '')
     if (!data || !text || refusesLength(text) || this.options.onTextPaste?.(text)) return
     if (this.#pasteWords(data.getData(WORDS_TYPE), text)) return
-    // a cell's text ends its row
+    // The text of a copied spreadsheet cell ends with a line break, which isn't part of its content.
     this.engine.textInput(isSpreadsheetHtml(data.getData('text/html')) ? text.replace(/\n$/, '') : text)
   }
 
   #pasteWords(copied: string, text: string): boolean {
     const { file, ref, textData } = wordsIn(copied) ?? {}
-    // another program may have changed the text alone
+    // Another application may have changed only the plain text on the clipboard.
     if (!textData || plainText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)
     return this.engine.pasteWords({ ref: isHere ? ref : null, textData }) === OK

@@ -1,6 +1,6 @@
 /**
- * Hands every move of a pointer that is down already to `move`, until it is let go or taken away. For what may just stop
- * where it is; whatever can be given up follows the pointer by `layers/follow-pointer.ts`.
+ * Calls `move` for each movement of a pointer that is held down, until it is released. For drags that can be cancelled,
+ * use `followPointer` instead.
  */
 export function track(move: (event: PointerEvent) => void): void {
   const end = () => {

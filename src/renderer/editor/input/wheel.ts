@@ -1,14 +1,19 @@
 import { WHEEL_MOUSE, WHEEL_TRACKPAD } from '../../../../engine/index.ts'
 import { IS_MAC, IS_WINDOWS } from './keys.ts'
 
-/** On Windows a delta this large is a notch of a mouse wheel. */
+/** On Windows, a delta of at least this size comes from a mouse wheel, not from a trackpad. */
 const NOTCH_MIN = 99
+/** The delta that Windows reports for one step of a mouse wheel. */
 const NOTCH_UNIT = 120
-/** Pixels a single notch moves; notches in quick succession grow. */
+/** The distance that a single step of the wheel scrolls, in px. */
 const NOTCH_FACTOR = 8
+/** While the user turns the wheel quickly, each step scrolls this many times as far as the one before. */
 const NOTCH_ACCELERATION = 2.5
+/** Steps of the wheel count as quick if they follow each other within this time, in ms. */
 const NOTCH_REPEAT_MS = 50
+/** The longest distance that a step of the wheel can scroll, in px. */
 const NOTCH_CLAMP = 120
+/** The largest delta of a step of the wheel while zooming, in px. */
 const NOTCH_CLAMP_ZOOM = 40
 
 export interface WheelInput {
@@ -19,7 +24,7 @@ export interface WheelInput {
   time: number
 }
 
-/** Makes wheels of different systems feel alike. */
+/** Adjusts wheel events so that scrolling feels the same on all operating systems. */
 export class WheelNormalizer {
   #last = { t: Number.NEGATIVE_INFINITY, sx: 0, sy: 0, factor: NOTCH_FACTOR }
 

@@ -31,12 +31,17 @@ declare module '../../controller/ui-state.ts' {
 
 const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
 
-/** The bars with words on their buttons need this much room, in px. */
+/**
+ * If the canvas is narrower than this, the toolbars hide the labels on their buttons and may need several rows. In px.
+ */
 const WIDE = 680
-/** A canvas narrower than this holds not even one column of tools. */
+/** If the canvas is narrower than this, no toolbar is shown. In px. */
 const NO_ROOM = 80
 
-/** The canvas between the panels: how far its middle is from the window's, and its width, in px. */
+/**
+ * Measures the canvas area between the panels, where the toolbars are centred. `offset` is the distance of its centre
+ * from the centre of the window. In px.
+ */
 function useRoom(): { offset: number; width: number } {
   const [room, setRoom] = useState({ offset: 0, width: innerWidth })
   useEffect(() => {
@@ -58,7 +63,10 @@ function useRoom(): { offset: number; width: number } {
   return room
 }
 
-/** Tells toasts and the engine how much of the view the bars take. */
+/**
+ * Whenever the toolbars change height, moves toasts above them and tells the engine how much of the canvas they cover.
+ * Returns a function that ends this.
+ */
 function follow(bars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
     const height = bars.offsetHeight + size['toolbar-bottom']
@@ -73,7 +81,7 @@ function follow(bars: HTMLElement, { engine }: EditorController): () => void {
   }
 }
 
-/** The shortcuts that the user changed: the others stand in the catalogue of tools. */
+/** Returns the shortcuts of tools that the user has changed. The toolbar already knows the default ones. */
 function useOwnShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
   const own = ([...TOOL_IDS, 'actions'] as const).filter(
@@ -90,7 +98,10 @@ function useSettingsBar() {
   return name && componentIn(name)
 }
 
-/** The tools at the canvas's bottom; above them what the current one can be told. */
+/**
+ * The tools at the bottom of the canvas. A second bar above them has settings of the current tool, or tools for the
+ * path that is being edited.
+ */
 export function BottomToolbar() {
   const ed = useEditor()
   const path = usePathTool(ed.engine)

@@ -13,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 
-/** A path being simplified or offset on the canvas. */
+/** The tool that simplifies or offsets a vector path on the canvas, with its current settings. */
 export interface PathTool {
   kind: string
   threshold: number
@@ -50,12 +50,12 @@ export function PathToolbar({ tool }: { tool: PathTool }) {
       onKeyDownCapture={(event) => {
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         event.preventDefault()
-        // what was typed into the field counts
+        // Leaving the field applies the number that was typed into it.
         if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement)
           document.activeElement.blur()
         end(event.key === 'Enter' ? 'apply' : 'cancel')
       }}
-      // letters typed here are no tools
+      // Keys typed here must not run the editor's shortcuts, which select tools.
       onKeyDown={(event) => event.nativeEvent.stopPropagation()}
       onKeyUp={(event) => event.nativeEvent.stopPropagation()}
     >

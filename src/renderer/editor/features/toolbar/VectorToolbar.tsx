@@ -35,7 +35,10 @@ const VECTOR_TOOL_GROUPS: readonly (readonly Tool[])[] = [
   ],
   [{ id: 'PAINT_BUCKET', label: 'Paint', icon: '24.paint-bucket', shortcut: 'B' }],
 ]
-/** In px, so that the English bar stands still while tools change. */
+/**
+ * Widths of the buttons in px, by their English label. Fixed widths keep the toolbar from shifting when another tool is
+ * selected. In other languages, buttons are as wide as their labels.
+ */
 const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
   Move: 68,
   Lasso: 68,
@@ -70,7 +73,7 @@ function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuEntry[] 
   ]
 }
 
-/** The tools of the path that is being edited. */
+/** The toolbar that is shown while the user edits a vector path. */
 export function VectorToolbar() {
   const t = useT()
   const ed = useEditor()

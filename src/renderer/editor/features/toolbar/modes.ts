@@ -11,7 +11,10 @@ import type { EditorMode } from '../../controller/ui-state.ts'
 import type { PlaceName } from '../../places.ts'
 import { componentIn } from '../../registry.ts'
 
-/** A mode is offered once something stands in a place of its own. */
+/**
+ * The slot that belongs to each mode. The toolbar offers a mode only if a feature fills its slot. Modes without a slot
+ * are always offered.
+ */
 const MODE_PLACE: Readonly<Partial<Record<EditorMode, PlaceName>>> = {
   draw: 'tool.draw-settings',
   motion: 'over.motion',
@@ -27,7 +30,7 @@ export function offeredModes(ed: EditorController): readonly EditorMode[] {
   })
 }
 
-/** Goes into a mode, and from there back to designing. */
+/** Creates a command that switches to a mode, or back to the Design mode if that mode is already active. */
 const toggle = (id: string, label: string, mode: EditorMode): EditorCommand => ({
   id,
   label,

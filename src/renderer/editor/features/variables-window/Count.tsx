@@ -1,6 +1,6 @@
 import { tp } from '../../../../shared/i18n/index.ts'
 
-/** Read out with what it counts. */
+/** Shows a number of variables. Screen readers read it with its unit, such as "3 variables". */
 export const Count = ({ n }: { n: number }) => (
   <span className="variables-count">
     <span aria-hidden>{n}</span>

@@ -25,7 +25,7 @@ const PLATFORMS = [
   { platform: 'iOS', label: 'iOS' },
 ]
 
-/** Everything about one variable but its values. */
+/** Edits a variable's name, description, scopes, code syntax and publishing. Its values are edited in the table. */
 export function EditVariablePopover({ id, ...place }: Place & { id: string }) {
   const t = useT()
   const ed = useEditor()
@@ -86,7 +86,7 @@ export function EditVariablePopover({ id, ...place }: Place & { id: string }) {
   )
 }
 
-/** What several variables can be told at once. */
+/** Edits several variables at once: whether they are published and, if all have the same type, their scopes. */
 export function EditVariablesPopover({ ids, ...place }: Place & { ids: readonly string[] }) {
   const t = useT()
   const ed = useEditor()

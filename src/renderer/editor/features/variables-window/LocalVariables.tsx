@@ -36,7 +36,7 @@ import './variables-window.css'
 
 const viewOf = () => ({ w: window.innerWidth, h: window.innerHeight })
 
-/** The variables of the file: a window over the canvas that stays while one works beside it. */
+/** The window that lists the file's variables. It stays open while the user works on the canvas. */
 export function LocalVariables() {
   const t = useT()
   const root = useRef<HTMLElement>(null)
@@ -55,7 +55,7 @@ export function LocalVariables() {
   const onDrop = async (event: DragEvent) => {
     setDropping(false)
     if (!event.dataTransfer.types.includes('Files')) return
-    // whatever is let go here is not for the canvas
+    // Files dropped here must not reach the canvas, which would insert them.
     event.preventDefault()
     event.stopPropagation()
     const { ed, collection } = model
@@ -142,7 +142,10 @@ export function LocalVariables() {
   )
 }
 
-/** The window's rectangle: where it was left, inside the page as it is now. */
+/**
+ * Returns the window's rectangle and the functions that move and resize it. The window opens where the user left it,
+ * but always inside the page.
+ */
 function useWindowRect() {
   const [view, setView] = useState(viewOf)
   const [kept, setKept] = useState(modalSession.rect)
@@ -202,7 +205,7 @@ function Content() {
   )
 }
 
-/** Below the table: what adds to it. */
+/** The buttons below the table, which create variables and import modes. */
 function Actions() {
   const t = useT()
   const { ed, collection, group, locked, choose, set } = useWindow()

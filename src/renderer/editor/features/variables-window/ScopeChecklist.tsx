@@ -6,12 +6,12 @@ import { Checkbox, useT } from '../../../design/index.ts'
 
 interface ScopeChecklistProps {
   type: VarType
-  /** null: every one. */
+  /** The selected scopes. Null means that all are selected. */
   scopes: readonly string[] | null
   onChange: (scope: string, on: boolean) => void
 }
 
-/** Where variables of a type are offered. */
+/** Checkboxes for a variable's scopes, which are the properties that offer the variable. */
 export function ScopeChecklist({ type, scopes, onChange }: ScopeChecklistProps) {
   const t = useT()
   const all = scopes === null || scopes.includes('ALL_SCOPES')

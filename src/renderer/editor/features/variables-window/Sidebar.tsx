@@ -9,14 +9,14 @@ import { collectionChoices, groupChoices } from './menus.ts'
 import { groupsIn } from './table-lines.ts'
 import { useWindow, type WindowModel } from './window-model.ts'
 
-/** The collections, and the groups of the one shown. */
+/** Lists the collections, and the groups of the collection that is shown. */
 export function Sidebar() {
   const t = useT()
   const model = useWindow()
   const { assets, collection, rows, group, renaming, locked, viewing } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
   const groups = useMemo(() => groupsIn(rows), [rows])
-  // entries are drawn again only when they show something else
+  // Entries read the current model from this ref. They then render only when their own properties change.
   const latest = useRef(model)
   latest.current = model
   const renamed = (kind: string) => (renaming?.kind === kind ? renaming.id : null)
@@ -86,14 +86,14 @@ interface EntryProps {
 interface NameProps extends EntryProps {
   name: string
   onShow: () => void
-  /** Without it the name stays. */
+  /** Called when the user wants to edit the name. Without it, the name can't be changed. */
   onEdit?: () => void
   onRename: (name: string) => void
   before?: ReactNode
   after?: ReactNode
 }
 
-/** One press shows, two rename. */
+/** The name of a collection or group. A click shows its variables, a double click renames it. */
 function EntryName({ name, shown, renaming, latest, onShow, onEdit, onRename, before, after }: NameProps) {
   if (renaming)
     return (
@@ -152,15 +152,13 @@ const CollectionEntry = memo((props: EntryProps & { collection: EditorCollection
   )
 })
 
-// ---------------------------------------------------------------- groups
-
 interface GroupDrop {
   path: string
   where: 'before' | 'after' | 'into'
 }
 
 interface GroupEntryProps extends EntryProps {
-  /** Empty for the whole collection. */
+  /** The group's path, such as "Brand/Light". Empty for the entry "All". */
   path: string
   label: string
   count: number
@@ -206,7 +204,10 @@ const GroupEntry = memo((props: GroupEntryProps) => {
   )
 })
 
-/** A group keeps its parent, and stays shown under its new name. */
+/**
+ * Renames a group within its parent; slashes in the new name become spaces. If the table shows this group or one inside
+ * it, it continues to do so under the new name.
+ */
 function commitGroupName({ ed, collection, group, set }: WindowModel, path: string, text: string) {
   const to = path.slice(0, path.lastIndexOf('/') + 1) + text.replaceAll('/', ' ').trim()
   const isShown = group === path || group.startsWith(`${path}/`)
@@ -214,7 +215,10 @@ function commitGroupName({ ed, collection, group, set }: WindowModel, path: stri
     set({ group: to + group.slice(path.length) })
 }
 
-/** The top quarter of an entry is before it, the bottom quarter after it, and between lies its inside. */
+/**
+ * Returns where a dragged group would be dropped: before the entry in its top quarter, after it in its bottom quarter,
+ * and into it in between.
+ */
 function placeIn(entry: Element, y: number): GroupDrop['where'] {
   const { top, height } = entry.getBoundingClientRect()
   const at = (y - top) / height

@@ -29,14 +29,14 @@ import type { WindowModel } from './window-model.ts'
 interface ValueCellProps {
   variable: EditorVariable
   mode: string
-  /** The one through which the variable is seen. */
+  /** The collection that is shown. It may extend the variable's own collection and override its values. */
   collection: EditorCollection
   disabled: boolean
   editing: boolean
   latest: RefObject<WindowModel>
 }
 
-/** A variable's value in one mode. It turns into a field when it is pressed. */
+/** Shows a variable's value in one mode. A click opens a field or a picker to change it. */
 export function ValueCell(props: ValueCellProps) {
   const { variable, mode, collection, disabled } = props
   const value = valueIn(variable, mode, collection)
@@ -148,7 +148,7 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
   )
 }
 
-/** The keyboard goes into a variable's value. */
+/** Moves the keyboard focus to a variable's value in one mode, and opens the value's field if it has one. */
 export function enterValue({ id, type }: EditorVariable, mode: string, { set }: WindowModel) {
   if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode } })
   const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`

@@ -24,7 +24,9 @@ interface ValuePopoverProps extends CellPlace {
   onClose: () => void
 }
 
-/** Pickers for one value of the table. */
+/**
+ * The popover for one value in the table: a colour picker, an easing editor, or a list of variables to use as an alias.
+ */
 export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: ValuePopoverProps) {
   const { ed, assets, collection } = useWindow()
   const variable = assets.lookup.variable(id)
@@ -118,7 +120,10 @@ const started = (type: EasingName): Easing =>
       ? { type, easingFunctionSpring: { bounce: 0.25 } }
       : { type }
 
-/** A custom easing with the numbers typed for it; null when they don't describe one. */
+/**
+ * Parses the numbers that the user typed for a custom easing: one for the bounce of a spring, four for a Bézier curve.
+ * Returns null if they are invalid.
+ */
 function withNumbers({ type }: Easing, text: string): Easing | null {
   const numbers = text.split(',').map((part) => (part.trim() ? Number(part) : Number.NaN))
   if (!numbers.every(Number.isFinite)) return null

@@ -27,14 +27,14 @@ interface VariableDrop {
   side: 'before' | 'after'
 }
 
-/** One row for each variable, one column for each mode. */
+/** The table of a collection's variables, with a row for each variable and a column for each mode. */
 export function VariableTable() {
   const t = useT()
   const model = useWindow()
   const { collection, table, selection, renaming, editing, readOnly } = model
   const [drop, setDrop] = useState<VariableDrop | null>(null)
   const head = useRef<HTMLDivElement>(null)
-  // rows call what the window can do now without being drawn for every change of it
+  // Rows read the current model from this ref, so that they don't render each time it changes.
   const latest = useRef(model)
   latest.current = model
   const modes = collection?.modes ?? []
@@ -136,7 +136,8 @@ export function VariableTable() {
           scrollToIndex={scrollTo}
           role="rowgroup"
           onScroll={({ currentTarget }) => {
-            // beside the rows, so that they are drawn alone
+            // Scrolls the header along with the rows. Only the header gets the CSS variable, so that the browser
+            // needn't recalculate the styles of all rows.
             head.current?.style.setProperty('--scrolled', `${currentTarget.scrollLeft}px`)
           }}
         />
@@ -222,7 +223,7 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
         className="variables-name"
         data-variable-name={name}
         onKeyDownCapture={(event) => {
-          // the value's field takes the keyboard by itself
+          // `onExit` below moves the focus from the name to the first value, so the browser must not move it elsewhere.
           if (renaming && event.key === 'Tab' && !event.shiftKey) event.preventDefault()
         }}
       >
@@ -238,7 +239,7 @@ function Row({ variable, selected, renaming, drop, onDrop, values, latest }: Row
           }
           editOnDoubleClick={!latest.current.locked}
           onExit={(reason) => {
-            // its new name may have taken it to another group
+            // The new name may have moved the variable to another group, out of view.
             if (reason !== 'blur') latest.current.scrollTo(id)
             const first = latest.current.collection?.modes[0]
             if (reason === 'tab' && first) enterValue(variable, first.id, latest.current)
@@ -273,7 +274,7 @@ function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: W
   set({ menu: { x: event.clientX, y: event.clientY, choices } })
 }
 
-/** What a press in a row is for when it isn't the row itself. */
+/** Elements in a row that handle presses themselves. Pressing one of them doesn't drag the row. */
 const OWN_PRESS = 'input, textarea, button, [role=switch], [contenteditable]'
 
 function startDrag(

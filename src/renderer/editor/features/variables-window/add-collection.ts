@@ -1,7 +1,7 @@
 import { createCollection } from '../../variables/index.ts'
 import type { WindowModel } from './window-model.ts'
 
-/** A new collection, whose name is asked for at once. */
+/** Creates a collection, shows it, and lets the user type its name. */
 export function addCollection({ ed, show, set }: WindowModel): void {
   const made = createCollection(ed)
   if (!made) return

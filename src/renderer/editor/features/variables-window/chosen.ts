@@ -5,12 +5,18 @@ import type { WindowModel } from './window-model.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The person worked in the variables' window last: what is selected there is meant, and no layer. */
+    /**
+     * Whether the user last worked in the variables window. "Delete" then removes the variables selected there, not
+     * layers.
+     */
     variablesChosen?: boolean
   }
 }
 
-/** "Delete" means the selected variables, from menus too, until somebody works elsewhere. */
+/**
+ * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
+ * outside the window.
+ */
 export function useChosen(root: RefObject<HTMLElement | null>, model: WindowModel) {
   const { ed, selection } = model
   const { selected } = selection

@@ -1,13 +1,15 @@
 import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
 
-/** How far in px a press travels before it is a drag. */
+/** The distance that the pointer must move before a press becomes a drag. In px. */
 const THRESHOLD = 4
-/** A row's height, which a list scrolls by at most in each frame while the drag rests at its edge. */
+/**
+ * The height of a row in px. While the user drags near the edge of a list, each frame scrolls it by up to half of this.
+ */
 const PITCH = 32
 
 interface DragSteps {
   move: (x: number, y: number, under: Element | null) => void
-  /** Let go, or given up. */
+  /** Called when the drag ends. `dropped` is false if the user cancelled it. */
   end: (dropped: boolean) => void
 }
 
@@ -17,7 +19,10 @@ interface Press {
   target: EventTarget
 }
 
-/** Follows a press; one that is let go before it travelled stays a click. */
+/**
+ * Tracks the pointer after a press. Once it has moved far enough, the press is reported as a drag; otherwise it stays a
+ * click.
+ */
 export function followDrag(press: Press, { move, end }: DragSteps): void {
   let dragging = false
   let scroll: EdgeScroll | null = null
@@ -30,7 +35,7 @@ export function followDrag(press: Press, { move, end }: DragSteps): void {
     if (!dragging) return
     scroll?.stop()
     end(dropped)
-    // the release is no click on what lies under it
+    // Releasing the pointer after a drag must not click the element below it.
     const swallow = new AbortController()
     addEventListener('click', (click) => click.stopPropagation(), { capture: true, signal: swallow.signal })
     setTimeout(() => swallow.abort())

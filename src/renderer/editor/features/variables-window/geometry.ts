@@ -1,4 +1,4 @@
-/** Where the window stands, in px of the page. */
+/** Position and size of the variables window, in px of the page. */
 
 export interface WindowRect {
   x: number
@@ -11,14 +11,17 @@ interface View {
   h: number
 }
 
-/** The window's least distance from the page's edges. */
+/** The smallest distance between the window and the edges of the page. In px. */
 const MODAL_MARGIN = 16
 export const MODAL_MIN = { w: 560, h: 320 }
 const USUAL = { w: 880, h: 560 }
 
 const hold = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
 
-/** Inside the margins, and as large as it may be; on a page too small it begins at the margin. */
+/**
+ * Moves and resizes a rectangle so that it fits into the page, with margins on all sides. It keeps its minimum size
+ * unless the page is smaller.
+ */
 export function fitRect({ x, y, w, h }: WindowRect, view: View, minH = MODAL_MIN.h): WindowRect {
   const room = { w: view.w - 2 * MODAL_MARGIN, h: view.h - 2 * MODAL_MARGIN }
   const width = Math.max(Math.min(MODAL_MIN.w, room.w), Math.min(w, room.w))
@@ -37,7 +40,9 @@ export const defaultRect = (view: View, minH = MODAL_MIN.h): WindowRect =>
 export const EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
 export type Edge = (typeof EDGES)[number]
 
-/** The rectangle after an edge or a corner was pulled by so much; the opposite side stays. */
+/**
+ * Returns the rectangle after the user dragged an edge or corner by `dx` and `dy`. The opposite side stays in place.
+ */
 export function resizeRect(
   start: WindowRect,
   edge: Edge,
@@ -59,7 +64,10 @@ export function resizeRect(
   return fitRect({ x, y, w, h }, view, minH)
 }
 
-/** Outlives the window, so that it opens again where it was, and with what it showed. */
+/**
+ * Remembers where the window was and which collection it showed, until the page is reloaded. The window then opens in
+ * the same state.
+ */
 export const modalSession: { rect: WindowRect | null; collection: string | null } = {
   rect: null,
   collection: null,

@@ -4,11 +4,14 @@ import { bindingCode } from '../../commands/keys.ts'
 import { isEditable } from '../../input/targets.ts'
 import type { WindowModel } from './window-model.ts'
 
-/** The window's keys, which lie where the editor's own do. */
+/**
+ * Handles keys that are pressed in the variables window. Shortcuts use the same physical keys as in the rest of the
+ * editor.
+ */
 export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowModel, close: () => void): void {
   const { key, shiftKey, altKey } = event
   const code = bindingCode(event.code)
-  // what floats over the window has keys of its own
+  // Menus and popovers over the window handle their own keys.
   if (!event.currentTarget.contains(event.target as Node) || event.nativeEvent.isComposing) return
   if (isEditable(event.target)) return
   const held = event.metaKey || event.ctrlKey
@@ -34,7 +37,7 @@ export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowMode
     if (key === 'Enter' && shiftKey && selected.length && !locked && !isButton)
       return () => model.duplicate(selected)
     if (key === 'Backspace' || key === 'Delete')
-      // never on to the canvas, where it would take the selected layers
+      // This key must never reach the canvas, where it would delete the selected layers.
       return () => {
         if (selected.length && !locked) model.remove(selected)
       }

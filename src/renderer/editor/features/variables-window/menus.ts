@@ -27,9 +27,12 @@ import {
 import { atEnds, type Move, moveBefore, siblingsOf } from './moves.ts'
 import { type Choice, type Choices, SHORTCUTS, type WindowModel } from './window-model.ts'
 
-/** What the window's context menus offer. */
+/** Entries of the context menus in the variables window. */
 
-/** `ids`: the variables the menu is about. `mode`: of the value that was clicked, if it can be changed. */
+/**
+ * Returns the menu for one or more variables. `ids` are the variables that it applies to. `mode` is the column of the
+ * value that was clicked; null if the click was elsewhere or the value can't be changed.
+ */
 export function variableChoices(
   model: WindowModel,
   variable: EditorVariable,
@@ -121,7 +124,7 @@ function valueChoice(
   return { label: t('Clear alias'), run: () => clearAlias(ed, assets, variable.id, mode, value.id) }
 }
 
-/** The value stays what it is worth now. */
+/** Replaces an alias with the value that it currently stands for. */
 export function clearAlias(
   ed: WindowModel['ed'],
   { lookup }: WindowModel['assets'],

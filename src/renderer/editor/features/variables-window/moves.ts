@@ -1,19 +1,22 @@
 import { splitName } from '../../../../shared/variables/names.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
-/** Steps of variables among those of the same group. */
+/** Moving variables up and down within their group. */
 
 export type Move = 'top' | 'up' | 'down' | 'bottom'
 
 const idOf = ({ id }: { id: string }) => id
 
-/** `all`: the collection's variables as they are stored. */
+/**
+ * Returns the ids of all variables in the same group as the clicked one. `all` are the collection's variables in stored
+ * order.
+ */
 export function siblingsOf(all: readonly EditorVariable[], clicked: EditorVariable): string[] {
   const { group } = splitName(clicked.name)
   return all.filter(({ name }) => splitName(name).group === group).map(idOf)
 }
 
-/** Whether the variables stand at the first or the last place among their siblings already. */
+/** Whether the moving variables include the first and the last variable of their group. */
 export function atEnds(siblings: readonly string[], moving: readonly string[]) {
   const isMoving = (id: string) => moving.includes(id)
   return {
@@ -22,7 +25,7 @@ export function atEnds(siblings: readonly string[], moving: readonly string[]) {
   }
 }
 
-/** The variable that will follow another one once those that move are gone; null at the end. */
+/** Returns the variable that comes after `id` once the moving variables are taken out. Null if there is none. */
 export function follower(
   all: readonly EditorVariable[],
   moving: readonly string[],
@@ -32,7 +35,10 @@ export function follower(
   return others[others.indexOf(id) + 1] ?? null
 }
 
-/** In front of which variable a move puts them: null is the collection's end, undefined moves nothing. */
+/**
+ * Returns the variable before which the moving variables must be inserted. Null stands for the end of the collection.
+ * Undefined means that nothing can move.
+ */
 export function moveBefore(
   all: readonly EditorVariable[],
   siblings: readonly string[],

@@ -2,7 +2,7 @@ import { groupTree, listedGroup, type NameGroup, tableOrder } from '../../../../
 import { matcherOf } from '../../panel/variables/list-rows.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
-/** A variable's line of the table. */
+/** A row of the table that shows a variable. */
 export interface TableRow {
   variable: EditorVariable
   group: string
@@ -11,11 +11,11 @@ export type TableLine = { heading: string } | TableRow
 
 export interface TableLines {
   lines: readonly TableLine[]
-  /** The variables shown, by id. */
+  /** The ids of the variables in the table, from top to bottom. */
   order: readonly string[]
 }
 
-/** A rename among thousands makes one row anew. */
+/** The row of each variable. If one of thousands is renamed, only its own row is created again. */
 const rows = new WeakMap<EditorVariable, TableRow>()
 function rowOf(variable: EditorVariable): TableRow {
   let row = rows.get(variable)
@@ -23,11 +23,14 @@ function rowOf(variable: EditorVariable): TableRow {
   return row
 }
 
-/** A collection's variables as the table lists them. */
+/**
+ * Returns the rows of a collection's variables in the order of the table: the variables of a group come before its
+ * subgroups.
+ */
 export const inTable = (variables: readonly EditorVariable[]): TableRow[] =>
   tableOrder(variables, (variable) => rowOf(variable).group).map(rowOf)
 
-/** The tree of their groups. */
+/** Returns the tree of groups in these rows, with the number of variables in each group. */
 export function groupsIn(all: readonly TableRow[]): NameGroup[] {
   const held = new Map<string, number>()
   for (const { group } of all) held.set(group, (held.get(group) ?? 0) + 1)
@@ -39,7 +42,10 @@ export function groupsIn(all: readonly TableRow[]): NameGroup[] {
   return groupTree([...held.keys()].filter(Boolean).map((path) => `${path}/`)).map(counted)
 }
 
-/** What the table shows: all of it or one group, and of that what the search finds. */
+/**
+ * Returns the lines that the table shows: the variables that match the search, below the headings of their groups.
+ * `shown` limits them to one group; if it is empty, all groups are included.
+ */
 export function tableLines(all: readonly TableRow[], shown: string, query: string): TableLines {
   const matches = query.trim() ? matcherOf(query) : () => true
   const lines: TableLine[] = []
@@ -57,6 +63,6 @@ export function tableLines(all: readonly TableRow[], shown: string, query: strin
   return { lines, order }
 }
 
-/** -1 for a variable that isn't shown. */
+/** Returns the index of a variable's line, or -1 if the table doesn't show it. */
 export const lineOf = ({ lines }: TableLines, wanted: { id: string } | null): number =>
   wanted ? lines.findIndex((line) => 'variable' in line && line.variable.id === wanted.id) : -1

@@ -3,7 +3,7 @@ import type { EditorVariable } from '../../variables/index.ts'
 import { fitRect, MODAL_MIN, resizeRect } from './geometry.ts'
 import { atEnds, moveBefore, siblingsOf } from './moves.ts'
 
-test('the window stays inside the page and keeps the side that nobody pulls', () => {
+test('keeps the window inside the page, and the opposite side in place while resizing', () => {
   const view = { w: 1200, h: 800 }
   const start = { x: 200, y: 100, w: 700, h: 500 }
   expect(fitRect({ x: 900, y: -50, w: 5000, h: 400 }, view)).toEqual({ x: 16, y: 16, w: 1168, h: 400 })
@@ -14,8 +14,8 @@ test('the window stays inside the page and keeps the side that nobody pulls', ()
   expect(resizeRect(start, 'se', 9000, 20, view)).toEqual({ x: 200, y: 100, w: 984, h: 520 })
 })
 
-test('variables step among those of their group, past what others lie between', () => {
-  // stored order; the table shows the group "g" together
+test('moves variables within their group, past those of other groups in between', () => {
+  // In stored order. The table lists the variables of group "g" together.
   const all = ['g/a', 'x', 'g/b', 'g/c', 'y', 'g/d', 'z'].map((name) => ({
     id: name,
     name,

@@ -21,7 +21,7 @@ import {
 import { modalSession } from './geometry.ts'
 import { inTable, type TableLines, type TableRow, tableLines } from './table-lines.ts'
 
-/** What the window shows and what can be done in it; its parts share one. */
+/** State and actions of the variables window, which all its components share. */
 
 export interface Choice {
   label: string
@@ -33,11 +33,11 @@ export type Choices = readonly (Choice | '-')[]
 
 export interface Renaming {
   kind: 'collection' | 'mode' | 'group' | 'variable'
-  /** A group's path. */
+  /** The id of the collection, mode or variable, or the path of the group. */
   id: string
 }
 
-/** A value that is edited, by its variable and mode. */
+/** A value in the table, identified by its variable and mode. */
 export interface CellPlace {
   variable: string
   mode: string
@@ -74,31 +74,32 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   ed: EditorController
   assets: LocalAssets
   collection: EditorCollection | null
-  /** The collection's variables as they are stored. */
+  /** The collection's variables in stored order. */
   variables: readonly EditorVariable[]
   rows: readonly TableRow[]
   table: TableLines
   selection: ReturnType<typeof useSelection>
-  /** The row that arrow keys go on from. */
+  /** The variable from whose row the arrow keys continue. */
   focused: string | null
-  /** A variable to bring into view, once it is there. */
+  /** A variable to scroll to as soon as the table shows it. */
   reveal: { id: string } | null
+  /** Whether nothing in the collection can be changed, for example because it comes from a library. */
   readOnly: boolean
-  /** Nothing at all can be changed: in Dev Mode, or as somebody who may only look. */
+  /** Whether nothing at all can be changed, because Dev Mode is active or the user may only view the file. */
   viewing: boolean
-  /** The collection extends another one. */
+  /** Whether the collection extends another one. */
   extended: boolean
-  /** No variables come, go or move. */
+  /** Whether variables can't be added, deleted or moved. In an extension, only their values can be changed. */
   locked: boolean
   set: (patch: Partial<WindowState>) => void
   show: (collection: string | null, group?: string) => void
-  /** Gives the window the keyboard back. */
+  /** Moves the keyboard focus back to the window. */
   focus: () => void
-  /** A row was pressed. */
+  /** Handles a click on a row. Shift, Ctrl and Cmd select several rows. */
   pick: (id: string, event: MouseEvent) => void
-  /** An arrow key reached a row. */
+  /** Selects the row that the user reached with an arrow key. With `extend`, all rows up to it are selected. */
   step: (id: string, extend: boolean) => void
-  /** Selects what was just made. */
+  /** Selects variables that were just created, and scrolls to them. */
   choose: (ids: readonly string[]) => void
   scrollTo: (id: string) => void
   copy: (ids: readonly string[]) => void
@@ -132,7 +133,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   const listed = [...assets.collections, ...assets.library.collections]
   const collection = listed.find(({ id }) => id === state.collection) ?? listed[0] ?? null
   const variables = useMemo(() => (collection ? variablesIn(assets, collection) : []), [assets, collection])
-  // a group that is gone shows all
+  // If the shown group no longer exists, show all variables.
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
   const rows = useMemo(() => inTable(variables), [variables])
   const table = useMemo(() => tableLines(rows, group, state.query), [rows, group, state.query])
@@ -172,7 +173,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     show(id, path = '') {
       modalSession.collection = id
       set({ collection: id, group: path, editing: null })
-      // an extension lists the same variables
+      // Extensions list the same variables as their parent, so the selection would otherwise remain.
       if (id !== collection?.id) selection.clear()
     },
     focus: () => root.current?.focus({ preventScroll: true }),
@@ -195,7 +196,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       if (!mayExport(ed)) return
       const text = clipboardText(ed, ids)
       lastCopy.current = { ids, text }
-      // where the system refuses, the copy still serves this window
+      // If the browser refuses access to the clipboard, the user can still paste within this window.
       navigator.clipboard.writeText(text).catch(() => {})
     },
     async paste() {
@@ -204,7 +205,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       if (!(await ed.whenFree())) return
       const last = lastCopy.current
       const other = text && text !== last?.text ? readClipboardText(text) : null
-      // what was deleted since it was copied is left in the text alone
+      // Variables that were deleted after copying can only be restored from the copied text.
       const isGone = last?.ids.some((id) => !assets.lookup.variable(id))
       const copied = other ?? (isGone ? readClipboardText(last!.text) : null)
       const made = copied

@@ -10,13 +10,16 @@ import { fonts } from '../../fonts/index.ts'
 import { CanvasController } from '../../input/index.ts'
 import { closeHistory } from './history.ts'
 
-/** A version over the open document's canvas, to look around in. */
+/** Shows an earlier version of the file over the canvas. The user can move around in it, but not change it. */
 export function VersionPreview() {
   const id = useUi((ui) => ui.historyVersion)
   return id ? <Preview id={id} /> : null
 }
 
-/** One engine shows one version after another, so that the place a person looks at stays. */
+/**
+ * Displays versions of the file. One engine shows them all, so that the camera stays in place when the user selects
+ * another version.
+ */
 class Viewer {
   #engine: Promise<Engine> | null = null
   #controller: CanvasController | null = null
@@ -29,7 +32,7 @@ class Viewer {
     private readonly canvas: HTMLCanvasElement,
   ) {}
 
-  /** False when another version was asked for meanwhile. */
+  /** Shows a version. Resolves to false if the user selected another one or closed the preview in the meantime. */
   async show(id: string): Promise<boolean> {
     const { ed } = this
     this.#wanted = id
@@ -44,7 +47,7 @@ class Viewer {
     engine.setViewerMode(true)
     engine.setTool('HAND')
     const looked = shownVersionOf(ed)
-    // the page that somebody looks at stays, from one version to the next
+    // Stay on the page that the user is looking at, if the version has it.
     const wanted = looked.get().shown?.page ?? ed.store.page
     const pages = engine.pages().map(({ guid }) => guid)
     const page = pages.find((guid) => guid === wanted) ?? pages[0] ?? ''
@@ -62,7 +65,7 @@ class Viewer {
       engine.setImageSource((hash) => this.ed.images.bytes(hash))
       this.#controller = new CanvasController(this.canvas, engine)
       this.#controller.attach()
-      // what fits into the view isn't under the panels
+      // Commands such as "Zoom to fit" must use only the part of the canvas that no panel covers.
       const view = document.querySelector<HTMLElement>('[data-canvas-view]')
       if (view) this.#forgetInsets = attachViewInsets(engine, this.canvas, view)
       engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
@@ -89,7 +92,7 @@ function Preview({ id }: { id: string }) {
   const viewer = useRef<Viewer | null>(null)
   const [state, setState] = useState<'loading' | 'shown' | 'failed'>('loading')
   useEffect(() => {
-    // a canvas whose engine ended can't be drawn on again
+    // Create a new canvas each time, because a canvas can't be drawn on again after its engine was destroyed.
     const canvas = document.createElement('canvas')
     canvas.id = 'version-preview-canvas'
     canvas.setAttribute('aria-label', t('Version preview'))
@@ -116,7 +119,7 @@ function Preview({ id }: { id: string }) {
     }
   }, [id, ed])
   return (
-    // keys pressed here are not for the document behind it
+    // Keys pressed here must not reach the document behind the preview.
     <div
       ref={place}
       className="version-preview"

@@ -7,13 +7,16 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { useVersions, versionsChanged } from './history.ts'
 
-/** Adds a version to the history, or names the one given. */
+/**
+ * A dialog that saves the current state as a named version. If `version` is given, it edits that version's title and
+ * description instead.
+ */
 export function Savepoint({ version }: { version: VersionInfo | null }) {
   const t = useT()
   const ed = useEditor()
   const { source } = ed
   const inHistory = useUi((ui) => ui.versionDialog === 'history')
-  // the list that it was chosen from may be old
+  // The version comes from a list that may be outdated.
   const stored = useVersions(ed)?.find(({ id }) => id === version?.id) ?? version
   const now = { title: stored?.title ?? '', description: stored?.description ?? '' }
   const { fields, edit, forget } = useFormDraft(`version:${source.fileKey}:${version?.id}`, now)

@@ -11,7 +11,7 @@ interface UndoMergeProps {
   ed: EditorController
   branch: BranchRecord
   versions: readonly VersionInfo[]
-  /** All that were merged into this file, by the version that the merge wrote. */
+  /** The branches merged into this file, by the id of the version that each merge created. */
   merges: ReadonlyMap<string, BranchRecord>
   onDone: () => void
 }
@@ -31,7 +31,7 @@ export function UndoMerge({ ed, branch, versions, merges, onDone }: UndoMergePro
     const title = say('Merge of “{name}” undone', { name: branch.name })
     try {
       await branches.undoMerge(branch.branchFileKey, 'begin')
-      // the file first: what can't be taken out of it stays merged
+      // Restore the file first. If that fails, the branch stays marked as merged.
       if (before && (await restoreVersion(ed, before, title))) {
         await branches.undoMerge(branch.branchFileKey)
         showToast({ message: say('Merge undone') })

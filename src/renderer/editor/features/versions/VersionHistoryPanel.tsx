@@ -34,7 +34,7 @@ interface RowMenu {
   y: number
 }
 
-/** The saved states of the open file: to look at, to name, to go back to. */
+/** Lists the saved versions of the open file. The user can view, name, duplicate and restore them. */
 export function VersionHistoryPanel() {
   const t = useT()
   const ed = useEditor()
@@ -67,7 +67,7 @@ export function VersionHistoryPanel() {
   )
   const select = (id: string | null) => ed.ui.set({ historyVersion: id })
   const onKeyDown = (event: KeyboardEvent) => {
-    // the document behind the panel must not hear of these keys
+    // Keys pressed here must not reach the document behind the panel.
     event.stopPropagation()
     if (event.key === 'Escape' && !menu) return closeHistory(ed)
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return

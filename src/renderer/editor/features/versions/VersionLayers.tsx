@@ -13,7 +13,7 @@ import {
   lookOf,
 } from '../../layers/kinds.ts'
 
-/** In place of the document's own pages and layers: those of the version over its canvas. */
+/** Lists the pages and layers of the version that the user is looking at, in place of the document's own. */
 export function VersionLayers() {
   const store = shownVersionOf(useEditor())
   const { shown } = useSyncExternalStore(store.subscribe, store.get)

@@ -4,6 +4,7 @@ import { IconButton, useT } from '../../../design/index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { versionTitle } from './rows.ts'
 
+/** Descriptions with more characters than this are shortened until the user expands them. */
 const LONGEST = 120
 
 interface VersionRowProps {
@@ -11,7 +12,7 @@ interface VersionRowProps {
   selected: boolean
   onClick: () => void
   onDoubleClick: () => void
-  /** At a point of the page. */
+  /** Opens the version's menu at a position in the page, in px. */
   onMenu: (x: number, y: number) => void
 }
 

@@ -10,10 +10,10 @@ import { Listeners } from '../../source/listeners.ts'
 
 const changes = new Listeners()
 
-/** Open lists read the versions again. */
+/** Makes open lists of versions reload. */
 export const versionsChanged = (): void => changes.emit()
 
-/** Undefined while they are read, null when they couldn't be. */
+/** Returns the file's versions: undefined while they are loading, null if they couldn't be loaded. */
 export function useVersions({ source }: EditorController): readonly VersionInfo[] | null | undefined {
   const [versions, setVersions] = useState<readonly VersionInfo[] | null>()
   useEffect(() => {
@@ -29,7 +29,7 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
     read()
     const stops = [
       changes.add(read),
-      // merges and updates write versions of their own
+      // Merging a branch, or updating it from the main file, also creates versions.
       getStoreClient().branches.watch(({ type }) => type !== 'branch.main-changed' && read()),
     ]
     return () => {
@@ -40,7 +40,10 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
   return versions
 }
 
-/** The branches that were merged into this file and can be taken out again, by the version that the merge wrote. */
+/**
+ * Returns the branches that were merged into this file and whose merge can be undone, by the id of the version that the
+ * merge created.
+ */
 export function useMerges({ source: { fileKey } }: EditorController, versions: unknown) {
   const [merges, setMerges] = useState<ReadonlyMap<string, BranchRecord>>(new Map())
   useEffect(() => {
@@ -65,7 +68,10 @@ export function useMerges({ source: { fileKey } }: EditorController, versions: u
   return merges
 }
 
-/** The document becomes the version's, as one step that can be undone. */
+/**
+ * Replaces the document's content with that of a version, as one step that the user can undo. Returns false if it
+ * fails, after showing an error.
+ */
 export async function restoreVersion(
   ed: EditorController,
   version: Pick<VersionInfo, 'id'>,

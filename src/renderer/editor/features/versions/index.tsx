@@ -10,9 +10,11 @@ import { VersionLayers } from './VersionLayers.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The version that shows in place of the document, by its id. */
+    /** The id of the earlier version that is shown over the document. */
     historyVersion?: string | null
-    /** The dialog that saves a new version or, given one, names it. */
+    /**
+     * Set while the dialog for naming versions is open. It edits this version, or saves a new one if `version` is null.
+     */
     savepoint?: { version: VersionInfo | null } | null
   }
 }
@@ -22,7 +24,7 @@ function Dialogs() {
   return savepoint ? <Savepoint version={savepoint.version} /> : null
 }
 
-/** The states that a file was in. */
+/** The version history, where users view and restore earlier states of the file. */
 export const feature: Feature = {
   places: {
     'right.versions': VersionHistoryPanel,

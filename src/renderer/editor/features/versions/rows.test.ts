@@ -19,14 +19,14 @@ const idsOf = (rows: readonly HistoryRow[]) =>
 const HISTORY = [
   version('f', 6),
   version('e', 5, named),
-  // the computer's clock was ahead
+  // Saved while the device's clock was fast, so it seems newer than the versions above it.
   version('d', 9),
   version('c', 3),
   version('b', 2),
   version('a', 1, named),
 ]
 
-it('folds autosaves that follow each other, unless the chosen one is among them', () => {
+it('groups consecutive autosaves, and expands a group that contains the selected one', () => {
   const show = { showAutosaves: true }
   expect(idsOf(historyRows(HISTORY, show, NONE, null))).toEqual(['f', 'e', 'group-d', 'a'])
   expect(idsOf(historyRows(HISTORY, show, NONE, 'c'))).toEqual(['f', 'e', 'group-d+', 'a'])
@@ -36,7 +36,7 @@ it('folds autosaves that follow each other, unless the chosen one is among them'
   expect(ids).toEqual(['f', 'e', 'd', 'c', 'b', 'a'])
 })
 
-it('counts a page before it leaves out what others made', () => {
+it('limits the number of versions before it leaves out those of other people', () => {
   const list = [
     version('mine', 3, { ...named, editors: ['me'] }),
     version('theirs', 2, { ...named, editors: ['you'] }),
@@ -47,7 +47,7 @@ it('counts a page before it leaves out what others made', () => {
   expect(idsOf(historyRows(list, filter, NONE, null, 2))).toEqual(['mine'])
 })
 
-it('says the day only when it was another, and the year only when it was another', () => {
+it('shows the date only if it isn’t today, and the year only if it isn’t this year', () => {
   const now = new Date(2026, 5, 15, 12).getTime()
   expect(versionTime(new Date(2026, 5, 15, 9, 5).getTime(), now)).toMatch(/^9:05\sAM$/)
   expect(versionTime(new Date(2026, 4, 1, 9, 5).getTime(), now)).toMatch(/^May 1, 9:05/)

@@ -1,12 +1,12 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 
-/** The list shows this many, and as many more each time somebody asks. */
+/** The number of versions that the list shows at first. "Show older versions" adds as many again. */
 export const VERSIONS_PAGE = 100
 
 export interface VersionFilter {
   showAutosaves: boolean
-  /** A person's id. */
+  /** The user's id. If set, the list contains only versions that this user has edited. */
   onlyYours?: string
 }
 
@@ -14,7 +14,10 @@ export type HistoryRow =
   | { type: 'version'; version: VersionInfo }
   | { type: 'group'; id: string; versions: VersionInfo[]; open: boolean }
 
-/** Versions, the newest first, as the list shows them: autosaves that follow each other are one row. */
+/**
+ * Returns the rows of the version history. Consecutive autosaves form a group that can be expanded. `versions` are
+ * sorted from newest to oldest.
+ */
 export function historyRows(
   versions: readonly VersionInfo[],
   { showAutosaves, onlyYours }: VersionFilter,
@@ -24,7 +27,7 @@ export function historyRows(
 ): HistoryRow[] {
   const kept = versions
     .slice(0, shown)
-    // of old versions nobody knows who made them
+    // Old versions don't say who edited them, so they are always included.
     .filter(({ editors }) => !onlyYours || !editors || editors.includes(onlyYours))
   const onlyAutosaves = kept.every(({ kind }) => kind === 'autosave')
   const rows: HistoryRow[] = []
@@ -51,11 +54,14 @@ export function historyRows(
   return rows
 }
 
-/** The versions in the order in which the arrow keys reach them. */
+/**
+ * Returns the versions that the list shows, without those in collapsed groups. The arrow keys go through them in this
+ * order.
+ */
 export const shownVersions = (rows: readonly HistoryRow[]): VersionInfo[] =>
   rows.flatMap((row) => (row.type === 'version' ? [row.version] : row.open ? row.versions : []))
 
-/** Written by what happened to a branch. */
+/** Whether the version was created automatically when a branch was created, merged or updated. */
 export const isBranching = ({ kind }: VersionInfo) =>
   kind === 'branch' || kind === 'merge' || kind === 'update'
 

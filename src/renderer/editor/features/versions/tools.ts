@@ -40,7 +40,7 @@ async function saveVersion(env: ToolEnv, { id, title, description }: Args): Prom
     return textResult({ updated: viewOf(updated) })
   }
   if (!source.saveVersion) return refuse("Versions can't be saved here.")
-  // the version holds every edit up to now
+  // Save all pending edits first, so that the version includes them.
   await ed.flush()
   const saved = await source.saveVersion(input)
   versionsChanged()

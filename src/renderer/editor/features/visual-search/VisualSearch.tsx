@@ -39,7 +39,10 @@ import './visual-search.css'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The search window is open. Each request counts up and begins anew; `layer` is what to find more like. */
+    /**
+     * Set while the search window is open. Each request to open it raises `count`, which starts with an empty window
+     * again. If `layer` is given, the window finds designs similar to this layer.
+     */
     visualSearch?: { count: number; layer?: { nodeId: string; name: string } | null } | null
   }
 }
@@ -87,7 +90,10 @@ function Window({ layer }: { layer?: { nodeId: string; name: string } | null }) 
     void search.takePicture(file)
   }
   const content = useRef<HTMLDivElement>(null)
-  /** For buttons that go away when they are pressed: the focus would go with them, and Escape close nothing. */
+  /**
+   * Moves the focus to the search field. Call this when a focused button disappears: without focus in the window,
+   * Escape wouldn't close it.
+   */
   const focusField = () => content.current?.querySelector('input')?.focus()
   const download = () => {
     focusField()
@@ -198,7 +204,7 @@ function Filters({ search }: { search: VisualSearch }) {
   )
 }
 
-/** What the models can do, as long as they aren't here. */
+/** A banner that offers to download the models for searching by appearance, and shows the download's progress. */
 function Models({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
   const t = useT()
   const { state, bytes, received = 0, error } = models

@@ -9,10 +9,10 @@ function open(ed: EditorController, layer?: { nodeId: string; name: string } | n
   ed.ui.set({ visualSearch: { count, ...(layer !== undefined && { layer }) } })
 }
 
-/** The index and the models are the desktop application's: elsewhere nothing of this is offered. */
+/** Whether the page belongs to the desktop application. Only that has the search index and its models. */
 const isHere = typeof window !== 'undefined' && editorBridge() !== null
 
-/** Designs of all files by what they show. */
+/** Visual search, which finds designs in all files by their appearance. */
 export const feature: Feature = !isHere
   ? {}
   : {

@@ -22,7 +22,7 @@ function open(parts: Partial<VisualSearchParts> = {}) {
   return { search, query, state: search.state.get }
 }
 
-test('only the newest question is answered, whichever comes last', async () => {
+test('shows the results of the latest search, even if an earlier one finishes later', async () => {
   const answers: ((hits: SearchHit[]) => void)[] = []
   const query = () => new Promise<SearchHit[]>((done) => answers.push(done))
   const { search, state } = open({ repo: { query } })
@@ -39,7 +39,7 @@ test('only the newest question is answered, whichever comes last', async () => {
   expect(state()).toMatchObject({ hits: [hit('new')], busy: false })
 })
 
-test('more like a layer never brings the layer itself', async () => {
+test('leaves a layer out of the designs that are similar to it', async () => {
   const { search, state } = open()
   await search.takeLayer({ nodeId: 'a', name: 'Card' })
   expect([state().image?.label, state().hits]).toEqual(['Card', [hit('b')]])
@@ -49,7 +49,7 @@ test('more like a layer never brings the layer itself', async () => {
   expect(state().error).toBe("The selection couldn't be drawn.")
 })
 
-test('without the models words find names, and a picture asks for them', async () => {
+test('without the models, finds names by text, and asks for the download to search with an image', async () => {
   const { search, state, query } = open({ embedder: async () => null })
   search.state.set({ text: 'login' })
   await search.search()

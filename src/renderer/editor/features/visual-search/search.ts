@@ -16,21 +16,21 @@ import { DRAWING_SIZE, type SearchSource } from '../../search/source.ts'
 export interface QueryImage {
   pixels: EnginePixels
   label: string
-  /** The layer that was drawn: it doesn't find itself. */
+  /** The layer that this image was drawn from. It is left out of the results. */
   origin?: { fileKey: string; nodeId: string }
 }
 
 export interface VisualSearchState {
   text: string
-  /** Counts in place of the words. */
+  /** If set, the search finds designs that look like this image, and ignores the text. */
   image: QueryImage | null
-  /** Null before the first search, and after one that failed. */
+  /** The designs that were found. Null before the first search and after a failed one. */
   hits: readonly SearchHit[] | null
   semantic: boolean
   busy: boolean
   error: string | null
   sort: SearchQuery['sort']
-  /** A library's file; empty for all files. */
+  /** The key of the library file to search in. Empty to search all files. */
   library: string
   models: SearchModelsState | null
 }
@@ -39,17 +39,17 @@ export interface VisualSearchParts {
   repo: Pick<SearchRepository, 'query'>
   embedder(): Promise<Embedder | null>
   models: ModelCalls | null
-  /** Null in a file that has no place in the workspace. */
+  /** Draws layers of the open file. Null if the file isn't stored in the workspace. */
   source: Pick<SearchSource, 'fileKey' | 'pixels'> | null
   decode(file: Blob): Promise<EnginePixels>
-  /** Looks through a part of the open file; answers whether more is left. */
+  /** Adds some more designs of the open file to the search index. Resolves to true if others remain. */
   indexNow(): Promise<boolean>
 }
 
 const MOST_HITS = 120
 const TYPING_MS = 250
 
-/** What one opened search window asks and shows. */
+/** Runs the searches of one search window, and contains what the window shows. */
 export class VisualSearch {
   readonly state = new Store<VisualSearchState>({
     text: '',
@@ -63,7 +63,7 @@ export class VisualSearch {
     models: null,
   })
   readonly #parts: VisualSearchParts
-  /** Answers of earlier searches come too late. */
+  /** The number of the latest search. Results of earlier ones are ignored. */
   #latest = 0
   #typing: ReturnType<typeof setTimeout> | undefined
   #closed = false
@@ -76,7 +76,10 @@ export class VisualSearch {
     this.state.set({ models: await searchModels(this.#parts.models) })
   }
 
-  /** Somebody may download or remove them elsewhere. Answers what ends it. */
+  /**
+   * Keeps `state.models` up to date while models are downloaded or removed, for example in the settings. Returns a
+   * function that ends this.
+   */
   followModels(): () => void {
     void this.readModels()
     const off = this.#parts.models?.onModelState(async ({ id, state }) => {
@@ -88,7 +91,7 @@ export class VisualSearch {
   }
 
   type(text: string): void {
-    // a picture on its way counts no more
+    // Ignore a pasted image that is still being decoded.
     this.#latest++
     this.state.set({ text, image: null, error: null })
     clearTimeout(this.#typing)
@@ -129,7 +132,7 @@ export class VisualSearch {
     await this.search()
   }
 
-  /** Looks for more like a layer. */
+  /** Finds designs that look similar to a layer. */
   async takeLayer(layer: { nodeId: string; name: string } | null): Promise<void> {
     const { source } = this.#parts
     if (!layer || !source) return this.#fail(t('Select a layer to find more like it.'))
@@ -164,7 +167,7 @@ export class VisualSearch {
     } catch (error) {
       return tell({ ...known, state: 'error', error: (error as Error).message })
     }
-    // the question that waits for them, and the open file
+    // Repeat the search with the new models, then add the open file to the index piece by piece.
     void this.search()
     const goOn = () =>
       indexNow().catch((error) => {

@@ -22,7 +22,7 @@ export interface ConnectPrompt {
 }
 
 const BRINGING_MS = 60_000
-/** What another token can mend. */
+/** Errors that the user may be able to fix by entering another access token. */
 const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
   'no-token',
   'invalid-token',
@@ -30,7 +30,9 @@ const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
   'no-access',
 ])
 
-/** Tells what a paste from Vuzir couldn't bring along, and fetches its pictures. */
+/**
+ * Completes a paste from Vuzir: downloads the images of the pasted layers, and says how many instances became frames.
+ */
 export async function afterVuzirPaste(ed: EditorController, report: VuzirPasteReport): Promise<void> {
   if (report.detached > 0) {
     showToast({
@@ -94,7 +96,10 @@ function outcomeToast(outcome: BringOutcome, web: boolean): void {
   else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
 }
 
-/** Keeps the pictures in the file; answers how many. */
+/**
+ * Stores the downloaded images and returns how many could be stored. An image that gets another hash here also gets it
+ * in the layers that use it.
+ */
 async function ingestVuzirImages(ed: EditorController, images: VuzirImages['images']): Promise<number> {
   const { store } = ed.images
   const renames = new Map<string, string>()
@@ -114,7 +119,7 @@ async function ingestVuzirImages(ed: EditorController, images: VuzirImages['imag
 const IMAGES: ReadonlySet<string> = new Set(['Image'])
 const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
-/** Points every paint at the pictures as they are stored: in texts and in changes of instances too. */
+/** Replaces image hashes throughout the document, including those in styled text and in overrides of instances. */
 function repointPaints(ed: EditorController, renames: ReadonlyMap<string, string>): void {
   const { nodeChanges = [], blobs } = decodeMessage(ed.engine.encodeDocumentKiwi())
   const changes = nodeChanges.flatMap((node): NodeChange[] => {

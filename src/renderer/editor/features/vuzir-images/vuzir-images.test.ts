@@ -57,7 +57,7 @@ function editor() {
   return { ed, engine, state, arrived }
 }
 
-test('pictures of a paste are fetched once a token is given, and every paint finds them', async () => {
+test('downloads pasted images once the user has entered a token, and updates the fills that use them', async () => {
   const { ed, engine, state, arrived } = editor()
   const { client, asked } = service(null)
   await bringPastedVuzirImages(ed, 'file', [found, lost], client)
@@ -66,7 +66,7 @@ test('pictures of a paste are fetched once a token is given, and every paint fin
   expect(await client.connect('x'.repeat(20))).toMatchObject({ ok: true })
   expect(await state.vuzirConnect!.pending.run()).toEqual({ ok: true, brought: 1, missing: 1 })
 
-  // the service gave other bytes than the hash says
+  // The downloaded image has another hash than the one requested, so it is stored under its own.
   const [kept] = arrived
   expect(arrived).toEqual([kept, found])
   expect(await ed.images.store!.get(kept!)).toEqual(PNG)
@@ -78,7 +78,7 @@ test('pictures of a paste are fetched once a token is given, and every paint fin
   expect(asked).toHaveLength(before)
 })
 
-test('a refusal that a token can mend asks for one; others are told', async () => {
+test('asks for another token if that may help, and shows other errors', async () => {
   for (const [status, reason, message] of [
     [403, 'no-access', null],
     [401, 'invalid-token', null],

@@ -14,10 +14,10 @@ import {
 import { resize } from './resize.ts'
 
 const BLUR_BLOCK = 4
-/** Half of the soft edge, in px. */
+/** How far the edge of a blurred area is softened, in px. */
 const EDGE = 1
 
-/** Colours multiplied by alpha, so that clear pixels count for nothing. */
+/** Multiplies colours by their alpha, so that transparent pixels don't affect the average of their neighbours. */
 function premultiply({ data }: PixelImage): Float32Array {
   const values = new Float32Array(data.length)
   for (let i = 0; i < data.length; i += 4) {
@@ -93,10 +93,16 @@ export function pixelate(image: PixelImage, block: number): PixelImage {
   return unpremultiply(values, width, height)
 }
 
-/** Writing that fills half of a label's height must not be readable afterwards: people blur names and number plates. */
+/**
+ * Returns the strength of the blur for an area, as a standard deviation in px. Users blur names and number plates, so
+ * text must become unreadable even if it fills half of the area's height.
+ */
 const blurSigma = ({ width, height }: Rect) => Math.max(2, 0.12 * Math.min(width, height))
 
-/** A wide blur of a smaller copy looks the same, and takes no minutes. */
+/**
+ * Blurs with a larger standard deviation than this, in px, are calculated on a reduced image. That looks the same and
+ * takes far less time.
+ */
 const WIDE = 8
 
 function wideBlur(image: PixelImage, sigma: number): PixelImage {
@@ -106,7 +112,10 @@ function wideBlur(image: PixelImage, sigma: number): PixelImage {
   return resize(gaussianBlur(small, WIDE / 2), image.width, image.height)
 }
 
-/** Outside the mask nothing changes: the effect fades in from its edge inwards. */
+/**
+ * Blurs an area of an image beyond recognition. Pixels outside the mask don't change: the blur fades in from the mask's
+ * edge inwards.
+ */
 export function blurArea(image: PixelImage, mask: Mask): PixelImage {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
@@ -117,7 +126,7 @@ export function blurArea(image: PixelImage, mask: Mask): PixelImage {
   const blocky = pixelate(blurred, BLUR_BLOCK)
   for (const i of blurred.data.keys()) blurred.data[i] = round((blurred.data[i]! + blocky.data[i]!) / 2)
   const inside = cropMask(mask, width, region)
-  // the edge stays as narrow as that of a selection: within, everything is covered
+  // Fade only along the outermost pixels, so that everything further inside is fully blurred.
   const soft = feather(inside, region.width, region.height, EDGE)
   const share = soft.map((value, i) => (inside[i] ? Math.max(1, Math.min(value, inside[i]!)) : 0))
   return blendMasked(image, blurred, share, region.x, region.y)

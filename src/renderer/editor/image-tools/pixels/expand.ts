@@ -3,7 +3,7 @@ import { resize } from './resize.ts'
 
 export interface ExpandedCanvas {
   canvas: PixelImage
-  /** Opaque where the picture lies; what is clear is to be made. */
+  /** Opaque where the original image is, and transparent where new content must be generated. */
   mask: PixelImage
   at: { x: number; y: number }
 }
@@ -17,7 +17,7 @@ export function expandCanvas(image: PixelImage, { left, top, right, bottom }: In
   return { canvas, mask, at: { x: left, y: top } }
 }
 
-/** Margins that bring a layer to a width-to-height ratio; it never loses anything. */
+/** Returns the margins that extend a layer to an aspect ratio (width divided by height). Nothing is ever cut off. */
 export function insetsForAspect(width: number, height: number, aspect: number): Insets {
   const insets = { left: 0, top: 0, right: 0, bottom: 0 }
   if (!(aspect > 0) || Math.abs(width / height - aspect) <= 1e-6) return insets
@@ -29,7 +29,7 @@ export function insetsForAspect(width: number, height: number, aspect: number): 
   return { ...insets, top: Math.floor(extra / 2), bottom: Math.ceil(extra / 2) }
 }
 
-/** Brings what was made around a picture together with the picture, whose own pixels come back exactly. */
+/** Puts the original image into the larger, generated one. All pixels of the original stay exactly the same. */
 export function recomposite(
   answer: PixelImage,
   source: PixelImage,
@@ -44,13 +44,14 @@ export function recomposite(
   return made
 }
 
+/** Width in px of the band around the original image where generated colours are adjusted to it. */
 const SEAM_WIDTH = 24
-/** To each side along the border. */
+/** Colour differences along the original's border are averaged over this many pixels to each side. */
 const SEAM_SMOOTHING = 4
 
 /**
- * A model never meets a picture's colours exactly. By how much it misses them along the border is taken out of what lies
- * beside it, less and less with the distance, so that no line shows where the picture begins.
+ * Hides the seam around the original image. The colours that a model generates never match it exactly. The difference
+ * along the border is therefore added to the generated pixels, and fades out with the distance.
  */
 function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: number }): void {
   const { width, height } = source
@@ -72,7 +73,7 @@ function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: numb
   for (let y = Math.max(-at.y, -SEAM_WIDTH); y < Math.min(made.height - at.y, height + SEAM_WIDTH); y++) {
     for (let x = Math.max(-at.x, -SEAM_WIDTH); x < Math.min(made.width - at.x, width + SEAM_WIDTH); x++) {
       if (x >= 0 && y >= 0 && x < width && y < height) {
-        // the picture itself covers this
+        // Skip the original image, which will cover these pixels.
         x = width - 1
         continue
       }
@@ -87,7 +88,7 @@ function seamBand(made: PixelImage, source: PixelImage, at: { x: number; y: numb
   }
 }
 
-/** The pixels of a rectangle's border, once around. */
+/** Returns the pixels along the border of a rectangle, clockwise from the top left corner. */
 function borderOf(width: number, height: number): [x: number, y: number][] {
   const border: [number, number][] = []
   for (let x = 0; x < width; x++) border.push([x, 0])

@@ -5,11 +5,14 @@ interface Point {
   y: number
 }
 
-/** The pixels whose centres lie inside; what a line that crosses itself surrounds twice is outside. */
+/**
+ * Returns a mask of the pixels whose centres are inside a polygon. If its outline crosses itself, areas that are
+ * enclosed twice are outside.
+ */
 export function rasterizePolygon(points: readonly Point[], width: number, height: number): Mask {
   const mask = new Uint8Array(width * height)
   if (points.length < 3) return mask
-  // only the rows that the polygon reaches
+  // Check only the rows that the polygon reaches.
   const ys = points.map(({ y }) => y)
   const first = Math.max(0, Math.floor(Math.min(...ys)))
   const last = Math.min(height - 1, Math.ceil(Math.max(...ys)))
@@ -30,7 +33,10 @@ export function rasterizePolygon(points: readonly Point[], width: number, height
   return mask
 }
 
-/** Runs `line` over every row, then over every column of the result: `at` is its start, `step` the way to the next. */
+/**
+ * Calls `line` for each row of an image, then for each column. `at` is the index of the line's first pixel, and `step`
+ * the distance to the next one.
+ */
 function alongBothAxes(
   width: number,
   height: number,
@@ -40,13 +46,16 @@ function alongBothAxes(
   for (let x = 0; x < width; x++) line(1, x, width, height)
 }
 
-/** Grows the mask by `r` pixels in every direction, corners included. */
+/** Grows a mask by `r` pixels in every direction, corners included. */
 export function dilate(mask: Mask, width: number, height: number, r: number): Mask {
   if (r <= 0) return mask.slice()
   const steps = [mask, new Uint8Array(mask.length), new Uint8Array(mask.length)] as const
   alongBothAxes(width, height, (pass, at, step, length) => {
     const [from, to] = [steps[pass], steps[(pass + 1) as 1 | 2]]
-    /** The first position that isn't empty, among those that the window can still reach. */
+    /**
+     * Index of the first masked pixel that can still be within reach. It only moves forward, so no pixel is checked
+     * twice.
+     */
     let next = 0
     for (let i = 0; i < length; i++) {
       next = Math.max(next, i - r)
@@ -57,7 +66,7 @@ export function dilate(mask: Mask, width: number, height: number, r: number): Ma
   return steps[2]
 }
 
-/** Softens the mask's edge over 2 `r` pixels to both sides. */
+/** Softens the edge of a mask, which then fades over 2 `r` pixels to both sides. */
 export function feather(mask: Mask, width: number, height: number, r: number): Mask {
   if (r <= 0) return mask.slice()
   const size = 2 * r + 1
@@ -96,7 +105,10 @@ export function maskBounds(mask: Mask, width: number, height: number): Rect | nu
   return bottom < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 }
 }
 
-/** A copy of the base with `over` blended in at (x, y), as far as the mask, which is of its size, lets it. */
+/**
+ * Returns a copy of `base` with `over` blended in at (x, y). The mask has the size of `over` and says how opaque each
+ * of its pixels is.
+ */
 export function blendMasked(
   base: PixelImage,
   over: PixelImage,

@@ -1,10 +1,13 @@
-/** Pictures in memory: row by row from the top, four bytes a pixel, colours not multiplied by alpha. */
+/**
+ * An image in memory, row by row from the top. Each pixel has four bytes (RGBA), and its colours aren't multiplied by
+ * alpha.
+ */
 export interface PixelImage {
   width: number
   height: number
   data: Uint8ClampedArray<ArrayBuffer>
 }
-/** In whole pixels. */
+/** A rectangle in whole pixels. */
 export interface Rect {
   x: number
   y: number
@@ -17,10 +20,10 @@ export interface Insets {
   right: number
   bottom: number
 }
-/** A byte a pixel: 0 outside, 255 inside. */
+/** Selects a part of an image. Each pixel has one byte: 0 outside, 255 inside. */
 export type Mask = Uint8Array<ArrayBuffer>
 
-/** Halves go up. */
+/** Rounds to the nearest integer. Halves are rounded up. */
 export const round = (value: number) => Math.floor(value + 0.5)
 export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
@@ -35,7 +38,7 @@ export const copy = ({ width, height, data }: PixelImage): PixelImage => ({
   data: data.slice(),
 })
 
-/** The rectangle lies inside the picture. */
+/** Returns a part of an image. The rectangle must be inside the image. */
 export function crop(image: PixelImage, rect: Rect): PixelImage {
   const part = blank(rect.width, rect.height)
   for (let y = 0; y < rect.height; y++) {
@@ -54,7 +57,7 @@ export function cropMask(mask: Mask, width: number, rect: Rect): Mask {
   return part
 }
 
-/** Writes into the target; what would lie outside it is left out. */
+/** Copies an image into another one at (x, y). Parts outside the target are left out. */
 export function paste(target: PixelImage, source: PixelImage, x: number, y: number): void {
   const left = Math.max(0, -x)
   const right = Math.min(source.width, target.width - x)
@@ -68,7 +71,7 @@ export function paste(target: PixelImage, source: PixelImage, x: number, y: numb
   }
 }
 
-/** Kept inside the picture. */
+/** Extends a rectangle by a margin on all sides, but not beyond the image. */
 export function grow(rect: Rect, margin: number, width: number, height: number): Rect {
   const x = Math.max(0, rect.x - margin)
   const y = Math.max(0, rect.y - margin)

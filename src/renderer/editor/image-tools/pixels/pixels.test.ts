@@ -25,12 +25,12 @@ const shown = (mask: ArrayLike<number>, width: number) =>
   )
 
 describe('resizing', () => {
-  test('one red pixel among clear ones stays pure red', () => {
+  test('keeps a red pixel pure red among transparent ones', () => {
     const image = picture(2, 2, (x, y) => (x + y === 0 ? [255, 0, 0, 255] : [0, 0, 0, 0]))
     expect(pixel(resize(image, 1, 1), 0, 0)).toEqual([255, 0, 0, 64])
     expect(pixel(resize(image, 3, 3), 1, 1).slice(0, 3)).toEqual([255, 0, 0])
   })
-  test('the own size gives a copy, nothing at all a pixel', () => {
+  test('copies an image of the same size, and never returns less than one pixel', () => {
     const image = photo(5, 4)
     const same = resize(image, 5, 4)
     expect(same).toEqual(image)
@@ -42,7 +42,7 @@ describe('resizing', () => {
 })
 
 describe('masks', () => {
-  test('a lasso holds the pixels whose centres it surrounds', () => {
+  test('select the pixels whose centres are inside the lasso', () => {
     const corner = [
       { x: 0.5, y: 0 },
       { x: 3.5, y: 0 },
@@ -54,7 +54,7 @@ describe('masks', () => {
     const away = corner.map(({ x, y }) => ({ x: x + 9, y }))
     expect(maskBounds(rasterizePolygon(away, 5, 3), 5, 3)).toBeNull()
   })
-  test('growing reaches corners, softening twice as far', () => {
+  test('grow into corners, and fade twice as far when softened', () => {
     const dot = maskOf(['.....', '.....', '..#..', '.....', '.....'])
     expect(shown(dilate(dot, 5, 5, 1), 5)).toEqual(['.....', '.###.', '.###.', '.###.', '.....'])
     expect(feather(dot, 5, 5, 1).every((value) => value > 0)).toBe(true)
@@ -65,7 +65,7 @@ describe('masks', () => {
     }
     expect(maskBounds(dot, 5, 5)).toEqual({ x: 2, y: 2, width: 1, height: 1 })
   })
-  test('blending takes over exactly what the mask lets in', () => {
+  test('limit which pixels are blended in', () => {
     const base = photo(4, 4)
     const over = picture(2, 2, () => [1, 2, 3, 4])
     const out = blendMasked(base, over, Uint8Array.of(255, 0, 255, 0), 3, 2)
@@ -76,7 +76,7 @@ describe('masks', () => {
 })
 
 describe('blurring', () => {
-  test('one colour stays as it is, clear stays clear', () => {
+  test('leaves areas of one colour and transparent areas unchanged', () => {
     const plain = picture(9, 9, () => [10, 20, 30, 255])
     expect(gaussianBlur(plain, 2)).toEqual(plain)
     expect(
@@ -96,8 +96,8 @@ describe('blurring', () => {
       ),
     ).toEqual([200, 0, 0, 128])
   })
-  test('what was written there can’t be read any more', () => {
-    // strokes of 3 px, half as high as the label around them
+  test('makes text unreadable', () => {
+    // Vertical strokes of 3 px, half as high as the label, stand in for text.
     const label = picture(200, 60, (x, y) =>
       x % 8 < 3 && y > 15 && y < 45 ? [0, 0, 0, 255] : [255, 255, 255, 255],
     )
@@ -111,7 +111,7 @@ describe('blurring', () => {
     const row = Array.from({ length: 100 }, (_, i) => pixel(out, 50 + i, 30)[0]!)
     expect(Math.max(...row) - Math.min(...row)).toBeLessThan(12)
   })
-  test('outside the lasso every byte stays', () => {
+  test('changes nothing outside the lasso', () => {
     const image = photo(60, 40)
     const mask = rasterizePolygon(
       [
@@ -143,7 +143,7 @@ describe('expanding', () => {
     const { left, top, right, bottom } = insetsForAspect(width, height, aspect)
     expect([left, top, right, bottom]).toEqual(expected)
   })
-  test('what was there comes back exactly, and no line shows where it begins', () => {
+  test('keeps the original pixels exactly, and hides the seam around them', () => {
     const source = picture(40, 30, (x, y) => [100 + x, 100 + y, 100, 255])
     const { canvas, mask, at } = expandCanvas(source, { left: 40, top: 0, right: 5, bottom: 3 })
     expect([canvas.width, canvas.height, at]).toEqual([85, 33, { x: 40, y: 0 }])
@@ -154,7 +154,7 @@ describe('expanding', () => {
     expect(Math.abs(pixel(out, 39, 15)[0]! - pixel(out, 40, 15)[0]!)).toBeLessThan(5)
     expect(pixel(out, 2, 15)).toEqual([60, 60, 60, 255])
   })
-  test('rectangles stay inside', () => {
+  test('clips rectangles and pasted images at the edges', () => {
     expect(grow({ x: 1, y: 5, width: 3, height: 3 }, 4, 10, 10)).toEqual({ x: 0, y: 1, width: 8, height: 9 })
     const target = blank(2, 2)
     paste(target, photo(3, 3), -1, 1)
@@ -162,23 +162,23 @@ describe('expanding', () => {
   })
 })
 
-describe('a picture in its layer', () => {
+describe('an image in its layer', () => {
   const arrow = picture(4, 2, (x, y) => [x * 50, y * 200, 0, 255])
-  test('a quarter turn, as the canvas draws it', () => {
+  test('is rotated as on the canvas', () => {
     const paint = { imageScaleMode: 'FILL', rotation: 90 }
     const { image, k } = layerPicture(arrow, { paint, size: { width: 20, height: 40 } })
     expect([image.width, image.height, k]).toEqual([2, 4, 0.1])
-    // what was at the left is at the top
+    // The left side of the image is now at the top.
     expect([pixel(image, 0, 0)[0], pixel(image, 0, 3)[0]]).toEqual([0, 150])
   })
-  test('"Fit" leaves clear bars, tiles repeat', () => {
+  test('has transparent bars with "Fit", and is repeated as tiles', () => {
     const fit = drawPaint(arrow, { paint: { imageScaleMode: 'FIT' }, size: { width: 4, height: 4 } }, 4, 4)
     expect([0, 1, 2, 3].map((y) => pixel(fit, 0, y)[3])).toEqual([0, 255, 255, 0])
     const tiles = drawPaint(arrow, { paint: { imageScaleMode: 'TILE' }, size: { width: 8, height: 4 } }, 8, 4)
     expect(pixel(tiles, 5, 2)).toEqual(pixel(arrow, 1, 0))
   })
-  test('an area of a cropped layer finds its place in the whole picture', () => {
-    // the picture's right half fills the layer
+  test('can be changed within an area of its cropped layer', () => {
+    // The layer shows only the right half of the image.
     const transform = { m00: 0.5, m01: 0, m02: 0.5, m10: 0, m11: 1, m12: 0 }
     const placement = { paint: { imageScaleMode: 'STRETCH', transform }, size: { width: 100, height: 100 } }
     const all = [0, 100].flatMap((x) => (x ? [100, 0] : [0, 100]).map((y) => ({ x, y })))

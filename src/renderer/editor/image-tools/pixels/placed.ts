@@ -1,4 +1,4 @@
-/** A picture as a layer shows it. */
+/** Images as layers show them: cropped, rotated, scaled or tiled. */
 import { apply } from '../../../../shared/geometry/matrix.ts'
 import { imageMap, type PlacedImage } from '../../../../shared/look/image-map.ts'
 import { rasterizePolygon } from './mask.ts'
@@ -14,20 +14,23 @@ export interface Point {
 }
 export interface Placement {
   paint: PlacedImage
-  /** The layer's, in its own units. */
+  /** The size of the layer, in its own units. */
   size: Size
 }
 
-/** The longest side of a layer's drawing: what is stored has no more. */
+/** The longest side of a layer's drawing, in px. Stored images aren't larger either. */
 const MOST_SIDE = 4096
 
 const mapOf = ({ paint, size }: Placement, image: Size) => {
   const map = imageMap(paint, size.width, size.height, image)
-  // the picture at hand may be smaller than the one that the paint was made for
+  // The image may be a smaller version of the one for which the paint was created.
   return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
 }
 
-/** The layer's box as a picture; what the paint leaves free is clear. */
+/**
+ * Draws an image into the box of its layer, as the canvas shows it. The parts of the box that it doesn't cover are
+ * transparent.
+ */
 export function drawPaint(
   image: PixelImage,
   placement: Placement,
@@ -38,7 +41,7 @@ export function drawPaint(
   const out = blank(width, height)
   const [sx, sy] = [placement.size.width / width, placement.size.height / height]
   const { data } = image
-  // what lies on the picture's very edge belongs to it, however the numbers were rounded
+  // Tolerance for rounding errors. Without it, pixels at the very edge of the image could be missing.
   const near = 1e-9
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at += 4) {
@@ -74,7 +77,9 @@ export function drawPaint(
   return out
 }
 
-/** The layer's box at the density of its picture, in pixels a unit. */
+/**
+ * Draws an image as its layer shows it, without losing resolution. `k` is the number of pixels per unit of the layer.
+ */
 export function layerPicture(image: PixelImage, placement: Placement): { image: PixelImage; k: number } {
   const { width, height } = placement.size
   const k = Math.min(mapOf(placement, image).density, MOST_SIDE / Math.max(width, height))
@@ -82,13 +87,16 @@ export function layerPicture(image: PixelImage, placement: Placement): { image: 
   return { image: drawn, k }
 }
 
-/** An area of the layer over its drawing, whose size was rounded. */
+/** Returns the mask of an area in a drawing of its layer. The area is in the layer's units. */
 export function lassoMask(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
   const points = area.map(({ x, y }) => ({ x: (x * width) / size.width, y: (y * height) / size.height }))
   return rasterizePolygon(points, width, height)
 }
 
-/** An area of the layer over the picture that it shows; the picture isn't tiled. */
+/**
+ * Returns the mask of an area in the layer's image itself, which may be cropped or rotated in the layer but not tiled.
+ * The area is in the layer's units.
+ */
 export function pictureMask(area: readonly Point[], placement: Placement, image: Size): Mask {
   const { toPicture } = mapOf(placement, image)
   const points = area.map((point) => {

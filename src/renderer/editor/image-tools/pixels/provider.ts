@@ -1,25 +1,28 @@
 /**
- * Providers answer in few proportions. A picture goes to them on a canvas that has one of these, and is cut out of the
- * answer again: otherwise it would come back stretched.
+ * AI providers return images only in a few aspect ratios. To avoid distortion, an image is sent on a canvas with one of
+ * these ratios, and is cut out of the result again.
  */
 import { blank, crop, type PixelImage, paste, round } from './picture.ts'
 import type { Size } from './placed.ts'
 import { resize } from './resize.ts'
 
-/** More isn't looked at, and takes long to send. */
+/**
+ * The longest side of an image that is sent to a provider, in px. Providers ignore further detail, and it would take
+ * long to send.
+ */
 const MOST_SIDE = 2048
 
 export interface Framing {
-  /** What the provider gets. */
+  /** The size of the canvas that is sent to the provider. */
   canvas: Size
-  /** Where the picture lies in it. */
+  /** The position and size of the original image on the canvas. */
   x: number
   y: number
   width: number
   height: number
 }
 
-/** The smallest canvas of that width-to-height ratio around a picture. */
+/** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
 export function framing({ width, height }: Size, ratio: number): Framing {
   const whole = width / height < ratio ? { width: height * ratio, height } : { width, height: width / ratio }
   const k = Math.min(1, MOST_SIDE / Math.max(whole.width, whole.height))
@@ -36,7 +39,10 @@ export function framing({ width, height }: Size, ratio: number): Framing {
   }
 }
 
-/** What lies beside the picture is clear, or has this alpha in a mask. */
+/**
+ * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `beside` sets their
+ * alpha.
+ */
 export function framed(image: PixelImage, frame: Framing, beside = 0): PixelImage {
   const out = blank(frame.canvas.width, frame.canvas.height)
   if (beside) for (let i = 3; i < out.data.length; i += 4) out.data[i] = beside
@@ -44,7 +50,10 @@ export function framed(image: PixelImage, frame: Framing, beside = 0): PixelImag
   return out
 }
 
-/** The picture's own part of an answer, at `size`. One in other proportions than asked for loses its edges. */
+/**
+ * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
+ * requested aspect ratio, its edges are cropped.
+ */
 export function unframed(answer: PixelImage, frame: Framing, size: Size): PixelImage {
   const { canvas } = frame
   const k = Math.min(answer.width / canvas.width, answer.height / canvas.height)

@@ -1,6 +1,6 @@
 import { blank, clamp, copy, type Mask, type PixelImage, round } from './picture.ts'
 
-/** Transparent neighbours never tint the result. */
+/** Scales an image. The colours of transparent pixels don't affect their neighbours. */
 export function resize(image: PixelImage, width: number, height: number): PixelImage {
   const w = Math.max(1, round(width))
   const h = Math.max(1, round(height))
@@ -38,7 +38,10 @@ function averaged({ data, ...from }: PixelImage, width: number, height: number):
   return out
 }
 
-/** Where each output position of an axis lies between two source positions. */
+/**
+ * Prepares to scale a row or column of `from` pixels to `to` pixels. Each new pixel is a mixture of the original pixels
+ * `low` and `high`, and `part` is the share of the second one.
+ */
 export function samples(from: number, to: number) {
   const low = new Int32Array(to)
   const high = new Int32Array(to)

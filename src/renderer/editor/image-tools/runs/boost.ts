@@ -6,10 +6,10 @@ const SCALE = 4
 const TILE = 128
 const OVERLAP = 16
 const MAX_OUTPUT = 4096
-/** Sides that the models take. */
+/** The sides of images that the models accept are multiples of this. In px. */
 const STEP = 8
 
-/** Where tiles begin along a side: the last one ends with it. */
+/** Returns where the tiles along one side of the image begin. The last tile ends with the image. */
 function starts(length: number, tile: number, overlap: number): number[] {
   const list = [0]
   while (list.at(-1)! + tile < length) list.push(Math.min(list.at(-1)! + tile - overlap, length - tile))
@@ -26,7 +26,9 @@ export const tilePlan = (width: number, height: number, tile = TILE, overlap = O
     })),
   )
 
-/** The size whose result isn't longer than `cap`. */
+/**
+ * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `cap`.
+ */
 export function boostInputSize(width: number, height: number, scale = SCALE, cap = MAX_OUTPUT) {
   const long = Math.max(width, height) * scale
   if (long <= cap) return { width, height }
@@ -34,11 +36,14 @@ export function boostInputSize(width: number, height: number, scale = SCALE, cap
   return { width: Math.max(1, Math.floor(width * k)), height: Math.max(1, Math.floor(height * k)) }
 }
 
-/** A tile counts less towards sides where it has a neighbour. */
+/**
+ * Returns the share of a tile in a pixel at position `x`. It falls towards sides where a neighbouring tile overlaps, so
+ * that the tiles blend into each other.
+ */
 const weight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
   Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
 
-/** Repeats the last columns and rows backwards until the model takes it. */
+/** Extends a tile to a size that the models accept, by mirroring its last columns and rows. */
 function extended(tile: PixelImage): PixelImage {
   const width = Math.ceil(tile.width / STEP) * STEP
   const height = Math.ceil(tile.height / STEP) * STEP
@@ -54,7 +59,10 @@ function extended(tile: PixelImage): PixelImage {
   return out
 }
 
-/** `model` is Swin2SR or the upscaler that ships with the application: both take and give the same. */
+/**
+ * Enlarges a tile four times. `model` is Swin2SR or the upscaler that ships with the application; both have the same
+ * inputs and outputs.
+ */
 async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
   const whole = extended(tile)
   const [output] = await run(model, [{ data: toChw(whole), dims: [1, 3, whole.height, whole.width] }])
@@ -65,10 +73,15 @@ async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Prom
   return crop(large, { x: 0, y: 0, width: tile.width * SCALE, height: tile.height * SCALE })
 }
 
-/** So far colours creep out one pixel after the other: the edge takes up no others. */
+/**
+ * How many pixels `bled` spreads colours outwards, one at a time. That is enough to keep other colours out of the edge.
+ */
 const CREEP = 4
 
-/** The model sees no alpha, and what lies under clear pixels would leak into their neighbours: they take theirs. */
+/**
+ * Gives transparent pixels the colours of their visible neighbours. The model ignores alpha, so the hidden colours
+ * would otherwise show along edges.
+ */
 function bled(image: PixelImage): PixelImage {
   const { width, height } = image
   const out = spread(image)
@@ -99,7 +112,7 @@ function bled(image: PixelImage): PixelImage {
   return out
 }
 
-/** Every clear pixel gets the colour of what lies around it, however far away. */
+/** Gives each transparent pixel the average colour of its surroundings, however far the next visible pixel is. */
 function spread(image: PixelImage): PixelImage {
   const { width, height, data } = image
   if (width === 1 && height === 1) return copy(image)
@@ -117,24 +130,30 @@ function spread(image: PixelImage): PixelImage {
   return out
 }
 
-/** Alpha as a grey picture: its edges become as sharp as those of colours. */
+/**
+ * Returns an image's alpha channel as shades of grey. The model can then enlarge it too, which makes its edges as sharp
+ * as those of the colours.
+ */
 function alphaOf({ width, height, data }: PixelImage): PixelImage {
   const grey = blank(width, height)
   for (let i = 0; i < data.length; i += 4) grey.data.set([data[i + 3]!, data[i + 3]!, data[i + 3]!, 255], i)
   return grey
 }
 
-/** One value for a tile without an edge. */
+/** Enlarges a tile's alpha channel. If alpha is the same everywhere, returns just this value. */
 async function largeAlpha(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage | number> {
   const first = tile.data[3]!
   const plain = tile.data.every((value, i) => i % 4 !== 3 || value === first)
   return plain ? first : upscaleTile(alphaOf(tile), model, run)
 }
 
-/** Steps of a colour that nobody sees. */
+/** Colour values that differ by no more than this look the same. */
 const SAME = 2
 
-/** Whether a tile holds no more than its colour: a plain background, or what was cut away. */
+/**
+ * Whether a tile has a single colour or is completely transparent, such as a plain background or the surroundings of a
+ * cut-out subject.
+ */
 function isPlain({ data }: PixelImage): boolean {
   const least = [255, 255, 255, 255]
   const most = [0, 0, 0, 0]
@@ -146,7 +165,7 @@ function isPlain({ data }: PixelImage): boolean {
   return most[3] === 0 || most.every((value, k) => value - least[k]! <= SAME)
 }
 
-/** As the model answers: what lies under clear pixels counts until alpha is put back. */
+/** Makes all pixels opaque, as in the results of the model. The real alpha values are added later. */
 function opaque(image: PixelImage): PixelImage {
   const out = copy(image)
   for (let i = 3; i < out.data.length; i += 4) out.data[i] = 255
@@ -161,8 +180,8 @@ export interface BoostOptions {
 }
 
 /**
- * One pass: four times the size, tile by tile, or less where `size` is smaller. Each tile is shrunk as it comes: the whole
- * of a large photo would take gigabytes.
+ * Enlarges an image four times, or to `size` if that is smaller. This is done tile by tile. Each tile is reduced to the
+ * final size at once, because a large photo would otherwise take gigabytes of memory.
  */
 export async function boost(
   image: PixelImage,
@@ -179,12 +198,12 @@ export async function boost(
   const across = shares(width)
   const down = shares(height)
   const channels = clear ? 4 : 3
-  /** In 1/256 of a step. */
+  /** The sum of all tiles' shares in each colour value, in 1/256 of a colour step. */
   const sums = new Uint16Array(W * H * channels)
   for (const [done, rect] of tiles.entries()) {
     options.signal.throwIfAborted()
     const [tile, own] = [crop(seen, rect), crop(image, rect)]
-    // the model would take seconds and bring nothing out
+    // On a plain tile, the model would take seconds without adding any detail.
     const large = isPlain(own)
       ? resize(opaque(tile), tile.width * SCALE, tile.height * SCALE)
       : await upscaleTile(tile, options.model, options.run)
@@ -220,14 +239,17 @@ export async function boost(
   return out
 }
 
-/** Which pixel of a shorter axis each of a longer one falls into, and how much of it that and the next one take. */
+/**
+ * Prepares to reduce a row or column of `from` pixels to `to` pixels. For each original pixel, `at` is the new pixel
+ * that it falls into. This one gets the share `first`, and the new pixel after it gets the share `next`.
+ */
 function shrunk(from: number, to: number) {
   const at = new Int32Array(from)
   const first = new Float32Array(from)
   const next = new Float32Array(from)
   for (let i = 0; i < from; i++) {
     at[i] = Math.floor((i * to) / from)
-    // whole pixels may miss their edge by a hair
+    // Ignore rounding errors where a pixel ends exactly at the border of the next one.
     const over = ((i + 1) * to) / from - at[i]! - 1
     next[i] = over > 1e-6 ? over : 0
     first[i] = to / from - next[i]!
@@ -235,7 +257,10 @@ function shrunk(from: number, to: number) {
   return { at, first, next }
 }
 
-/** For each tile of an axis, by its start: how much of each of its large pixels comes from it. */
+/**
+ * Returns the share that each tile has in its enlarged pixels along one side, by the tile's start. Where tiles overlap,
+ * their shares add up to 1.
+ */
 function shares(length: number): Map<number, Float32Array> {
   const list = starts(length, TILE, OVERLAP)
   const size = Math.min(TILE, length) * SCALE

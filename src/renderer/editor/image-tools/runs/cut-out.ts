@@ -3,12 +3,12 @@ import { crop, cropMask, grow, type Mask, type PixelImage, type Rect } from '../
 import { resize, resizeMap } from '../pixels/resize.ts'
 import { applyMatte, matteFromProbabilities, type RunModel, toChw } from './tensors.ts'
 
-/** What ISNet was made with. */
+/** The image size, mean and deviation with which the ISNet model was trained. */
 const ISNET_SIZE = 1024
 const ISNET_MEAN = 0.5
 const ISNET_DEVIATION = 1
 
-/** 255 where the picture's subject is. */
+/** Returns a mask of the image's main subject, with soft edges. */
 async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> {
   const size = ISNET_SIZE
   const data = toChw(resize(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
@@ -18,8 +18,9 @@ async function foregroundMatte(image: PixelImage, run: RunModel): Promise<Mask> 
   return resizeMap(matteFromProbabilities(matte.data), size, size, image.width, image.height)
 }
 
-/** What the model isn't sure of is no subject, nor is what takes a smaller share than this. */
+/** The least mask value at which the model is sure that a pixel belongs to the subject. */
 const SURE = 128
+/** If the model is sure of a smaller share of the pixels than this, the image has no subject. */
 const LEAST_SHARE = 0.01
 
 function isSubject(matte: Mask, within?: Mask): boolean {
@@ -32,13 +33,16 @@ function isSubject(matte: Mask, within?: Mask): boolean {
   return sure > all * LEAST_SHARE
 }
 
-/** Null when the model finds no subject: nothing of the picture would be left. */
+/**
+ * Makes everything except the subject transparent. Returns null if the model finds no subject, because nothing would
+ * remain.
+ */
 export async function removeBackground(image: PixelImage, run: RunModel): Promise<PixelImage | null> {
   const matte = await foregroundMatte(image, run)
   return isSubject(matte) ? applyMatte(image, matte) : null
 }
 
-/** The subject within a lasso, and where it lies; null for an empty lasso. */
+/** Cuts out the subject within a lasso. Returns it with its position in the image, or null if the lasso is empty. */
 export async function isolate(
   image: PixelImage,
   mask: Mask,
@@ -52,7 +56,8 @@ export async function isolate(
   const matte = await foregroundMatte(part, run)
   const drawn = cropMask(mask, width, rect)
   const lasso = feather(drawn, rect.width, rect.height, 1)
-  // drawn closely around a thing, the lasso leaves no background by which the model would know it: it is the thing then
+  // If the lasso closely follows an object, the model sees no background from which to tell it apart, and finds no
+  // subject. Use everything within the lasso then.
   const shape = isSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
   return { image: applyMatte(part, shape), rect }
 }

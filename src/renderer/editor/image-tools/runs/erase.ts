@@ -5,7 +5,10 @@ import { fromChw, type RunModel, toChw } from './tensors.ts'
 
 const LAMA_SIZE = 512
 
-/** What the model is shown: the hole and as much again around it. */
+/**
+ * Returns the part of the image that the model sees: about twice as wide and high as the erased area, so that it
+ * includes the surroundings.
+ */
 export function inpaintRegion(bounds: Rect, width: number, height: number): Rect {
   const side = Math.min(Math.max(width, height), Math.max(64, 2 * Math.max(bounds.width, bounds.height)))
   const [w, h] = [Math.min(width, side), Math.min(height, side)]
@@ -17,7 +20,7 @@ export function inpaintRegion(bounds: Rect, width: number, height: number): Rect
   }
 }
 
-/** Fills what the mask covers so that it matches its surroundings. */
+/** Removes what the mask covers, and fills the gap so that it matches its surroundings. */
 export async function erase(image: PixelImage, mask: Mask, run: RunModel): Promise<PixelImage> {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
@@ -39,11 +42,11 @@ export async function erase(image: PixelImage, mask: Mask, run: RunModel): Promi
   ])
   if (output?.data.length !== 3 * size * size)
     throw new Error('The erasing model answered an unexpected shape.')
-  // some exports answer 0 to 1, others 0 to 255
+  // Some versions of the model return colours from 0 to 1, others from 0 to 255.
   let most = 0
   for (let i = 0; i < output.data.length; i += 97) most = Math.max(most, output.data[i]!)
   const filled = resize(fromChw(output.data, size, size, most <= 1.5 ? 255 : 1), region.width, region.height)
-  // erasing never changes what shows through
+  // Erasing doesn't change the transparency of the image.
   for (let i = 3; i < filled.data.length; i += 4) filled.data[i] = part.data[i]!
   const soft = feather(dilate(hole, region.width, region.height, 2), region.width, region.height, 3)
   return blendMasked(image, filled, soft, region.x, region.y)

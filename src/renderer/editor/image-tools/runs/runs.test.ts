@@ -12,7 +12,7 @@ const ramp = (width: number, height: number, alpha = (_x: number, _y: number) =>
   return image
 }
 
-/** Repeats each pixel four times in both directions. */
+/** Stands in for the upscaling model. Repeats each pixel four times in both directions. */
 const enlarge: RunModel = async (_, [input]) => {
   const [, , h, w] = input!.dims as [number, number, number, number]
   const data = new Float32Array(3 * 16 * w * h)
@@ -23,9 +23,9 @@ const enlarge: RunModel = async (_, [input]) => {
   return [{ data, dims: [1, 3, 4 * h, 4 * w] }]
 }
 
-test('tiles join without a seam, and clear parts stay clear', async () => {
+test('joins tiles without a seam, and keeps transparent parts transparent', async () => {
   const image = ramp(200, 150, (x) => (x < 50 ? 0 : 255))
-  // what lies under clear pixels must not leak
+  // The transparent pixels contain blue, which must not show in the visible ones.
   for (let i = 0; i < image.data.length; i += 4) if (!image.data[i + 3]) image.data[i + 2] = 255
   const told: number[] = []
   const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal }
@@ -44,7 +44,7 @@ test('tiles join without a seam, and clear parts stay clear', async () => {
   expect(out.data[(300 * 800 + 199) * 4 + 2]).toBeLessThan(100)
 })
 
-test('a boosted photo is shrunk to its size tile by tile, as if at once', async () => {
+test('reduces a boosted photo to its final size tile by tile, without visible steps', async () => {
   const options = { model: 'upscaler', run: enlarge, signal: new AbortController().signal, onTile() {} }
   const out = await boost(ramp(200, 150), options, { width: 500, height: 375 })
   expect([out.width, out.height]).toEqual([500, 375])
@@ -55,12 +55,12 @@ test('a boosted photo is shrunk to its size tile by tile, as if at once', async 
       worst = Math.max(worst, Math.abs(out.data[at]! - ((x + 0.5) / 2.5 - 0.5)), out.data[at + 3]! - 255)
       worst = Math.max(worst, Math.abs(out.data[at + 1]! - ((y + 0.5) / 2.5 - 0.5)))
     }
-  // within the step of a pixel that was repeated
+  // The result may differ from a smooth gradient by less than one step, because pixels are repeated.
   expect(worst).toBeLessThan(1)
 })
 
-test('plain tiles of a boosted photo need no model, and join as all do', async () => {
-  // a thing with a soft edge on white, and nothing at all on the right
+test('doesn’t run the model for plain tiles', async () => {
+  // A coloured shape on a white background. The right part of the image is transparent.
   const image = ramp(500, 20, (x) => (x < 300 ? 255 : 0))
   for (let i = 0; i < image.data.length; i += 4)
     if (Math.abs(((i >> 2) % 500) - 60) > 20) image.data.fill(255, i, i + 3)
@@ -71,14 +71,15 @@ test('plain tiles of a boosted photo need no model, and join as all do', async (
   }
   const options = { model: 'upscaler', run, signal: new AbortController().signal, onTile() {} }
   const { data } = await boost(image, options)
-  // the thing, then white and its edge
+  // The model runs once for the shape. For the tile with the transparent edge it runs twice: for the colours and for
+  // alpha.
   expect(runs).toBe(3)
   const [white, clear] = [0xffffffff, 0x00ffffff]
   const pixels = new Uint32Array(data.buffer, 40 * 2000 * 4, 2000)
   expect([480, 900, 1199, 1200, 1900].map((x) => pixels[x])).toEqual([white, white, white, clear, clear])
 })
 
-test('a cancelled boost runs no other tile', async () => {
+test('stops after the current tile when the user cancels a boost', async () => {
   const stop = new AbortController()
   let runs = 0
   const run: RunModel = (...given) => {
@@ -91,7 +92,7 @@ test('a cancelled boost runs no other tile', async () => {
   expect(runs).toBe(1)
 })
 
-test('sizes of passes and tiles', () => {
+test('calculates the sizes of tiles, passes and erased regions', () => {
   expect(tilePlan(300, 128).map(({ x }) => x)).toEqual([0, 112, 172])
   expect(tilePlan(129, 5).map(({ x, width, height }) => [x, width, height])).toEqual([
     [0, 128, 5],
@@ -107,7 +108,7 @@ test('sizes of passes and tiles', () => {
   })
 })
 
-test('erasing changes nothing farther than 8 px from the lasso, whatever range the model answers in', async () => {
+test('erases nothing further than 8 px from the lasso, whatever range of colour values the model returns', async () => {
   const image = ramp(200, 200)
   const mask = new Uint8Array(200 * 200)
   for (let y = 90; y < 110; y++) mask.fill(255, y * 200 + 90, y * 200 + 110)
@@ -128,7 +129,7 @@ test('erasing changes nothing farther than 8 px from the lasso, whatever range t
   expect(await isolate(image, empty, enlarge)).toBeNull()
 })
 
-test('where the model finds no subject, a lasso is the subject itself, and a whole picture has none', async () => {
+test('if the model finds no subject, cuts out the whole lasso, and removes no background', async () => {
   const image = ramp(100, 100)
   const lasso = new Uint8Array(100 * 100)
   for (let y = 30; y < 70; y++) lasso.fill(255, y * 100 + 30, y * 100 + 70)

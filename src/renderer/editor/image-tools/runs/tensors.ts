@@ -1,10 +1,12 @@
 import type { FloatTensor, Tensor } from '../../../models/onnx.ts'
 import { blank, clamp, copy, type Mask, type PixelImage, round } from '../pixels/picture.ts'
 
-/** Runs a model's graph; the inputs' data move away. */
+/** Runs a model. The data of `inputs` is transferred to another thread and can't be used afterwards. */
 export type RunModel = (model: string, inputs: Tensor[]) => Promise<FloatTensor[]>
 
-/** The red plane, the green one and the blue one; alpha is never sent. */
+/**
+ * Converts an image to the format that models expect: all red values, then all green and all blue ones, without alpha.
+ */
 export function toChw(
   { width, height, data }: PixelImage,
   mean = 0,

@@ -1,4 +1,4 @@
-/** Tools that work on what a lasso surrounds: Erase, Isolate, Blur. */
+/** Tools that change the part of an image within a lasso: Erase, Isolate and Blur. */
 
 import { AiRunError, cancelled } from '../../../../shared/ai/errors.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
@@ -11,7 +11,7 @@ import { type ImageTarget, targetName } from '../target.ts'
 import type { Changed } from '../worker/tasks.ts'
 import { fillPicture, insertAbove, isBound, mustTake, type Repaint, setFill, withPicture } from '../writes.ts'
 
-/** Stores a changed picture, and says how the layer's fill shows it. */
+/** Stores a changed image, and returns a function that puts it into the layer's fill. */
 async function repainted(
   { io }: Pick<ToolEnv, 'io'>,
   target: ImageTarget,
@@ -58,7 +58,10 @@ export async function eraseArea(
   await writeStep(env, 'Erase', run, () => setFill(ed, target, repaint))
 }
 
-/** Answers the new layer. With LaMa here, what the subject leaves behind is filled. */
+/**
+ * Cuts out the subject within an area, and returns the id of its new layer. If the model for erasing is on this device,
+ * the gap in the original image is filled.
+ */
 export async function isolateArea(
   env: ToolEnv,
   target: ImageTarget,
@@ -91,12 +94,13 @@ export async function isolateArea(
     })
     return insertAbove(ed, target.id, subject, found.rect)
   })
-  // the next key is meant for what somebody chose meanwhile
+  // If the user has selected something else in the meantime, keep that selection, because the next key press is meant
+  // for it.
   if (ed.selection.join() === chosen) ed.engine.setSelection([layer])
   return layer
 }
 
-/** Costs nothing and needs no AI. */
+/** Blurs areas of an image. This costs no credits, because it uses no AI. */
 export async function blurAreas(
   env: Pick<ToolEnv, 'ed' | 'io' | 'pictures'>,
   target: ImageTarget,

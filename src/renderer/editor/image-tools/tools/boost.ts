@@ -8,11 +8,12 @@ import { mustTake, repaintEach } from '../writes.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16
-/** What is stored has no more. */
+/** The longest side of a boosted image, in px. Stored images can't be larger. */
 const MAX_OUTPUT = 4096
 
-/** Ships with the application; the model of the catalogue does it when it was downloaded. */
+/** The model that ships with the application. */
 const BUILT_IN = 'upscaler'
+/** The model that is used instead if the user has downloaded it. */
 const MODEL = 'swin2sr-x4'
 
 export class BoostAlreadyMaxError extends Error {
@@ -21,7 +22,10 @@ export class BoostAlreadyMaxError extends Error {
   }
 }
 
-/** How large the picture becomes. `anyway`: doubled, also where the layer can't show more. */
+/**
+ * Returns the size of a boosted image, which depends on the size of its layer. With `anyway`, the image is doubled even
+ * if the layer can't show more detail.
+ */
 export function boostSize(
   { paint, node }: Pick<ImageTarget, 'paint' | 'node'>,
   { width: w, height: h }: Size,
@@ -59,7 +63,10 @@ interface Planned {
   to: Size
 }
 
-/** Answers how many pictures changed. Those that can't be boosted are passed over, unless none is left. */
+/**
+ * Increases the resolution of images, and returns how many were changed. Images that can't be boosted are skipped. If
+ * this applies to all of them, the first reason is thrown.
+ */
 export async function boostResolution(
   env: ToolEnv,
   targets: readonly ImageTarget[],
@@ -82,7 +89,7 @@ export async function boostResolution(
   }
   if (planned.length === 0 && refusal) throw refusal
   const model = (await isReady(hooks, MODEL)) ? MODEL : BUILT_IN
-  // the first step takes seconds
+  // Show the progress at once, because the first step takes seconds.
   run.onProgress(0)
   return repaintEach(env, 'Boost resolution', run, planned, async ({ target, file, to }, i) => {
     await hooks.checkCredits('boost-resolution')

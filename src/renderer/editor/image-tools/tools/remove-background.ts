@@ -5,7 +5,7 @@ import { local } from '../local.ts'
 import { type ImageTarget, targetName } from '../target.ts'
 import { mustTake, repaintEach } from '../writes.ts'
 
-/** Answers how many pictures changed. */
+/** Removes the background of images, and returns how many were changed. */
 export async function removeBackground(
   env: ToolEnv,
   targets: readonly ImageTarget[],

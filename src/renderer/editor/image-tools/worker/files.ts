@@ -1,4 +1,4 @@
-/** Pictures as files and as pixels, in the colours that the file means. */
+/** Reading and writing image files without losing colours outside sRGB. */
 import { convertPixels, encodePixels, type Profile } from '../../../../shared/export/images.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import { decodeUntouched } from '../../images/decode.ts'
@@ -11,19 +11,28 @@ import { resize } from '../pixels/resize.ts'
 export type FileBytes = Uint8Array<ArrayBuffer>
 
 export interface PictureFile extends EncodedImage {
-  /** What shows before it is there: made here, since drawing a large picture holds up the page. */
+  /**
+   * A small version, which is shown until the image has loaded. It is created in the worker, because drawing a large
+   * image would block the page.
+   */
   small: EncodedImage | null
   thumbHash: Uint8Array
 }
 
-/** A PNG as base64: providers get it so, and turning megabytes into text would hold up the page. */
+/**
+ * A PNG in base64, which is how providers receive images. The worker encodes it, because converting megabytes to text
+ * would block the page.
+ */
 export interface PictureText {
   data: string
   width: number
   height: number
 }
 
-/** A wide-gamut photo keeps its colours: its numbers are never turned into those of a smaller space. */
+/**
+ * Decodes an image file. The colours of wide-gamut photos aren't converted to sRGB; `profile` says which colour space
+ * the values belong to.
+ */
 export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImage; profile: Profile }> {
   const { bitmap, profile } = await decodeUntouched(bytes)
   const { width, height } = bitmap
@@ -39,7 +48,7 @@ export async function readPicture(bytes: Uint8Array): Promise<{ image: PixelImag
 }
 
 export async function writePicture(drawn: PixelImage, profile: Profile = 'SRGB'): Promise<PictureFile> {
-  // as large as the pictures that people bring
+  // Images that users import have the same size limit.
   const { width, height } = importSize(drawn.width, drawn.height)
   const image = width < drawn.width ? resize(drawn, width, height) : drawn
   const tier = fitted(width, height, TIER_SIZE)

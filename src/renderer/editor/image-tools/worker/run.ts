@@ -24,7 +24,7 @@ type Does = {
 
 const REFERENCE_SIDE = 1024
 const ERASED = 0
-/** Of a provider's picture, in px. */
+/** The longest side that an image from a provider may have, in px. */
 const LONGEST_ANSWER = 8192
 
 async function layerOf({ file, placement }: PlacedFile) {
@@ -33,8 +33,8 @@ async function layerOf({ file, placement }: PlacedFile) {
 }
 
 /**
- * What an area's change is written into: the stored picture, so that all else stays as it is to the last byte. Tiles can't
- * be changed one by one: they become one picture that covers the layer.
+ * Reads the image in which an area will be changed. This is the stored image, so that everything outside the area keeps
+ * its exact bytes. Single tiles can't be changed, so a tiled image is first drawn as one image that covers the layer.
  */
 async function changeable({ file, placement }: PlacedFile) {
   const { image, profile } = await readPicture(file)
@@ -46,25 +46,25 @@ async function changeable({ file, placement }: PlacedFile) {
 
 const isEmpty = (mask: Mask, { width, height }: PixelImage) => maskBounds(mask, width, height) === null
 
-/** The nearest of the proportions in which a provider answers. */
+/** Returns the aspect ratio closest to that of an image, among those that a provider supports. */
 const nearest = ({ width, height }: { width: number; height: number }, ratios: readonly number[]) => {
   const far = (ratio: number) => Math.abs(Math.log(width / height / ratio))
   return ratios.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))
 }
 
-/** A provider's answer in the colours of the picture that it goes back into. */
+/** Decodes a provider's image, and converts it to the colour space of the image that it will be inserted into. */
 async function answerIn(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
   const bytes = base64Bytes(answer)
   if (!bytes) throw new Error('The answer is no picture.')
   const size = imageInfo(bytes)
-  // before it is decoded, which takes gigabytes for the largest that a file can say
+  // Check the size before decoding: a file can claim dimensions that would take gigabytes of memory.
   if (size && Math.max(size.width, size.height) > LONGEST_ANSWER)
     throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)
   const read = await readPicture(bytes)
   return inProfile(read.image, read.profile, profile)
 }
 
-/** Margins in the pixels of the layer's drawing. */
+/** Converts margins from the layer's units to pixels. `k` is the number of pixels per unit. */
 const scaled = (insets: { left: number; top: number; right: number; bottom: number }, k: number) => ({
   left: round(insets.left * k),
   top: round(insets.top * k),
@@ -93,7 +93,8 @@ export const tasks: Does = {
     let large = image
     for (let pass = 0; pass < passes; pass++) {
       const onTile = (done: number, total: number) => onProgress((pass + done / total) / passes)
-      // a second pass over all that the first one made would take 13 times the tiles, and show nothing more
+      // Reduce the result of the first pass before the second one. The full size would need 13 times as many tiles
+      // without showing more detail.
       const { width, height } = pass > 0 ? boostInputSize(large.width, large.height) : large
       const size = pass === passes - 1 ? to : undefined
       large = await boost(resize(large, width, height), { model, run, signal, onTile }, size)
