@@ -7,7 +7,7 @@ import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/
 import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
 
-/** Returns the frames on a page, frontmost first. */
+/** Returns the frames and sections directly on a page, frontmost first. */
 function framesOf({ engine }: EditorController, page: string): string[] {
   if (engine.destroyed) return []
   const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []

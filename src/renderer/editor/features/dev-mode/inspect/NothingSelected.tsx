@@ -13,7 +13,7 @@ import { VariablesTable } from './VariablesTable.tsx'
 /** Number of designs that are listed before the user clicks "Show more". */
 const LISTED = 50
 
-/** Returns the designs on a page, which are its top-level frames and components. The frontmost one is first. */
+/** Returns the designs on a page, which are its top-level frames, components and sections. Frontmost first. */
 function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
   const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const fields = ['name', 'type', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackWrap']
