@@ -1,13 +1,14 @@
 import type { OrgProject } from '../../shared/store/index.ts'
 import { emptyCache, type OrgCache } from './cache.ts'
 
-/** What one person was told of their organisations. Whoever signs in next begins with another. */
+/** Cached data about the organisations of one signed-in user. If another user signs in, a new object replaces it. */
 export class AccountOrgs {
   readonly caches = new Map<string, OrgCache>()
-  /** By entry: when its last answer came. */
+  /** When each cache entry was last loaded from the service, in ms. */
   readonly freshAt = new Map<string, number>()
-  /** Reads that somebody waits for, and those in the background. */
+  /** Running requests that a caller waits for, by cache entry. */
   readonly loading = new Map<string, Promise<unknown>>()
+  /** Running requests that update a cache entry in the background. */
   readonly refreshing = new Map<string, Promise<void>>()
   readonly icons = new Map<string, Promise<string | null>>()
   loaded: Promise<void> | null = null
@@ -25,24 +26,28 @@ export class AccountOrgs {
     return cache
   }
 
-  /** Counts the writes to an organisation, or to all: an answer that was asked for before the last one is old. */
+  /**
+   * Returns how often an organisation (or any, for null) has been changed so far. If the number is higher when a
+   * response arrives, the response is outdated.
+   */
   writes(orgId: string | null): number {
     return orgId === null ? this.#allWrites : (this.#writes.get(orgId) ?? 0)
   }
 
-  /** Makes all that is known of an organisation old. */
+  /** Marks everything that is cached about an organisation as outdated, because it was changed. */
   wrote(orgId: string): void {
     this.#allWrites++
     this.#writes.set(orgId, this.writes(orgId) + 1)
     const own = `${orgId}|`
     for (const key of [...this.freshAt.keys()]) if (key.startsWith(own)) this.freshAt.delete(key)
-    // nobody joins what is on its way, nor what may turn out to be about this organisation
+    // Don't let new callers wait for running requests: their responses may be from before the change. Keys that start
+    // with "|" don't say which organisation they belong to.
     for (const entries of [this.loading, this.refreshing])
       for (const key of [...entries.keys()])
         if (key.startsWith(own) || key.startsWith('|')) entries.delete(key)
   }
 
-  /** Makes one answer old, also one that is on its way. */
+  /** Marks one cache entry as outdated, even if it is being loaded right now. */
   expire(key: string): void {
     this.freshAt.delete(key)
     this.loading.delete(key)

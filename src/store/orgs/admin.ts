@@ -7,7 +7,9 @@ import { notFound, texts } from './arguments.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
 
-/** A listing's filters as a query: fields by their names, lists with commas. */
+/**
+ * Converts the filters of a list to URL parameters. Empty values are left out, and arrays become comma-separated texts.
+ */
 export function queryOf(given: unknown): Query<'GET /orgs/:org/admin/people'> {
   const query: Record<string, string> = {}
   for (const [name, value] of Object.entries(isObject(given) ? given : {})) {
@@ -24,10 +26,16 @@ const LISTS = {
   activity: 'GET /orgs/:org/admin/activity',
 } as const
 
-/** The repository "admin": what the service says is passed on; what it keeps of the organisation is read again. */
+/**
+ * Creates the interface for the admin console. Responses aren't cached. After each change, cached data about the
+ * organisation is loaded again.
+ */
 export function adminRepository(service: OrgService): AdminRepository {
   const { client } = service.cloud
-  /** Whose workspaces and billing groups these are: pages name only the thing itself. */
+  /**
+   * The organisation of each workspace and billing group, by id. Pages only send the id of the workspace or billing
+   * group itself.
+   */
   const orgOf = new Map<string, string>()
   const at = (org: unknown, id?: unknown) => ({ params: { org: String(org), id: String(id) } })
   async function call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
@@ -35,7 +43,7 @@ export function adminRepository(service: OrgService): AdminRepository {
     return client.call(route, sent)
   }
 
-  /** What a person sees of the organisation may be another by now. */
+  /** Discards cached data that a change in the admin console may have made outdated, and notifies pages. */
   async function changed(org: unknown): Promise<void> {
     const orgId = String(org)
     const { account } = await service.session()
@@ -49,7 +57,7 @@ export function adminRepository(service: OrgService): AdminRepository {
     return answer
   }
 
-  /** Each with the organisation that it is of. */
+  /** Remembers which organisation the items of a list belong to, and returns the list. */
   function noted<T extends { id: string }>(org: unknown, list: T[]): T[] {
     for (const { id } of given(list)) orgOf.set(id, String(org))
     return list

@@ -1,10 +1,10 @@
 import { StoreError } from '../../shared/store/index.ts'
 import { checkName, invalid } from '../workspace/rules.ts'
 
-/** As the service takes them. */
+/** Maximum length of a name that the service accepts, in characters. */
 const LONGEST_NAME = 100
 
-/** Pages call the store: nothing is taken as it comes. */
+/** Checks a name that a page sent, and returns it without surrounding spaces. */
 export function orgName(value: unknown, what: 'organization' | 'team' | 'folder' | 'group'): string {
   const name = checkName(value, what)
   if (name.length > LONGEST_NAME) throw invalid(`a ${what} name is at most ${LONGEST_NAME} characters`)
@@ -23,7 +23,7 @@ export const oneOf = <T extends string>(value: unknown, ...values: T[]): T | und
 
 export const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : [])
 
-/** Who is invited: an address, or else a user group. */
+/** Returns who an invitation is for: an email address, or otherwise a user group. */
 export const invited = ({ email, groupId }: { email?: unknown; groupId?: unknown }) =>
   email ? { email: String(email) } : { groupId: String(groupId ?? '') }
 

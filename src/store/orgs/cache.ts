@@ -1,7 +1,7 @@
 import type { OrgFile, OrgGroup, OrgInfo, OrgTeam } from '../../shared/cloud/orgs/records.ts'
 import type { OrgMember, OrgPeople, OrgProject, OrgSummary, TeamRequest } from '../../shared/store/index.ts'
 
-/** What one person was last told of one organisation. Whatever is missing has to be asked for. */
+/** What the service last returned about one organisation, for one user. Missing entries have to be requested. */
 export interface OrgCache {
   v: 1
   orgId: string
@@ -11,19 +11,25 @@ export interface OrgCache {
   info: OrgInfo | null
   teams: { mine?: OrgTeam[]; browse?: OrgTeam[] }
   team: Record<string, OrgTeam>
-  /** By `folderListKey`. */
+  /** Lists of folders, by `folderListKey`. */
   projects: Record<string, OrgProject[]>
   project: Record<string, OrgProject>
-  /** By folder, and under `DRAFTS`. Their copies on this computer aren't noted here: they change by themselves. */
+  /**
+   * Lists of files, by folder id. The user's drafts are stored under `DRAFTS`. Which files have a copy on this device
+   * isn't stored here, since that changes independently.
+   */
   files: Record<string, OrgFile[]>
-  /** Every file that they see there. Any write makes it go: `files` is kept in line instead. */
+  /**
+   * All files of the organisation that the user can see. Discarded after each change, whereas the lists in `files` are
+   * updated.
+   */
   allFiles: OrgFile[] | null
   teamMembers: Record<string, OrgMember[]>
   requests: Record<string, TeamRequest[]>
   projectMembers: Record<string, OrgMember[]>
   people: OrgPeople | null
   groups: OrgGroup[] | null
-  /** What writes and notices made old: better than nothing while the service can't be reached. */
+  /** Outdated entries, which are only shown while the service can't be reached. */
   older?: Known
 }
 
@@ -40,7 +46,7 @@ const MAPS = [
 const RECORDS = ['info', 'allFiles', 'people', 'groups'] as const
 type Known = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
 
-/** All that is known, old or not. */
+/** Returns the cache with outdated entries where there are no current ones. */
 export function withOlder(cache: OrgCache): OrgCache {
   const { older } = cache
   const maps = MAPS.map((name) => [name, { ...older?.[name], ...cache[name] }])
@@ -48,7 +54,7 @@ export function withOlder(cache: OrgCache): OrgCache {
   return { ...cache, ...Object.fromEntries([...maps, ...records]) }
 }
 
-/** Notes what isn't known any more of what was known before. */
+/** Keeps entries of `before` that the cache no longer has, as outdated ones. */
 export function keepOlder(cache: OrgCache, before: Known): void {
   const maps = MAPS.map((name) => {
     const lost = Object.entries(before[name]).filter(([key]) => !(key in cache[name]))
@@ -58,7 +64,7 @@ export function keepOlder(cache: OrgCache, before: Known): void {
   cache.older = Object.fromEntries([...maps, ...records])
 }
 
-/** No folder's id has a dot. */
+/** Key of the user's drafts. It contains a dot, so it can't be a folder's id. */
 export const DRAFTS = '.drafts'
 
 export const folderListKey = (teamId: string, parentId: string | null | undefined): string =>
@@ -84,7 +90,7 @@ export const emptyCache = (orgId: string, uid: string): OrgCache => ({
   groups: null,
 })
 
-/** A record from the disk, or null for one that is another's, or of another build. */
+/** Checks a saved cache. Returns null if it belongs to another user or organisation, or has another format version. */
 export function readCache(value: unknown, orgId: string, uid: string): OrgCache | null {
   const record = value as Partial<OrgCache> | null
   if (record?.v !== 1 || record.orgId !== orgId || record.uid !== uid) return null

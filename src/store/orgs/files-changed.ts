@@ -3,16 +3,16 @@ import { DRAFTS } from './cache.ts'
 import type { OrgService } from './service.ts'
 
 interface FilesChange {
-  /** Where they went: a folder, null for the drafts, nothing for a change in place. */
+  /** Where the files were moved to: a folder's id, or null for drafts. Missing if they weren't moved. */
   to?: string | null
-  /** The lists they were in have to be read again. */
+  /** Whether to load the affected lists again instead of updating them. */
   refetch?: boolean
   added?: OrgFile
 }
 
 const listOf = (projectId: string | null) => projectId ?? DRAFTS
 
-/** Brings the kept lists in line with what a write did to files, and tells of each list it touched. */
+/** Updates the cached file lists after files were moved, deleted or added, and notifies pages of each changed list. */
 export async function filesChanged(
   service: OrgService,
   keys: readonly string[],
@@ -60,7 +60,10 @@ export async function filesChanged(
   }
 }
 
-/** Files left the trash. Nobody says here which folders they came back to: all lists are read again. */
+/**
+ * Updates the cache after files were restored from the trash. The service doesn't return their folders, so all lists
+ * are loaded again.
+ */
 export async function cameBack(service: OrgService, keys: readonly string[]): Promise<void> {
   await filesChanged(service, keys, { refetch: true })
   const { account } = await service.session()
@@ -73,7 +76,8 @@ export async function cameBack(service: OrgService, keys: readonly string[]): Pr
 }
 
 /**
- * One call for each file, in order. After a refusal the rest stays as it is; what was done before it counts all the same.
+ * Sends one request per file, in order, and stops at the first error. `changed` is called with the files that
+ * succeeded.
  */
 export async function eachFile(
   keys: readonly string[],

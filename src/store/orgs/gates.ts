@@ -1,6 +1,6 @@
 import type { AccessBlocked } from '../../shared/store/index.ts'
 
-/** An organisation's rules refused a call or a room. */
+/** A request or a connection to a shared file that an organisation's access rules refused. */
 export interface Refusal {
   code: string
   orgId: string | null
@@ -8,20 +8,29 @@ export interface Refusal {
   fileKey?: string | null
 }
 
-/** ms in which the same refusal is told once: a room that keeps refusing would flood the pages. */
+/**
+ * Time in ms in which the same refusal is reported only once. A file that keeps trying to connect would otherwise flood
+ * pages with events.
+ */
 const GAP = 5000
 const MOST_KEPT = 256
-/** These concern no rule that the person could have met meanwhile. */
+/**
+ * Refusals that the user can't resolve by meeting a rule. They are reported without loading the organisation's rules
+ * first.
+ */
 const AT_ONCE = new Set(['network_restricted', 'key_unavailable'])
 
 interface GateParts {
   now(): number
-  /** Reads again what the organisation asks for. */
+  /** Loads the organisation's rules again. */
   refresh(orgId: string): Promise<unknown>
   tell(event: AccessBlocked): void
 }
 
-/** Tells pages of refusals, each once in a while, when what they read then is up to date. */
+/**
+ * Notifies pages when access was refused. The organisation's rules are loaded first, so that pages show the current
+ * ones.
+ */
 export function gateEvents({ now, refresh, tell }: GateParts) {
   const said = new Map<string, number>()
   const keyOf = ({ orgId, code, fileKey }: Refusal) => `${orgId ?? ''}|${code}|${fileKey ?? ''}`
@@ -43,7 +52,10 @@ export function gateEvents({ now, refresh, tell }: GateParts) {
         ...(fileKey && { fileKey }),
       })
     },
-    /** The person met a rule: the next refusal is about another one. */
+    /**
+     * Called when the user has met a rule, for example by agreeing to a policy. Further refusals are then reported at
+     * once.
+     */
     met(orgId: string | null): void {
       for (const key of [...said.keys()])
         if (orgId === null || key.startsWith(`${orgId}|`) || key.startsWith('|')) said.delete(key)

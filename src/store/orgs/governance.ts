@@ -7,21 +7,21 @@ import type { OrgCloud } from './host.ts'
 import { cleanDomain, cleanNamedProvider, cleanPolicy, cleanProvider, logQuery, refused } from './sign-in.ts'
 
 export interface GovernanceHooks {
-  /** Something about an organisation, or about the person's own account (null), is another by now. */
+  /** Called after a change to an organisation, or to the user's own account (null). */
   changed(orgId: string | null): Promise<unknown>
-  /** What waited for the person to meet a rule may try again. */
+  /** Called when the user has met a rule, so that refused files can connect again. */
   retry(orgId: string | null): void
 }
 
 type Rest<R extends RouteName> =
   {} extends Omit<Sent<R>, 'params'> ? [rest?: Omit<Sent<R>, 'params'>] : [rest: Omit<Sent<R>, 'params'>]
 
-/** Calls below an organisation's "admin", each for its field of the answer. */
+/** Returns helpers for requests to the admin console's routes. */
 function calls(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
   const requireAccount = () => {
     if (cloud.userId === null) throw new StoreError('offline', t('Log in to manage your organization'))
   }
-  /** `ids` are the values in the path. */
+  /** Sends a request. `ids` are the values for the placeholders in the route's path. */
   async function call<R extends RouteName>(
     route: R,
     ids: { [N in keyof Params<R>]: unknown },
@@ -31,7 +31,10 @@ function calls(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
     const params = Object.fromEntries(Object.entries(ids).map(([name, value]) => [name, String(value)]))
     return cloud.client.call(route, { params, ...rest } as unknown as Sent<R>)
   }
-  /** What was stored stands, whatever becomes of what is kept here. */
+  /**
+   * Waits for a change to be saved and then reports it. The change is valid even if the report fails, so that error is
+   * ignored.
+   */
   async function told<T>(orgId: unknown, answer: Promise<T>): Promise<T> {
     const done = await answer
     await hooks.changed(orgId === null ? null : String(orgId)).catch(() => {})
@@ -40,7 +43,7 @@ function calls(cloud: OrgCloud, hooks: Pick<GovernanceHooks, 'changed'>) {
   return { call, told }
 }
 
-/** The repository "identity": how people sign in, with one identity provider. */
+/** Creates the interface for an organisation's login settings: identity provider, verified domains and data region. */
 export function identityRepository(
   cloud: OrgCloud,
   hooks: Pick<GovernanceHooks, 'changed'>,
@@ -76,7 +79,10 @@ export function identityRepository(
   }
 }
 
-/** The repository "governance", but for a person's own second factor. */
+/**
+ * Creates the interface for an organisation's security settings. The calls for the user's own two-factor login are
+ * added elsewhere.
+ */
 export function governanceRepository(
   cloud: OrgCloud,
   hooks: GovernanceHooks,

@@ -5,24 +5,33 @@ import type { OrgDestination } from '../cloud/drafts/place.ts'
 import type { Log } from '../log.ts'
 import type { OrgCache } from './cache.ts'
 
-/** What organisations need of the cloud service. */
+/** What the code for organisations needs from the connection to the cloud service. */
 export interface OrgCloud {
   client: Pick<CloudClient, 'call' | 'ask' | 'bytes'>
-  /** Null while nobody is signed in, and for guests, who belong to no organisation. */
+  /** Id of the signed-in user. Null if there is none, and for guests, who belong to no organisation. */
   readonly userId: string | null
-  /** The signed-in person's copies on this computer, by the files' keys in the cloud. */
+  /** Returns the signed-in user's local copies of shared files: local file keys, by the files' keys at the service. */
   copies(): Promise<Map<string, string>>
   copyOf(key: string): string | null
-  /** The name that a copy got here, while the service doesn't have it. */
+  /**
+   * Returns a local copy's name if it was renamed on this device and the service doesn't have the name yet. Otherwise
+   * null.
+   */
   unsentName(fileKey: string): string | null
-  /** A list says what files are called by now. */
+  /** Called with each list of files from the service, because files may have been renamed. */
   listed(files: readonly OrgFile[]): Promise<void>
-  /** The key in the cloud of a file of this computer, once nothing brings it there any more; null if it isn't shared. */
+  /**
+   * Waits until a running upload of a local file has ended. Returns the file's key at the service, or null if it isn't
+   * shared.
+   */
   settledRoomKey(fileKey: string): Promise<string | null>
   newRoomKey(base: string): string
-  /** Brings a file that `createOrgFile` made to its place. Throws what the service says; out of reach, it goes on by itself. */
+  /**
+   * Moves a file from `createOrgFile` to its place in the organisation. Throws if the service refuses this. While the
+   * service can't be reached, it is tried again in the background.
+   */
   createdInto(fileKey: string): Promise<void>
-  /** Registers a file of this computer by what `register` tells the service, and sends its content. */
+  /** Uploads a local file. `register` first creates the file at the service. */
   share<T>(
     fileKey: string,
     key: string,
@@ -31,23 +40,26 @@ export interface OrgCloud {
   ): Promise<T>
 }
 
-/** What they need of the store. */
+/** What the code for organisations needs from the store. */
 export interface OrgHost {
-  /** The organisations that there is a record of for a person. */
+  /** Returns the ids of the organisations for which a user has cached data. */
   cachedOrgIds(uid: string): Promise<string[]>
   loadCache(uid: string, orgId: string): Promise<unknown>
-  /** Null forgets the record. */
+  /** Saves an organisation's cached data. Null deletes it. */
   saveCache(uid: string, orgId: string, cache: OrgCache | null): Promise<void>
   now(): number
-  /** Resolves when people would wait no longer for the service where there is an older answer. */
+  /** Resolves after the time that users should wait for the service at most, if outdated data can be shown instead. */
   patience(): Promise<null>
   log: Log
   getMeta(fileKey: string): FileMeta | null
   setFileSpace(fileKey: string, space: FileSpace): Promise<void>
-  /** A draft of whoever is signed in, until it is in its place. */
+  /** Creates a file for an organisation. Until the service has it, it is a draft of the signed-in user. */
   createOrgFile(input: { name: string; into: OrgDestination; editorType?: EditorType }): Promise<FileMeta>
-  /** Those of whoever is signed in that no list of the service has yet. */
+  /** Returns the signed-in user's new files for this folder that aren't in the service's lists yet. */
   waitingFor(place: Pick<FileSpace, 'orgId' | 'projectId'>): FileMeta[]
-  /** Deletes a file of this computer, unless somebody opened or changed it. */
+  /**
+   * Deletes a local file that was just created. If the user has already opened or changed it, it stays as an ordinary
+   * local file.
+   */
   deleteUntouched(fileKey: string): Promise<void>
 }

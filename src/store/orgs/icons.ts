@@ -11,10 +11,10 @@ import { invalid } from '../workspace/rules.ts'
 import type { AccountOrgs } from './account.ts'
 import type { OrgCloud } from './host.ts'
 
-/** So many are kept; the one that was asked for first goes first. */
+/** Maximum number of cached icons. The oldest is dropped first. */
 const MOST_ICONS = 200
 
-/** An image that may become an icon. */
+/** Checks an image that the user wants to upload as an icon. */
 export function iconBytes(value: unknown): Uint8Array {
   if (!(value instanceof Uint8Array) || value.length === 0) throw invalid("an icon is an image's bytes")
   if (value.length > ICON_MAX_BYTES) throw invalid(t('The image is larger than 1 MB'))
@@ -22,7 +22,9 @@ export function iconBytes(value: unknown): Uint8Array {
   return value
 }
 
-/** An icon or thumbnail of the service's as an address that a page can show. No other address is ever asked for. */
+/**
+ * Loads an icon or thumbnail from the service and returns it as a data URL, or null. Other URLs are never requested.
+ */
 export async function iconData(
   cloud: Pick<OrgCloud, 'client'>,
   account: AccountOrgs | null,
@@ -36,7 +38,7 @@ export async function iconData(
   const known = icons.get(path)
   if (known) return known
   const loading = load(cloud, path).catch((error) => {
-    // a file without a picture isn't asked again; anything else may come the next time
+    // remember files without a thumbnail, but try again after any other error
     const isMissing = isThumbnail && isStoreError(error) && error.code === 'not-found'
     if (!isMissing && icons.get(path) === loading) icons.delete(path)
     return null

@@ -14,11 +14,14 @@ import { refusalCode } from '../cloud/refusals.ts'
 import { invalid, newFileName } from '../workspace/rules.ts'
 import type { OrgService } from './service.ts'
 
-/** Its registration counts, and its content follows when it is next opened. */
+/**
+ * Whether the service has created a file but its content isn't uploaded yet. The upload continues when the file is next
+ * opened.
+ */
 export const isPendingUpload = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { pendingUpload?: unknown } | undefined)?.pendingUpload === true
 
-/** The place that an import names; null for this computer's own folders. */
+/** Checks where an imported file should go. Returns null for a local folder. */
 export function cleanOrgPlace(value: unknown): OrgPlace | null {
   if (value == null) return null
   const { orgId, projectId = null } = value as Record<string, unknown>
@@ -29,8 +32,8 @@ export function cleanOrgPlace(value: unknown): OrgPlace | null {
 }
 
 /**
- * Brings a file that was just made here into the cloud. Without a registration nothing stays behind, unless somebody
- * works on it already: then it goes on as a file of this computer.
+ * Uploads a file that was just created on this device. If the service refuses the file, it is deleted here, unless the
+ * user is already working on it.
  */
 async function bring<T>(
   { cloud, host }: OrgService,
@@ -43,7 +46,7 @@ async function bring<T>(
       try {
         return await register(key, name)
       } catch (error) {
-        // its answer may have got lost on the way: the same key registers nothing twice
+        // Only the response may have been lost. Sending the same key again doesn't create a second file.
         if (!isStoreError(error) || error.code !== 'offline') throw error
         return register(key, name)
       }
@@ -57,7 +60,7 @@ async function bring<T>(
   }
 }
 
-/** What is known here of a file that its person made, as lists have it. */
+/** Describes a new local file in the form of the service's file lists. */
 export const madeHere = (
   { fileKey, name, editorType, createdAt, updatedAt }: FileMeta,
   space: FileSpace,
@@ -88,8 +91,8 @@ export const madeHere = (
 })
 
 /**
- * A new file in an organisation. Nobody waits for the network: while the service can't be reached it is a draft of its person
- * that goes there by itself. What is refused at once leaves nothing behind.
+ * Creates a file in an organisation without waiting for the network. While the service can't be reached, the file is a
+ * draft and moves to the organisation later. If the service refuses the file, it is deleted.
  */
 export async function createOrgFile(
   service: OrgService,
@@ -122,7 +125,7 @@ export async function createOrgFile(
   return { fileKey, file: madeHere(now, { ...into, key }, uid) }
 }
 
-/** A list of the service's, with what still waits to get there. */
+/** Adds new files that the service doesn't have yet to a list from the service. */
 export function withWaiting(
   service: OrgService,
   place: Pick<FileSpace, 'orgId' | 'projectId'>,
@@ -137,7 +140,7 @@ export function withWaiting(
   return [...waiting, ...files]
 }
 
-/** Imports a file straight into an organisation. `importLocal` makes its copy on this computer. */
+/** Imports a file directly into an organisation. `importLocal` creates the local copy, which is then uploaded. */
 export async function importIntoOrg(
   service: OrgService,
   { orgId, projectId }: OrgPlace,

@@ -14,12 +14,12 @@ const isPart = (value: unknown): value is FilesPart => {
   return Number.isInteger(from) && from! >= 0 && Number.isInteger(count) && count! > 0
 }
 
-/** The repository "orgs": a person's organisations. */
+/** Creates the interface for the user's organisations, with their members, groups and drafts. */
 export function orgsRepository(service: OrgService): OrgsRepository {
   const { cloud } = service
   const { client } = cloud
 
-  /** The service answered an organisation's new record. */
+  /** Caches an organisation's new record, which the service returned after a change, and notifies pages. */
   async function changed(info: OrgInfo): Promise<OrgInfo> {
     const { account } = await service.session()
     service.drop(account, info.id)
@@ -64,7 +64,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
     return { people, groups: groups as OrgGroup[] }
   }
 
-  /** After a group's write its list is read from the service. */
+  /** Discards the cached lists of groups after a change, so that they are loaded again. */
   async function groupsChanged<T>(orgId: string | null, answer: T): Promise<T> {
     const { account } = await service.session()
     service.drop(account, orgId, (cache) => Object.assign(cache, { groups: null, people: null }))
@@ -160,7 +160,8 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       const org = String(given)
       const session = await service.session()
       const wanted = isPart(part) ? part : undefined
-      // the service takes seconds for thousands of files, of which people see a few first
+      // The service needs seconds to list thousands of files. Pages show only a few at first, so request these
+      // separately.
       const cache = session.account.caches.get(org)
       if (wanted?.from === 0 && !cache?.allFiles) {
         const query = { limit: String(wanted.count) }

@@ -17,13 +17,13 @@ import type { OrgService } from './service.ts'
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 
-/** The repository "projects": the folders of teams, and the files in them. */
+/** Creates the interface for teams' folders and the files in them. */
 export function projectsRepository(service: OrgService): ProjectsRepository {
   const { cloud, host } = service
   const { client } = cloud
   const at = (id: unknown) => ({ params: { project: String(id) } })
 
-  /** A folder is new, elsewhere or gone (null). */
+  /** Updates the cache after a folder was created, changed, moved or deleted. In the last case, `folder` is null. */
   async function foldersChanged(
     teamId: string,
     parentId: string | null,
@@ -226,7 +226,7 @@ export function projectsRepository(service: OrgService): ProjectsRepository {
           try {
             await client.call('DELETE /files/:key', { params: { key } })
           } catch (error) {
-            // somebody took it out of the trash: lists here don't know yet
+            // another user has restored the file, which the cached lists don't show yet
             if (refusalCode(error) === 'not_trashed') await cameBack(service, [key])
             throw error
           }

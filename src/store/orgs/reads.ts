@@ -16,33 +16,41 @@ import type { AccountOrgs } from './account.ts'
 import { DRAFTS, folderListKey, type OrgCache } from './cache.ts'
 import type { OrgCloud } from './host.ts'
 
-/** One answer of the service that is kept: where, how it is asked for, and who hears when it changed. */
+/**
+ * Describes a response of the service that is cached: how to request it, where it is stored, and which event reports a
+ * change.
+ */
 export interface Read<T> {
   entry: string
-  /** Null while nobody knows it: then the service is asked, and `place` finds it in the answer. */
+  /**
+   * The organisation that the response belongs to. If this isn't known, it is null, and `place` finds it in the
+   * response.
+   */
   orgId: string | null
   get(cache: OrgCache): T | undefined
-  /** What is answered of it, where that isn't the whole. */
+  /** Selects the part of the response that the caller wants. */
   part?(answer: T): T
-  /** Without an answer the entry goes. */
+  /** Stores the response in the cache, or deletes the entry if `answer` is undefined. */
   set(cache: OrgCache, answer: T | undefined): void
   fetch(): Promise<T>
   event: OrgEvent | null
   place?(answer: T): string | null
-  /** Further entries that the answer holds too. */
+  /** Names other cache entries that the response also updates. */
   parts?(answer: T): string[]
-  /** The files that it names: their copies here follow them. */
+  /** Returns the files in the response, so that their local copies can be updated. */
   files?(answer: T): readonly OrgFile[]
 }
 
-/** A field that an answer must have: without it nothing is known, least of all that there is nothing. */
+/**
+ * Returns a required field of a response, and throws if it is missing. A missing list must not look like an empty one.
+ */
 export function given<T>(value: T | null | undefined): T {
   if (value == null)
     throw new StoreError('unavailable', t('The server gave an answer that this version doesn’t understand'))
   return value
 }
 
-/** Puts a value into a map's field, or takes the field away. */
+/** Sets an entry of a map, or deletes it if the value is undefined. */
 function put<T>(map: Record<string, T>, key: string, value: T | undefined): void {
   if (value === undefined) delete map[key]
   else map[key] = value
@@ -53,18 +61,18 @@ export const summaryOf = ({ id, name, role, iconUrl }: OrgInfo): OrgSummary => (
 const withoutCopies = (files: readonly OrgFile[]): OrgFile[] =>
   files.map((file) => ({ ...file, fileKey: null }))
 
-/** The service has no such route: it is older than this build. */
+/** Whether the service doesn't know a route, because it is older than this application. */
 const isNoRoute = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === 'no_route'
 
 const emptyWhenRefused = <T>(read: Promise<T[]>): Promise<T[]> =>
   read.catch((error) => {
-    // offline is no empty list
+    // while offline the list is unknown, not empty
     if (isStoreError(error) && (error.code === 'forbidden' || error.code === 'not-found')) return []
     throw error
   })
 
-/** How everything that is kept of an organisation is read. */
+/** Defines how each kind of data about organisations is requested and cached. */
 export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountOrgs) {
   const folders = async (team: string, parent?: string | null) => {
     const query = parent ? { parent } : {}
@@ -198,7 +206,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       event: folderEvent(project, project),
     }),
 
-    /** A team with all that its page shows, in one call. */
+    /** A team with its folders, members and requests to join, in one request. */
     teamPage: (team: string): Read<TeamPage> => {
       const list = folderListKey(team, null)
       return {
@@ -234,7 +242,7 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       }
     },
 
-    /** A folder with all that its page shows. */
+    /** A folder with its subfolders, files and members, in one request. */
     folderPage: (project: string): Read<ProjectPage> => {
       const listOf = (teamId: string) => folderListKey(teamId, project)
       const orgId = account.orgOfProject(project)

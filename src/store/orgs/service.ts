@@ -10,7 +10,7 @@ import { emptyCache, keepOlder, type OrgCache, readCache, withOlder } from './ca
 import type { OrgCloud, OrgHost } from './host.ts'
 import { given, type OrgReads, orgReads, type Read } from './reads.ts'
 
-/** ms that an answer counts as new. */
+/** How long a response counts as up to date, in ms. */
 const FRESH = 15_000
 const ORG_LIST = '|orgs'
 
@@ -20,8 +20,8 @@ export interface OrgSession {
 }
 
 /**
- * The signed-in person's organisations. What was read once is answered from here at once, also after a restart and
- * without a connection, and asked for again behind that; an event tells when it was old.
+ * Manages data about the signed-in user's organisations. Cached data is returned immediately, also while offline, and
+ * is loaded again in the background. If it has changed, an event follows.
  */
 export class OrgService {
   readonly #events = new Emitter<OrgEvent>()
@@ -39,20 +39,20 @@ export class OrgService {
     this.#events.emit(event)
   }
 
-  /** After each change of the session: what was read under another is never answered again. */
+  /** Called when a user has signed in or out. Data that was loaded for another user is never returned again. */
   sessionChanged(): void {
     if (this.#session?.account.uid !== this.cloud.userId) this.#session = null
     else this.#session?.account.freshAt.clear()
     this.emit({ type: 'orgs.changed' })
   }
 
-  /** What happened while nobody listened is unknown. */
+  /** Called when notifications may have been missed. Cached data then no longer counts as up to date. */
   missed(): void {
     this.#session?.account.freshAt.clear()
     void this.notice({ what: 'orgs' }).catch(() => {})
   }
 
-  /** Null while nobody is signed in. */
+  /** Returns the signed-in user's session, or null. */
   #current(): OrgSession | null {
     const uid = this.cloud.userId
     if (uid === null) return null
@@ -69,7 +69,7 @@ export class OrgService {
     return session
   }
 
-  /** The signed-in person's, with what the disk has of them. */
+  /** Returns the signed-in user's session, once cached data is loaded from disk. Throws if no user is signed in. */
   async session(): Promise<OrgSession> {
     const session = this.requireSession()
     await this.#load(session.account)
@@ -95,7 +95,10 @@ export class OrgService {
     return account.loaded
   }
 
-  /** What is kept at once, even if it is old; the service's answer else. */
+  /**
+   * Returns cached data, even if it is old, and updates it in the background. Waits for the service only if there is
+   * none.
+   */
   async read<T>(make: (reads: OrgReads, account: AccountOrgs) => Read<T>): Promise<T> {
     const session = await this.session()
     const { account, reads } = session
@@ -130,7 +133,10 @@ export class OrgService {
     return got
   }
 
-  /** The service's answer; what writes made old when it can't be reached, or takes long: then an event follows. */
+  /**
+   * Waits for the service's response, but returns outdated data if the service is offline or takes too long. If the
+   * response arrives later, an event reports it.
+   */
   async #inTime<T>({ account }: OrgSession, read: Read<T>, answer: Promise<T>, older: T): Promise<T> {
     let isLate = false
     const late = this.host.patience().then(() => {
@@ -153,7 +159,10 @@ export class OrgService {
     return Promise.race([coming, late])
   }
 
-  /** Keeps an answer, unless something was written since it was asked for. Says whether it was news. */
+  /**
+   * Caches a response, unless the organisation was changed since the request. Returns whether the response differs from
+   * the cached one.
+   */
   async #store<T>(account: AccountOrgs, read: Read<T>, answer: T, writes: number): Promise<boolean> {
     if (account.writes(read.orgId) !== writes) return false
     const orgId = read.orgId ?? read.place?.(answer) ?? null
@@ -167,12 +176,15 @@ export class OrgService {
     if (cache.older) keepOlder(cache, withOlder(cache))
     const isNews = before === undefined || !sameValue(before, read.get(cache))
     if (isNews) void this.save(account, orgId)
-    // those who hear of it find their copies in the new places
+    // update local copies first, so that pages find them in their new folders when they are notified
     await this.placeCopies(read.files?.(answer) ?? [])
     return isNews
   }
 
-  /** Asks the service again. Never fails. */
+  /**
+   * Loads data from the service again and notifies pages if it has changed. Errors are handled here, so the returned
+   * promise never rejects.
+   */
   refresh<T>({ account }: OrgSession, read: Read<T>, isSilent = false): Promise<void> {
     const key = keyOf(read)
     const running = account.refreshing.get(key)
@@ -207,13 +219,16 @@ export class OrgService {
     return refreshing
   }
 
-  /** After a write: what is kept of the organisation is old, but for what the write made known. */
+  /**
+   * Marks an organisation's cached data as outdated after a change. `change` updates the parts of which the new state
+   * is known.
+   */
   drop(account: AccountOrgs, orgId: string | null, change: (cache: OrgCache) => void = () => {}): void {
     if (orgId === null) return
     account.wrote(orgId)
     const cache = account.caches.get(orgId)
     if (!cache) return
-    // changes to its lists don't reach these
+    // copy the cached lists first, because `change` modifies them
     const before = withOlder(cache)
     cache.allFiles = null
     change(cache)
@@ -221,14 +236,14 @@ export class OrgService {
     void this.save(account, orgId)
   }
 
-  /** Writes what is kept of an organisation to the disk; one that was forgotten meanwhile isn't written any more. */
+  /** Saves an organisation's cached data to disk. Does nothing if it was deleted in the meantime. */
   save(account: AccountOrgs, orgId: string): Promise<void> {
     const { host } = this
     const { uid } = account
     const name = `${uid}/${orgId}`
     const saving = this.#saving.get(name) ?? { line: new SerialQueue(), waits: null }
     this.#saving.set(name, saving)
-    // a write that hasn't begun takes everything along
+    // a save that is still waiting will include the latest changes, so one is enough
     saving.waits ??= saving.line
       .run(async () => {
         saving.waits = null
@@ -241,12 +256,12 @@ export class OrgService {
     return saving.waits
   }
 
-  /** Resolves when everything that is kept is on the disk. */
+  /** Resolves when all cached data is saved. */
   async saved(): Promise<void> {
     await Promise.all([...this.#saving.values()].map(({ line }) => line.idle()))
   }
 
-  /** The person is in that organisation no more. */
+  /** Deletes the cached data of an organisation that the user no longer belongs to. */
   forget(account: AccountOrgs, orgId: string): Promise<void> {
     account.wrote(orgId)
     account.caches.delete(orgId)
@@ -325,14 +340,14 @@ export class OrgService {
     return isNews
   }
 
-  /** Which organisation a team belongs to. */
+  /** Returns the organisation that a team belongs to. Searches all of the user's organisations if necessary. */
   async orgOfTeam(teamId: string): Promise<string> {
     const { account } = await this.session()
     const known = account.orgOfTeam(teamId)
     if (known) return known
     for (const { id } of await this.list())
       for (const filter of ['mine', 'browse'] as const) {
-        // offline isn't the same as "no such team"
+        // errors aren't caught here, because being offline must not look like "no such team"
         const teams = await this.read((reads) => reads.teams(id, filter))
         if (teams.some((team) => team.id === teamId)) return id
       }
@@ -344,7 +359,7 @@ export class OrgService {
     return account.teamOfProject(projectId) ?? (await this.read((reads) => reads.folder(projectId))).teamId
   }
 
-  /** With the keys of their copies on this computer, and the names that those got meanwhile. */
+  /** Adds the keys of local copies to a list of files, and names that the service doesn't have yet. */
   async withCopies<F extends { key: string }>(
     files: readonly F[],
   ): Promise<(F & { fileKey: string | null })[]> {
@@ -356,7 +371,10 @@ export class OrgService {
     })
   }
 
-  /** Copies on this computer follow files that somebody moved or renamed. Only the service's own word counts, nothing kept. */
+  /**
+   * Updates the names and folders of local copies after files were renamed or moved elsewhere. `files` must come
+   * directly from the service, not from the cache.
+   */
   async placeCopies(files: readonly OrgFile[]): Promise<void> {
     if (files.length === 0) return
     await this.cloud.listed(files)
@@ -372,7 +390,10 @@ export class OrgService {
     }
   }
 
-  /** Somebody changed something elsewhere. What it names is read again before the pages hear of it. */
+  /**
+   * Handles a notification that another user or device has changed something. The changed data is loaded before pages
+   * are notified.
+   */
   async notice({ what, ...fields }: Pick<OrgNotice, 'what'> & Partial<OrgNotice>): Promise<void> {
     if (!this.#current()) return
     const session = await this.session()
@@ -390,7 +411,7 @@ export class OrgService {
     ]
     const cache = orgId ? account.caches.get(orgId) : undefined
     const renew = <T>(read: Read<T>) => {
-      // one that is on its way may have been answered before the change
+      // a running request may return the state from before the change
       account.refreshing.delete(keyOf(read))
       return this.refresh(session, read, true)
     }

@@ -10,7 +10,9 @@ import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 
-/** What a page sent for an organisation's sign-in and rules, checked before the service hears of it. */
+/**
+ * Functions that check an organisation's login and security settings from a page, before they are sent to the service.
+ */
 
 export const refused = (field: string, message: string) =>
   new StoreError('invalid', message, { code: 'invalid', field })
@@ -33,7 +35,7 @@ export function cleanProvider(value: unknown): Record<string, string> {
   for (const [field, longest] of Object.entries(TEXT_LIMITS)) {
     const text = input[field]
     if (typeof text !== 'string' || text === '') continue
-    // half a certificate is another certificate
+    // reject a text that is too long instead of shortening it: half a certificate is useless
     if (text.length > longest) throw refused(field, t('That is too long'))
     body[field] = text
   }
@@ -41,7 +43,10 @@ export function cleanProvider(value: unknown): Record<string, string> {
   return body
 }
 
-/** For one of several providers, which have names. One that is there already may get no more than a new name. */
+/**
+ * Checks the settings of one of several identity providers, which have names. For an existing provider, a new name
+ * alone is enough.
+ */
 export function cleanNamedProvider(value: unknown, isKnown: boolean): Record<string, string> {
   const input = isObject(value) ? value : {}
   const name = typeof input.name === 'string' ? input.name.trim().slice(0, LONGEST_IDP_NAME) : undefined

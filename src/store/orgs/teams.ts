@@ -12,7 +12,7 @@ import { iconBytes } from './icons.ts'
 import { given } from './reads.ts'
 import type { OrgService } from './service.ts'
 
-/** What a write made known of a team. */
+/** What a change has made known about a team. */
 interface TeamNews {
   team?: OrgTeam
   members?: OrgMember[]
@@ -46,7 +46,7 @@ function note({ teams, ...cache }: OrgCache, id: string, news: TeamNews): void {
   if (requests) cache.requests[id] = structuredClone(requests)
 }
 
-/** The repository "teams". */
+/** Creates the interface for an organisation's teams. */
 export function teamsRepository(service: OrgService): TeamsRepository {
   const { cloud } = service
   const { client } = cloud

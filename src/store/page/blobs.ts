@@ -5,9 +5,9 @@ import { invalid } from '../workspace/rules.ts'
 import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-/** Images and other blobs in a page's storage, each once by its digest. */
+/** Stores images and other binary data in the browser, by their SHA-1 hash. Equal data is stored once. */
 export class PageBlobs implements BlobsRepository {
-  /** Fetches a blob that isn't here; true when it has arrived. */
+  /** Downloads a blob that isn't in this browser. Resolves to true when it has arrived. */
   whenMissing: ((id: string) => Promise<boolean>) | null = null
 
   constructor(private readonly storage: KeyValueStorage) {}
@@ -35,7 +35,7 @@ export class PageBlobs implements BlobsRepository {
     return late.bytes
   }
 
-  /** What the storage can give at once. */
+  /** Returns a blob if it is in memory, without reading from disk. */
   peek(id: string): Picture | null {
     return readRecord<Picture>(this.storage.get(KEYS.blob(id)))
   }

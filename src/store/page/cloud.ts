@@ -46,7 +46,10 @@ const CODECS = {
 }
 const pack = (message: Uint8Array) => figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
-/** Lets a page's store take part in the cloud. Home follows the list of drafts; an editor sees to its own file. */
+/**
+ * Connects a browser page's store with the cloud service. The home page keeps the list of drafts up to date, and an
+ * editor synchronises its own file.
+ */
 export function connectPageCloud(
   store: MemoryStore,
   role: 'home' | 'editor',
@@ -203,9 +206,12 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
   }
 }
 
-/** Each file's link is a record of its own: a page writes those that it changed, and leaves the others to their pages. */
+/**
+ * Loads and saves which local files are linked with which files at the service. Each link is a separate record. A page
+ * writes only the links that it has changed, since other pages may change others.
+ */
 function linkRecords({ storage }: MemoryStore) {
-  /** As this page read or wrote them last. */
+  /** How each file is linked with the cloud service, as this page last read or wrote it. */
   let known: Map<string, string> | null = null
   return {
     async load(): Promise<unknown> {
@@ -227,7 +233,7 @@ function linkRecords({ storage }: MemoryStore) {
         if (known?.get(fileKey) === text) continue
         const saved = readRecord<LinkRecord>(storage.get(KEYS.link(fileKey)))
         const { copy, since } = links[fileKey]!
-        // another page may have kept the copy in step since this page read its link
+        // another page may have synchronised the file further since this page read its link
         if (saved?.copy !== copy || saved.since <= since) storage.set(KEYS.link(fileKey), text)
       }
       for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))

@@ -4,7 +4,7 @@ import { connectStore } from './connect.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a page whose line breaks asks for a new one, unless the next store has brought one', async () => {
+test('requests a new connection after a lost one, unless a restarted store has already provided it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const asked = vi.fn()
   let receive = (_: unknown) => {}

@@ -7,11 +7,17 @@ import {
 } from '../../shared/store/index.ts'
 import { inflateRaw } from './inflate.ts'
 
-/** A store that died and comes back brings a new port by itself within this time. */
+/**
+ * How long to wait before requesting a new connection, in ms. A store process that restarts provides one by itself
+ * within this time.
+ */
 const ASK_AGAIN_MS = 2000
 const LONGEST_MS = 30_000
 
-/** A client on the ports that the view's bridge script hands over, one for each start of the store. */
+/**
+ * Creates the page's client for the store process. The bridge script of the page delivers a new connection each time
+ * the store process starts.
+ */
 export function connectStore(options?: StoreClientOptions, page: Window = window): StoreClient {
   const client = new StoreClient({ inflateRaw, ...options })
   let newest = 0
@@ -36,7 +42,8 @@ export function connectStore(options?: StoreClientOptions, page: Window = window
       listen: (onMessage, onClose) =>
         transport.listen(onMessage, () => {
           onClose()
-          // the line alone can break, too: what waits here must not wait for the store's next start
+          // Perhaps only this connection is broken and the store is still running. Request a new one, so that waiting
+          // calls don't wait for the store's next start.
           setTimeout(() => mine === ports && ask(), wait)
           wait = Math.min(wait * 2, LONGEST_MS)
         }),

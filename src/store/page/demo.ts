@@ -14,21 +14,24 @@ type Rgb = [red: number, green: number, blue: number]
 export interface DemoShape {
   kind: 'frame' | 'ellipse' | 'rect'
   name: string
-  /** Relative to the parent. */
+  /** Position relative to the parent, in px. */
   x: number
   y: number
   w: number
   h: number
-  /** From 0 to 1. */
+  /** Red, green and blue, each from 0 to 1. */
   fill: Rgb
   radius?: number
   children?: DemoShape[]
 }
 
-/** The characters of position keys, in order. */
+/** The characters that position keys consist of, in ascending order. */
 const DIGITS = Array.from({ length: 95 }, (_, i) => String.fromCharCode(32 + i))
 
-/** Position keys in rising order, spread evenly over the whole space of keys. */
+/**
+ * Returns `n` position keys in ascending order. They are evenly spread, so that other layers can be inserted between
+ * them.
+ */
 export function rebalancedKeys(n: number): string[] {
   let length = 1
   while (95 ** length < n + 1) length++
@@ -46,7 +49,7 @@ export function rebalancedKeys(n: number): string[] {
 
 const TYPES = { frame: 'FRAME', ellipse: 'ELLIPSE', rect: 'ROUNDED_RECTANGLE' } as const
 
-/** A new document with the shapes on its first page. */
+/** Returns the nodes of a new document with these shapes on its first page. */
 export function demoDocument(shapes: readonly DemoShape[], sessionID = sessionIdFor(1, 1)): NodeChange[] {
   const nodes = newDocumentNodes()
   let localID = 0
@@ -80,7 +83,7 @@ export function demoDocument(shapes: readonly DemoShape[], sessionID = sessionId
 const PADDING = 28
 const PAGE_COLOR = 'rgb(245,245,245)'
 
-/** A picture of the shapes as SVG. */
+/** Draws the shapes as an SVG image. */
 export function demoThumbnail(shapes: readonly DemoShape[], width = 400, height = 300): Uint8Array {
   const left = Math.min(...shapes.map((shape) => shape.x))
   const top = Math.min(...shapes.map((shape) => shape.y))
@@ -163,8 +166,9 @@ const wireframe = (name: string, x: number) =>
 interface DemoFile {
   name: string
   folder: string | null
-  /** In days. */
+  /** How many days ago the file was created. */
   age: number
+  /** How many days ago the file was last edited. */
   edited: number
   shapes: DemoShape[]
 }
@@ -252,7 +256,7 @@ const FILES: DemoFile[] = [
 
 const DAY = 86_400_000
 
-/** Fills a new store with folders, files, stars, a version and something in Trash. */
+/** Fills a new workspace with sample folders and files, one of them in Trash. */
 export async function seedDemoWorkspace(store: MemoryStore): Promise<void> {
   const { workspace } = store.api()
   const now = store.ws.clock.now()

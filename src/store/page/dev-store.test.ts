@@ -54,7 +54,7 @@ test('a page without a store process shows the demo workspace', async () => {
   expect(thumbnailUrl(drafts[0]!.fileKey)).toMatch(/^blob:/)
 })
 
-test('edits are there after the page loads again, and their session numbers are not given out twice', async () => {
+test('edits survive reloading the page, and session numbers aren’t used twice', async () => {
   const storage = memoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({ name: ' Poster ' })
@@ -78,7 +78,7 @@ test('edits are there after the page loads again, and their session numbers are 
   expect(again.sessionID).toBe(sessionID + 1)
 })
 
-test('two pages that change a file’s record at the same moment keep what each of them changed', async () => {
+test('keeps the changes of both pages that change a file’s record at the same time', async () => {
   const page = () => {
     const storage = memoryStorage()
     const listeners: ((key: string, value: string | null) => void)[] = []
@@ -104,14 +104,14 @@ test('two pages that change a file’s record at the same moment keep what each 
 
   await first.client.workspace.trash({ files: [fileKey] })
   await second.client.workspace.renameFile(fileKey, 'Flyer')
-  // the storage has what was written last
+  // the second page has overwritten the first one's record in the storage
   home.hear(editor.storage, KEYS.meta(fileKey))
   await expect.poll(() => record(first)).toMatchObject({ name: 'Flyer', trashedAt: expect.any(Number) })
   editor.hear(home.storage, KEYS.meta(fileKey))
   await expect.poll(() => record(second)).toEqual(await record(first))
 })
 
-test('documents of an earlier build are read by the schema that it left', async () => {
+test('reads documents of an earlier version with the schema that it saved', async () => {
   const storage = memoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({})
@@ -123,7 +123,7 @@ test('documents of an earlier build are read by the schema that it left', async 
   await append(2, 'Two')
   first.close()
 
-  // in that build a layer's name had another number
+  // in the earlier version, a layer's name had another field number
   const definitions = readBinarySchema(SCHEMA_BINARY)
   definitions
     .find(({ name }) => name === 'NodeChange')!
@@ -153,7 +153,7 @@ test('documents of an earlier build are read by the schema that it left', async 
   expect(document(await client.files.openVersion(fileKey, version!.id)).get('0:1')?.name).toBe('One')
 })
 
-test('a viewer hears of every change once, in order', async () => {
+test('a viewer receives every change once, in order', async () => {
   const { client } = start({ seed: false })
   const { fileKey } = await client.workspace.createFile({})
   const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
@@ -170,7 +170,7 @@ test('a viewer hears of every change once, in order', async () => {
   expect(heard.map((change) => change.seq)).toEqual([2, 3, 4, 5, 6])
 })
 
-test('a copy counts on from its source, so that its new layers take no old id', async () => {
+test('a copy continues its source’s session numbers, so that new layers get unused ids', async () => {
   const { client } = start()
   const [landing] = await client.workspace.listFiles({ in: 'drafts' })
   const source = await client.files.open(landing!.fileKey, { mode: 'edit' })
@@ -181,7 +181,7 @@ test('a copy counts on from its source, so that its new layers take no old id', 
   expect(document(opened).size).toBe(document(source).size)
 })
 
-test('a version comes back as the change that restores it', async () => {
+test('restores a version by adding a change', async () => {
   const { client } = start({ seed: false })
   const { fileKey } = await client.workspace.createFile({})
   const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
@@ -194,7 +194,7 @@ test('a version comes back as the change that restores it', async () => {
   expect(document(await client.files.open(fileKey)).get('0:1')?.name).toBe('Before')
 })
 
-test('a full storage is no reason to call a change saved; with room again it is', async () => {
+test('acknowledges a change only when the full storage has space again', async () => {
   const storage = memoryStorage()
   let full = false
   const flush = async () => {
@@ -219,13 +219,13 @@ test('a full storage is no reason to call a change saved; with room again it is'
   expect((await client.files.open(fileKey)).journal).toHaveLength(1)
 })
 
-test('services that this store does not run say so', async () => {
+test('calls to services that this store doesn’t run fail as unavailable', async () => {
   const { client } = start({ seed: false })
   await expect(client.branches.list('x', 'active')).rejects.toMatchObject({ code: 'unavailable' })
   expect(await client.cloud.status()).toMatchObject({ online: false })
 })
 
-test('what was changed right before the page goes is kept, once and in order, also when it stays', async () => {
+test('saves changes made right before closing the page once and in order, even if it stays open', async () => {
   const page = new EventTarget()
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
@@ -244,7 +244,7 @@ test('what was changed right before the page goes is kept, once and in order, al
     })
   const sent = [type(1), type(2)]
   page.dispatchEvent(new Event('beforeunload'))
-  // no message of a port arrives meanwhile
+  // a closing page receives no more messages through ports, so none are processed here either
   for (let i = 0; i < 200; i++) await null
   expect(storage.keys('mirelo.frame.')).toHaveLength(2)
   sent.push(type(3), type(4))

@@ -8,18 +8,18 @@ import { browserStorage, type KeyValueStorage, LEAVING, memoryStorage } from './
 import { MemoryStore } from './store.ts'
 
 export interface DevStoreOptions {
-  /** A client that waits for its store already. */
+  /** An existing client, whose calls wait until this store is open. */
   client?: StoreClient
   storage?: 'memory' | 'browser' | KeyValueStorage
-  /** Wins over `storage`. */
+  /** Opens the storage to use instead of `storage`. */
   openStorage?: () => Promise<KeyValueStorage>
   teamName?: string
   clock?: Clock
   interchange?: Interchange
-  /** False: no demo workspace. */
+  /** False leaves out the sample files. */
   seed?: boolean
   role?: Exclude<StoreRole, 'main'>
-  /** Called before the store serves anybody. */
+  /** Called before the store handles the first request. */
   opened?: (store: MemoryStore) => void
 }
 
@@ -27,7 +27,7 @@ export interface DevStore {
   client: StoreClient
   ready: Promise<MemoryStore>
   storage: Promise<KeyValueStorage>
-  /** An address that shows the file's thumbnail, or null without one. */
+  /** Returns a URL for the file's thumbnail, or null if it has none. */
   thumbnailUrl(fileKey: string): string | null
   blobUrl(sha1: string): string
   close(): void
@@ -38,7 +38,7 @@ export function objectUrl(bytes: Uint8Array, mime: string): string {
   return URL.createObjectURL(new Blob([bytes.slice()], { type: mime }))
 }
 
-/** A store inside the page, and the client that talks to it as it would to the store process. */
+/** Opens a store inside the page, and returns a client that uses it in the same way as the store process. */
 export function createDevStore(options: DevStoreOptions = {}): DevStore {
   let opened: MemoryStore | null = null
   let server: StoreServer | null = null
@@ -59,7 +59,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
     return url ?? ''
   }
 
-  /** An image that only the disk has: whoever shows it is told when it is here. */
+  /** Loads an image from disk, and then notifies the page so that it can show the image. */
   const loadImage = async (sha1: string) => {
     const blob = await opened?.blobs.read(sha1)
     if (!blob || images.has(sha1)) return
@@ -87,7 +87,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
   }
   let leave = () => {}
   const open = async () => {
-    // of two pages that meet an empty storage, one fills it and the other reads what it wrote
+    // if two pages find an empty storage at the same time, only one of them fills it
     const store = await oneAtATime('open', openStore)
     opened = store
     options.opened?.(store)
@@ -132,12 +132,15 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
   }
 }
 
-/** A line from the client to the store whose messages can arrive at once, when the page has no other turn. */
+/**
+ * Connects client and store within the page. Messages usually arrive with a short delay. `deliverNow` delivers them
+ * immediately, since a closing page has no time left.
+ */
 function lineInPage() {
   const { port1, port2 } = new MessageChannel()
   const [client, server] = [portTransport(port2), portTransport(port1)]
   const underWay: unknown[] = []
-  /** So many come a second time. */
+  /** Number of messages that were delivered early. They arrive a second time and are then ignored. */
   let delivered = 0
   let take = (_: unknown) => {}
   return {

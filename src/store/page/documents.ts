@@ -23,26 +23,29 @@ import {
 import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts'
 import { type FileRecord, KEYS, readMessage, settled, writeMessage, writeRecord } from './records.ts'
 
-/** More frames than this are folded into the snapshot. The engine's own snapshots keep most files far below. */
+/** Longer journals are merged into the snapshot. Editors also send snapshots, which keep most journals much shorter. */
 const COMPACT_FRAMES = 1000
 
-/** Whole documents: snapshots, versions and what compares them. */
+/** Handles whole documents in the browser's storage: snapshots and versions. */
 export class PageDocuments {
   constructor(private readonly files: PageFiles) {}
 
-  /** The head as a table: the snapshot with every frame applied. */
+  /** Returns the current document: the snapshot with all changes of the journal applied. */
   async #table(file: PageFile, data: FileData): Promise<NodeTable> {
     const table = NodeTable.fromMessage(decodeMessage(await this.files.snapshotOf(file.key, data.record)))
     for (const frame of data.frames) table.apply(decodeMessage(frame.message))
     return table
   }
 
-  /** Whether the journal may be folded away: what a room lacks has to stay a change. */
+  /**
+   * Whether the journal may be merged into the snapshot. Changes that the cloud service doesn't have yet must stay
+   * separate, so that they can be sent.
+   */
   #mayFold(file: PageFile, data: FileData): boolean {
     return (this.files.sentUpTo(file.key) ?? Number.POSITIVE_INFINITY) >= headOf(data)
   }
 
-  /** The whole document; its journal is folded into the snapshot where it may be. */
+  /** Returns the whole current document. Also merges the journal into the snapshot if possible. */
   async #folded(file: PageFile, data: FileData): Promise<Uint8Array> {
     if (data.frames.length === 0) return this.files.snapshotOf(file.key, data.record)
     const table = await this.#table(file, data)
@@ -70,7 +73,7 @@ export class PageDocuments {
       blobRefs: [...blobRefs].sort(),
     }
     if (derivedDataVersion) record.derivedDataVersion = derivedDataVersion
-    // the new snapshot is there before anything names it, and the old one until nothing does
+    // write the new snapshot before the record refers to it, and delete the old one last
     writeMessage(storage, KEYS.snapshot(file.key, headSeq), message)
     writeRecord(storage, KEYS.file(file.key), record)
     const folded = data.frames
@@ -81,14 +84,14 @@ export class PageDocuments {
     await settled(storage)
   }
 
-  /** Keeps the journal short; called after an append. */
+  /** Merges the journal into the snapshot if it has become long. Called after each change. */
   compactIfLong(fileKey: string): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
       if (data.frames.length > COMPACT_FRAMES && this.#mayFold(file, data)) await this.#folded(file, data)
     })
   }
 
-  /** The document at its head, as one message. */
+  /** Returns the current document as a single encoded message. */
   headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
     return this.files.run(fileKey, async (file, data) => {
       const message = await this.#folded(file, data)
@@ -96,7 +99,7 @@ export class PageDocuments {
     })
   }
 
-  /** Another document takes the place of a closed file's own; the journal's numbers go on. */
+  /** Replaces the document of a file that isn't open. The numbers of the journal continue. */
   replace(fileKey: string, message: Uint8Array, table: NodeTable, nextLocal: number): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
       if (file.sessions.size > 0) throw new StoreError('invalid', 'The file is open')
@@ -173,7 +176,7 @@ export class PageDocuments {
     })
   }
 
-  /** A version's record and its document. */
+  /** Returns a version's record and its document. */
   version(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
       const record = find(data.record, id)

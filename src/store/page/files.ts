@@ -49,7 +49,7 @@ import {
 } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-/** A branch takes this many session numbers of its main file at a time. */
+/** How many session numbers a branch reserves from its main file at a time. */
 const BRANCH_BLOCK = 4096
 
 export interface PageFilesParts {
@@ -60,25 +60,29 @@ export interface PageFilesParts {
   deviceOrdinal: () => number
 }
 
-/** A file's record and journal as this page knows them. */
+/** A file's record and journal, as this page last read or wrote them. */
 export interface FileData {
   record: FileRecord
-  /** The journal after the snapshot, oldest first. */
+  /** Changes since the snapshot, oldest first. */
   frames: Frame[]
   ledger: BatchLedger
   tree: TreeKeeper
 }
 
-/** What the page keeps in memory for one file. */
+/** The state of a file in this page's memory. */
 export class PageFile {
   readonly queue = new SerialQueue()
   readonly sessions = new EditSessions()
   data: FileData | null = null
   lock: FileLock | null = null
-  /** Connections that look at the file and want to see what is drawn in it, and what ends that for all of them. */
+  /** Connections that view the file and receive its changes. */
   readonly viewers = new Set<Owner>()
+  /** Ends the synchronisation for all viewers. */
   stopFollowing: (() => void) | null = null
-  /** No other page edits the file, so this one keeps it in step for those who look at it. */
+  /**
+   * Whether this page synchronises the file for its viewers. Only one page does so, and only while no page is editing
+   * the file.
+   */
   isFollowed = false
   undoHistory: { headSeq: number; bytes: Uint8Array } | null = null
   updatedAtTimer: ReturnType<typeof setTimeout> | undefined
@@ -93,22 +97,27 @@ function readFrame(storage: KeyValueStorage, text: string | null): Frame | null 
 
 export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
 
-/** Documents and journals in a page's storage: one edit session a file, over all pages of the browser. */
+/**
+ * Stores documents and journals in the browser's storage. A file can be edited in only one of the browser's pages at a
+ * time.
+ */
 export class PageFiles {
   readonly changes = new Emitter<Journaled>()
   /**
-   * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
-   * comes later is never folded away.
+   * Returns the journal entry up to which the cloud service has all changes of a shared file, or null for other files.
+   * Later entries are never merged into the snapshot.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
-   * Whether a file's room certainly has no layers with the session numbers that come next. The browser's storage may come from
-   * an older disk image, so sessions get random numbers until that is known.
+   * Whether the next session numbers are certainly unused at the service. The browser's storage may come from an older
+   * disk image, so sessions get random numbers until this is known.
    */
   isSessionCountCurrent: (fileKey: string) => boolean = () => true
-  /** What has to follow such a change, in one go with it. */
+  /** Returns the changes that have to follow a late change, whose editor didn't have the latest ones yet. */
   late: (change: LateChange, data: FileData, file: PageFile) => Promise<FromRoom[]> = async () => []
-  /** This page sees to a file for those who look at it from now on, or another one does. */
+  /**
+   * Called when this page starts to synchronise a file for its viewers (true), or when another page takes over (false).
+   */
   followed: (fileKey: string, isOurs: boolean) => Promise<void> = async () => {}
   #files = new Map<string, PageFile>()
 
@@ -124,13 +133,13 @@ export class PageFiles {
     return this.parts.storage.get(KEYS.file(fileKey)) !== null
   }
 
-  /** Somebody edits the file in this page, or looks at it here while nobody else edits it. */
+  /** Whether this page is editing the file, or synchronising it for viewers. */
   isOpen(fileKey: string): boolean {
     const file = this.#files.get(fileKey)
     return !!file && (file.sessions.size > 0 || file.isFollowed)
   }
 
-  /** Runs a task that needs the file's data, after every earlier one on the file. */
+  /** Runs a task with a file's data, after all earlier tasks for that file. */
   run<T>(fileKey: string, task: (file: PageFile, data: FileData) => T | Promise<T>): Promise<T> {
     const file = this.file(fileKey)
     return file.queue.run(() => task(file, this.#load(file)))
@@ -147,7 +156,7 @@ export class PageFiles {
     const frames: Frame[] = []
     for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
       const frame = readFrame(storage, storage.get(key))
-      // behind a gap nothing can be trusted to fit
+      // changes after a missing one may not fit the document
       if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
       if (frame.seq <= record.snapshotSeq) continue
       frames.push(frame)
@@ -211,7 +220,7 @@ export class PageFiles {
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
-    // save the counter before a layer uses it
+    // save the counter before any layer uses the number
     await this.save(file, data)
     return sessionIdFor(ordinal, n)
   }
@@ -226,7 +235,7 @@ export class PageFiles {
     }
     file.stopFollowing ??= holdWhileUnedited(file.key, {
       taken: async () => {
-        // pages without locks may edit it at the same time
+        // without browser locks, this page may be editing the file, and its own data is then the latest
         await file.queue.run(async () => file.sessions.size || this.#refresh(file))
         await tell(true)
       },
@@ -237,7 +246,7 @@ export class PageFiles {
     })
   }
 
-  /** Sees to a file as though somebody looked at it in this page. Answers what ends that. */
+  /** Synchronises a file as if this page showed it. Returns a function that ends this. */
   follow(fileKey: string): () => void {
     const [file, viewer] = [this.file(fileKey), {}]
     this.#follow(file, viewer)
@@ -251,7 +260,7 @@ export class PageFiles {
     file.stopFollowing = null
   }
 
-  /** Keeps every other page of this browser from editing the file, and reads what they wrote last. */
+  /** Locks the file, so that no other page of this browser can edit it. Then reads what other pages have written. */
   async #hold(file: PageFile): Promise<void> {
     if (file.lock) return
     const lock = await lockFile(file.key)
@@ -282,7 +291,10 @@ export class PageFiles {
     return this.reserveSessionBlock(main, BRANCH_BLOCK)
   }
 
-  /** How many session numbers a shared file has left, and up to which this browser used its own. */
+  /**
+   * Returns how many of the session numbers from the service are left for a shared file, and the highest number that
+   * this browser has used of its own.
+   */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
     return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({
       left: block ? block.end - block.next : 0,
@@ -292,7 +304,7 @@ export class PageFiles {
 
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
     return this.run(fileKey, async (file, data) => {
-      // a session may have begun while the service was asked
+      // an edit session may have started while this page waited for the service
       data.record.block = { ...block, next: Math.max(block.next, data.record.nextLocal) }
       await this.save(file, data)
     })
@@ -374,12 +386,13 @@ export class PageFiles {
       this.#bumpUpdatedAt(file)
       return { ...given }
     })
-    // a batch that comes again after a refusal waits here for the very write that was refused
+    // A change that is sent again after an error may already be in memory, but it only counts as saved once it is on
+    // disk.
     await settled(this.parts.storage)
     return ack
   }
 
-  /** A batch that the store writes itself: open editors take it as somebody else's change. */
+  /** Adds a change that the store itself makes. Editors treat it like a change by another user. */
   async appendSystem(
     fileKey: string,
     message: Uint8Array,
@@ -401,9 +414,8 @@ export class PageFiles {
   }
 
   /**
-   * Adds the entries that `make` returns to the journal, with no other change in between. Returns the journal's last number
-   * without waiting for the disk: a link is saved only after its file's journal, so after a crash the room sends again what
-   * the journal lacks.
+   * Adds the changes that `make` returns to the journal, with no other change in between. Returns the journal's last
+   * number without waiting for the disk: if the browser crashes, the cloud service sends the missing changes again.
    */
   merge(fileKey: string, make: (file: PageFile, data: FileData) => Promise<FromRoom[]>): Promise<number> {
     return this.run(fileKey, async (file, data) => {
@@ -431,7 +443,7 @@ export class PageFiles {
     change: ReturnType<typeof readChange>,
     seen = headOf(data),
   ): Promise<Acknowledgement> {
-    // the copy whose change waits mends a shared file's tree
+    // in a shared file, the device whose change isn't acknowledged yet repairs the layer tree
     if (this.sentUpTo(file.key) !== null) {
       data.tree.forget()
       const isLate = entry.sessionID !== 0 && seen < headOf(data)
@@ -464,7 +476,7 @@ export class PageFiles {
     try {
       this.#writeMerged(file, data, await this.late(change, data, file))
     } catch (error) {
-      // the change itself is in the journal
+      // the change itself is saved, so the error is only logged
       this.parts.log('error', `${file.key}: what others did before a change wasn't looked at`, error)
     }
   }
@@ -473,7 +485,7 @@ export class PageFiles {
     const { storage, hlc } = this.parts
     const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now(), schema: SCHEMA_SHA1 }
     const { seq, sessionID, batchSeq, kind, message } = frame
-    // the references go first: a sweep between the two must not take the frame's images
+    // save the references to images first, or a cleanup could delete the images of this change
     const added = [...refs].filter((id) => !data.record.blobRefs.includes(id))
     if (added.length > 0) {
       const blobRefs = [...data.record.blobRefs, ...added].sort()
@@ -543,7 +555,7 @@ export class PageFiles {
     })
   }
 
-  /** Writes a new file's document. Its record in the workspace comes after. */
+  /** Saves the document of a new file. The workspace gets a record of the file afterwards. */
   async create(fileKey: string, snapshot: Uint8Array, record: FileRecord): Promise<void> {
     const { storage } = this.parts
     writeMessage(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
@@ -551,7 +563,7 @@ export class PageFiles {
     await settled(storage)
   }
 
-  /** Removes the document, journal and versions; with them the page's memory of the file. */
+  /** Deletes a file's document, journal and versions, and forgets its state in this page. */
   async remove(fileKey: string): Promise<void> {
     const { storage } = this.parts
     const file = this.file(fileKey)
@@ -569,13 +581,13 @@ export class PageFiles {
     this.#files.delete(fileKey)
   }
 
-  /** Follows what another page wrote. True when the key was one of a file's document. */
+  /** Handles a value that another page has written. Returns true if it belongs to a file's document. */
   noteExternalWrite(key: string, value: string | null): boolean {
     const frameOf = fileKeyOf(key, 'frame')
     const fileKey = frameOf ?? fileKeyOf(key, 'file')
     if (!fileKey) return false
     const file = this.#files.get(fileKey)
-    // the page that sees to a file knows it best
+    // if this page edits or synchronises the file, its own data is the latest and must stay
     const isOurs = this.isOpen(fileKey)
     if (file && !isOurs) file.data = null
     const frame = frameOf && readFrame(this.parts.storage, value)

@@ -8,7 +8,7 @@ import type {
 import { fileKeyOf, KEYS, readRecord } from './records.ts'
 import type { MemoryStore } from './store.ts'
 
-/** Takes over what another page of the browser wrote into the storage both use. */
+/** Updates this page's store after another page of the browser has changed a value in their common storage. */
 export function followOtherPage(store: MemoryStore, key: string, value: string | null): void {
   if (store.files.noteExternalWrite(key, value)) return
   const { ws } = store
@@ -52,7 +52,10 @@ function followMeta(store: MemoryStore, fileKey: string, meta: FileMeta | null) 
   if (merged.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
 }
 
-/** Pages write whole records, also before they hear of each other: of each field the last change counts. */
+/**
+ * Merges two records of a file. Pages always write whole records and may do so at the same time, so the latest change
+ * of each field is kept.
+ */
 function withLater(ours: FileMeta, theirs: FileMeta): FileMeta {
   const later = Object.keys(ours._clk).filter((field) => ours._clk[field]! > (theirs._clk[field] ?? ''))
   if (later.length === 0) return theirs

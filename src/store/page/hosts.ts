@@ -13,15 +13,18 @@ import { type FileRecord, KEYS, readMessage, readRecord, settled, writeRecord } 
 import { KV_PREFIX } from './storage.ts'
 import type { MemoryStore } from './store.ts'
 
-/** A browser gives a site less room than a disk has. */
+/**
+ * Storage limit for documents of cloud drafts, in bytes. Browsers give websites less space than a desktop application
+ * has.
+ */
 const CACHE_LIMIT_BYTES = 1024 ** 3
 
-/** What stays of a file whose document left the browser. */
+/** What is kept of a file when its document is removed from the browser. */
 interface Kept {
   nextLocal: number
 }
 
-/** What the page's store offers the services that run in the page. */
+/** Gives the cloud service's client access to the store in a browser page. */
 export class PageHosts {
   constructor(private readonly store: MemoryStore) {}
 
@@ -54,7 +57,9 @@ export class PageHosts {
     return storage.sizeOf ? storage.sizeOf(key) : (storage.get(key)?.length ?? 0)
   }
 
-  /** Bytes; what is kept as base64 takes four characters for three of them. */
+  /**
+   * Returns the size of a file's document in bytes. It is stored as base64 text, which is a third longer than the data.
+   */
   #documentSize(fileKey: string): number {
     const { storage } = this.store
     const record = readRecord<FileRecord>(storage.get(KEYS.file(fileKey)))
@@ -68,7 +73,10 @@ export class PageHosts {
     return Math.round(encoded * 0.75) + this.#size(KEYS.file(fileKey))
   }
 
-  /** The document leaves the browser, its record and thumbnail stay; a later download brings it back. */
+  /**
+   * Removes a document from the browser to free space. The file's record and thumbnail stay, and the document can be
+   * downloaded again.
+   */
   async dropDocument(fileKey: string): Promise<void> {
     const { files } = this.store
     if (!files.has(fileKey)) return
@@ -91,7 +99,9 @@ export class PageHosts {
     await settled(storage)
   }
 
-  /** Removes those of the candidates that no record names: files, libraries, comments, branches and the rest. */
+  /**
+   * Deletes those of the candidates that nothing refers to any more: no file, library, comment, branch or other record.
+   */
   async dropUnusedBlobs(candidates: Set<string>): Promise<void> {
     const { storage } = this.store
     const left = new Set(candidates)
@@ -100,7 +110,7 @@ export class PageHosts {
     )
     for (const key of storage.keys(KV_PREFIX)) {
       if (left.size === 0) return
-      // what documents refer to stands in their files' records
+      // skip documents, since their images are also listed in the files' records
       if (documents.some((prefix) => key.startsWith(prefix))) continue
       const text = storage.get(key)
       for (const id of left) if (text?.includes(id)) left.delete(id)
@@ -133,8 +143,8 @@ export class PageHosts {
   }
 
   /**
-   * The document without the frames in `skip`, as messages; null when one of them is in the snapshot already. For a task
-   * that runs in the file's queue.
+   * Returns the document as messages, but without the changes in `skip`. Returns null if one of these is already part
+   * of the snapshot. Call this only from a task in the file's queue.
    */
   async messagesWithout(
     { key }: PageFile,
@@ -145,7 +155,10 @@ export class PageHosts {
     return messagesOf(await this.store.files.snapshotOf(key, record), frames, skip)
   }
 
-  /** A library's payload as a message of the current schema. */
+  /**
+   * Decodes the stored content of a library component. If another version of the application wrote it, it is converted
+   * to the current schema.
+   */
   async decodePayload(bytes: Uint8Array): Promise<Uint8Array> {
     const { chunks } = readCanvasChunks(bytes)
     if (chunks.length < 2) throw new StoreError('corrupt', 'A library payload is not a snapshot container')
@@ -154,7 +167,7 @@ export class PageHosts {
     return encodeMessage(decodeAnySchema(schema!, message!).message)
   }
 
-  /** A branch's working file: a version of the main file, with session numbers of its own block. */
+  /** Creates the file of a branch from a version of the main file. It gets a block of session numbers of its own. */
   async createBranchFile(input: {
     fromFileKey: string
     versionId: string

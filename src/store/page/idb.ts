@@ -4,16 +4,16 @@ const EAGER = 'eager'
 const LAZY = 'lazy'
 const SIZES = 'sizes'
 
-/** Documents and images: read when they are asked for, not with the page. */
+/** Prefixes of large values, such as documents and images. They are read when needed, not when the page loads. */
 const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.', 'plugin.'].map(
   (name) => KV_PREFIX + name,
 )
 
 const SNAPSHOT = `${KV_PREFIX}snapshot.`
-/** The file that a key belongs to, where it belongs to one. */
+/** Returns the file key that a storage key contains, or an empty text. */
 const ownerOf = (key: string) => key.split('.')[2] ?? ''
 
-/** Characters of lazy values kept in memory. */
+/** Maximum total length of large values in memory, in characters. */
 const CACHE_BOUND = 64 * 1024 * 1024
 
 const REOPEN = { tries: 20, ms: 250 }
@@ -22,7 +22,7 @@ export interface IdbOptions {
   name: string
   idb?: IDBFactory
   log?: (level: 'warn' | 'error', message: string, detail?: unknown) => void
-  /** Tells the other pages what was written; null for none. */
+  /** Notifies other pages of changed values. Null turns this off. */
   channel?: BroadcastChannel | null
 }
 
@@ -63,8 +63,8 @@ export async function openIdbStorage(options: IdbOptions): Promise<KeyValueStora
 }
 
 /**
- * Small values live in memory whole; documents and images are read when asked for. Writes of one turn of
- * the event loop go out as one transaction, in order.
+ * Stores values in the browser's database. Small values are all kept in memory, large ones are read when needed.
+ * Changes made in one turn of the event loop are saved in one transaction, in order.
  */
 class IdbStorage implements KeyValueStorage {
   onClosedElsewhere?: () => void
@@ -72,19 +72,19 @@ class IdbStorage implements KeyValueStorage {
   #sizes = new Map<string, number>()
   #cache = new Map<string, string>()
   #cached = 0
-  /** Written here and not yet on disk; null removes the key. */
+  /** Changes that aren't saved yet. Null deletes the value. */
   #pending = new Map<string, string | null>()
-  /** Nothing may wait for the end of a transaction. */
+  /** Whether the page is closing. Changes are then saved without waiting for earlier transactions. */
   #isLeaving = false
   #committing: Map<string, string | null> | null = null
   #scheduled = false
   #chain: Promise<void> = Promise.resolve()
   #closed = false
   #watchers = new Set<(key: string, value: string | null) => void>()
-  /** Files whose documents this page read: somebody works on them, or looks at them. */
+  /** Files whose documents this page has loaded, to edit or to show them. */
   #opened = new Set<string>()
   #db!: IDBDatabase
-  /** Ends of what is under way in the database. */
+  /** Functions that make running database operations fail, for the case that the database is deleted. */
   #underWay = new Set<(error: Error) => void>()
   #channel: BroadcastChannel | null
   #log: NonNullable<IdbOptions['log']>
@@ -109,7 +109,7 @@ class IdbStorage implements KeyValueStorage {
           this.#readAgain(keys.filter((key) => typeof key === 'string')).catch(() => {})
       }
     }
-    // a page that goes away has no other turn
+    // save immediately when the page closes, since no timer runs after that
     for (const leaving of LEAVING) globalThis.addEventListener?.(leaving, this.#writeNow)
     this.#use(db)
   }
@@ -122,7 +122,8 @@ class IdbStorage implements KeyValueStorage {
       this.#channel?.close()
       this.onClosedElsewhere?.()
     }
-    // not by this page: somebody deleted what the browser keeps. What is written meanwhile waits
+    // The browser has closed the database, because the user deleted the website's data. New changes wait until a
+    // database is open again.
     db.onclose = () => {
       const anew = () =>
         this.#beginAnew().catch((error) =>
@@ -133,7 +134,10 @@ class IdbStorage implements KeyValueStorage {
     }
   }
 
-  /** Fails when the database is deleted meanwhile: what was under way in it hears no more of its end. */
+  /**
+   * Waits for a database operation, and throws if the database is deleted in the meantime. The operation itself would
+   * then never end.
+   */
   async #unlessGone<Result>(work: Promise<Result>): Promise<Result> {
     let end = (_: Error) => {}
     const gone = new Promise<never>((_, fail) => {
@@ -143,7 +147,10 @@ class IdbStorage implements KeyValueStorage {
     return Promise.race([work, gone]).finally(() => this.#underWay.delete(end))
   }
 
-  /** A browser that is still deleting the old database opens no new one. */
+  /**
+   * Opens a new database after the old one was deleted. This fails while the browser is still deleting, so it is tried
+   * for five seconds.
+   */
   async #reopened(): Promise<IDBDatabase> {
     for (let tries = 1; ; tries++)
       try {
@@ -155,12 +162,12 @@ class IdbStorage implements KeyValueStorage {
   }
 
   /**
-   * What the page works with is written anew, from memory. Files that it only lists are gone from this browser, as was
-   * wished; the cloud has them.
+   * Saves the files that this page is using to a new database, from memory. The user has deleted all others from this
+   * browser, but the cloud still has them.
    */
   async #beginAnew() {
     const db = await this.#reopened()
-    // it may go the same way while the browser is still at it: then the next turn begins anew
+    // use the new database from now on; if the browser deletes it too, this starts again
     this.#use(db)
     if (this.#opened.size === 0) {
       db.close()
@@ -172,7 +179,7 @@ class IdbStorage implements KeyValueStorage {
     const there = new Set(keys.flat().map(String))
     const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
     const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(ownerOf))
-    // changes alone are no document: the page goes on saying that it can't keep them
+    // changes without their document are useless, so the page keeps reporting that it can't save
     if ([...this.#opened].some((fileKey) => without.has(fileKey))) return db.close()
     for (const key of lost) this.#sizes.delete(key)
     for (const [key, value] of [...this.#values, ...this.#cache]) {
@@ -185,7 +192,7 @@ class IdbStorage implements KeyValueStorage {
 
   readonly #writeNow = () => {
     this.#isLeaving = true
-    // whoever was asked may have stayed
+    // the user may have decided to stay on the page
     setTimeout(() => {
       this.#isLeaving = false
     })
@@ -300,7 +307,7 @@ class IdbStorage implements KeyValueStorage {
     this.#scheduled = true
     setTimeout(() => {
       this.#scheduled = false
-      // whoever has to know whether it worked asks by `flush`
+      // callers that need to know about errors call `flush` themselves
       this.flush().catch(() => {})
     })
   }
@@ -310,7 +317,10 @@ class IdbStorage implements KeyValueStorage {
     return this.#chain.then(commit, commit)
   }
 
-  /** The page may never hear that the last transaction ended; the database keeps their order. */
+  /**
+   * Saves without waiting for earlier transactions, whose end a closing page may never see. The database still
+   * processes them in order.
+   */
   async #atOnce(): Promise<void> {
     await Promise.all([this.#chain, this.#commit()])
   }
@@ -330,12 +340,12 @@ class IdbStorage implements KeyValueStorage {
         put(isLazy(key) ? LAZY : EAGER, key, value)
         if (isLazy(key)) put(SIZES, key, value === null ? null : value.length)
       }
-      // it is done then, even if the page is gone before it hears of it
+      // commit now, so that the changes are saved even if the page closes first
       transaction.commit()
       await this.#unlessGone(committed(transaction))
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {
-      // newer writes of the same keys win; the rest waits for the next try
+      // keep the changes for the next try, except where there is a newer value
       const newer = this.#committing === batch ? null : this.#committing
       for (const [key, value] of batch)
         if (!this.#pending.has(key) && !newer?.has(key)) this.#pending.set(key, value)
@@ -346,7 +356,7 @@ class IdbStorage implements KeyValueStorage {
     }
   }
 
-  /** What another page wrote, except where this page has written since. */
+  /** Reads values that another page has changed. Values with unsaved changes in this page are left alone. */
   async #readAgain(keys: string[]) {
     if (this.#closed) return
     const transaction = this.#db.transaction([EAGER, SIZES], 'readonly')

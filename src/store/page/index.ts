@@ -8,33 +8,42 @@ export type { DevStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
 export { whenFree } from './locks.ts'
 
-/** What a page's people have of its store. */
+/**
+ * The functions of a page's store that concern the signed-in user. Only pages in a browser use them, because they
+ * handle the login themselves.
+ */
 export interface PeopledStore {
   setSession(session: unknown): Promise<unknown>
-  /** What opens files whose links have a password, by room key. */
+  /** Returns the passes that open files whose links have a password, by the files' keys at the service. */
   passes(): Record<string, string>
-  /** The same person gave these passwords in another page. */
+  /** Adds passes that the same user has received in another page, by entering a password there. */
   takePasses(passes: Record<string, string>): void
-  /** Hears of each password that somebody gives here. */
+  /** Calls `listener` whenever the user has entered the password of a link. */
   onPass(listener: () => void): void
   goOnFromGuest(guest: { token: string; passes: Record<string, string> }): void
 }
 
-/** The people of a page that signs them in by itself. */
+/** Handles the login of a page in a browser. */
 export interface PagePeople {
-  /** Who is signed in, once a sign-in that came back to this page is through; null for nobody. */
+  /**
+   * Returns the id of the signed-in user, or null. If the browser is just returning from the login page, the login is
+   * completed first.
+   */
   person(): Promise<string | null>
-  /** Hands the store its session, now and after each change. `fileKey`: the file that the page shows. */
+  /** Gives the store the login session, now and after each change. `fileKey` is the file that the page shows. */
   connect(store: PeopledStore, fileKey?: string): void
 }
 
 const cacheOf = (person: string) => `mirelo.cache.${person}`
 
-/** Deletes what this browser keeps of somebody. Their pages, which still show it, load anew. */
+/** Deletes everything that this browser stores for a user. Open pages that show the user's files reload. */
 export const forgetFilesOf = (person: string): void => void indexedDB.deleteDatabase(cacheOf(person))
 
 let people: PagePeople | null = null
-/** From now on each person's files are kept apart in this browser, and in the cloud. Before anybody asks for the store. */
+/**
+ * Stores each user's files separately in this browser, and connects them with the cloud service. Must be called before
+ * the store is first used.
+ */
 export function keepFilesOf(given: PagePeople): void {
   people = given
 }
@@ -43,12 +52,12 @@ let client: StoreClient | null = null
 let inPage: Promise<DevStore> | null = null
 let opened: DevStore | null = null
 
-/** "desktop" when the page talks to the store process, "dev" when it runs a store of its own. */
+/** Returns "desktop" if the page uses the store process, or "dev" if it has a store of its own in the browser. */
 export function storeMode(): 'desktop' | 'dev' {
   return typeof window !== 'undefined' && window.quorix ? 'desktop' : 'dev'
 }
 
-/** The page's one way into the store. Calls wait until the store is there. */
+/** Returns the page's client for the store. Calls wait until the store is open. */
 export function getStoreClient(): StoreClient {
   if (client) return client
   if (storeMode() === 'desktop') {
@@ -65,7 +74,7 @@ export function getStoreClient(): StoreClient {
 }
 
 async function openInPage(into: StoreClient): Promise<DevStore> {
-  // a page of the desktop application never loads this
+  // loaded only when needed, because pages of the desktop application never use it
   const { createDevStore } = await import('./dev-store.ts')
   const query = new URLSearchParams(location.search)
   const role = query.has('editor') ? 'editor' : 'home'
@@ -82,7 +91,7 @@ async function openInPage(into: StoreClient): Promise<DevStore> {
     client: into,
     role,
     seed: false,
-    // what a guest sees leaves nothing behind
+    // without a signed-in user, nothing is stored in the browser
     openStorage: () => openStorage(person && cacheOf(person)),
     opened: (store) => {
       cloud = connectPageCloud(store, isFile ? 'editor' : 'home')
@@ -109,7 +118,7 @@ async function openStorage(name: string | null): Promise<KeyValueStorage> {
   }
 }
 
-/** The address of a file's thumbnail: from the application, or made by the page's own store. */
+/** Returns the URL of a file's thumbnail, or null if it has none. */
 export function thumbnailUrl(file: {
   fileKey: string
   thumbnail?: { version: number } | null
@@ -119,7 +128,7 @@ export function thumbnailUrl(file: {
   return opened?.thumbnailUrl(file.fileKey) ?? null
 }
 
-/** Resolves when everything that the page's own store holds is on disk. */
+/** Waits until the page's own store has saved everything. Does nothing in the desktop application. */
 export async function flushWebStore(): Promise<void> {
   const store = await inPage
   await (await store?.storage)?.flush?.()

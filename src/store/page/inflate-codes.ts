@@ -1,21 +1,25 @@
-// Deflate's prefix codes as tables. An entry holds, from its lowest bit up: the code's length (4 bits), how many
-// extra bits follow it (4), its kind (4), and its value, to which the extra bits are added.
+// Lookup tables for the variable-length codes of deflate compression. Each table entry is a number that contains, from
+// the lowest bit: the length of the code (4 bits), the number of extra bits after the code (4 bits), the kind of symbol
+// (4 bits), and the symbol's value, to which the extra bits are added.
 export const EXTRA_SHIFT = 4
 export const LITERAL = 1 << 8
 export const END = 1 << 9
-/** The code is longer than the table is wide: the value is where the table of its other bits begins. */
+/** Marks a code that is longer than `WIDTH`. The entry's value is the start of another table for the remaining bits. */
 export const LONGER = 1 << 10
 export const INVALID = 1 << 11
 export const VALUE_SHIFT = 12
 
-/** Bits that one look answers. */
+/** Number of input bits that are looked up at once. */
 export const WIDTH = 10
 export const LONGEST_MATCH = 258
 const MOST_BITS = 15
 const FIRST = 1 << WIDTH
 const SECOND = 1 << (MOST_BITS - WIDTH)
 
-/** Symbols for ever wider ranges from `base` on, `each` of them equally wide. */
+/**
+ * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every `each`
+ * symbols, the ranges are twice as long.
+ */
 function ranges(count: number, base: number, each: number): number[] {
   let next = base
   return Array.from({ length: count }, (_, symbol) => {
@@ -26,7 +30,7 @@ function ranges(count: number, base: number, each: number): number[] {
   })
 }
 
-/** What the symbols mean: bytes, the block's end, and the lengths of repeats. */
+/** The meaning of each symbol in the main code: a byte, the end of the block, or the length of a repeated sequence. */
 export const LETTERS = [
   ...Array.from({ length: 256 }, (_, byte) => (byte << VALUE_SHIFT) | LITERAL),
   END,
@@ -38,14 +42,14 @@ export const LETTERS = [
 export const DISTANCES = [...ranges(30, 1, 2), INVALID, INVALID]
 
 export class CodeTable {
-  /** By the next bits of the input. */
+  /** The table, which is indexed by the next bits of the input. */
   readonly entries: Int32Array
 
   constructor(private readonly meanings: readonly number[]) {
     this.entries = new Int32Array(FIRST + meanings.length * SECOND)
   }
 
-  /** Takes the code whose symbols have these lengths; false when there is no such code. */
+  /** Builds the table from the code length of each symbol. Returns false if there is no code with these lengths. */
   take(lengths: Uint8Array): boolean {
     const { entries, meanings } = this
     const next = new Int32Array(MOST_BITS + 2)
@@ -77,7 +81,10 @@ export class CodeTable {
   }
 }
 
-/** Codes are sent with their highest bit first, all else with the lowest. */
+/**
+ * Reverses the bits of a code. Deflate stores codes with the highest bit first, but everything else with the lowest bit
+ * first.
+ */
 function reversed(code: number, length: number): number {
   let turned = 0
   for (let bit = 0; bit < length; bit++) turned = (turned << 1) | ((code >> bit) & 1)

@@ -31,7 +31,7 @@ test.each([
     expect(bytes.equals(await inflateRaw(deflateRawSync(bytes, packing)))).toBe(true)
 })
 
-test('documents and indexes that share the reserve leave each other alone, also beyond its end', async () => {
+test('documents and indexes in the reserved memory don’t overwrite each other', async () => {
   keepReserve()
   const documents = [document(20_000), made(1_800_000, () => random() * 256), document(20_000)]
   const unpacked: Uint8Array[] = []
@@ -45,7 +45,7 @@ test('documents and indexes that share the reserve leave each other alone, also 
   for (const [i, bytes] of documents.entries()) expect(bytes.equals(unpacked[i])).toBe(true)
 })
 
-test('bytes that are cut off anywhere are an error', async () => {
+test('rejects data that is cut off at any point', async () => {
   for (const packing of PACKINGS) {
     const packed = deflateRawSync(document(3), packing)
     for (let length = 0; length < packed.length; length++)
@@ -53,7 +53,7 @@ test('bytes that are cut off anywhere are an error', async () => {
   }
 })
 
-test('damaged bytes are an error, or what the system makes of them', async () => {
+test('rejects damaged data, or returns the same result as the system', async () => {
   const packed = deflateRawSync(document(40))
   for (let bit = 0; bit < packed.length * 8; bit += 7) {
     const bytes = Buffer.from(packed)

@@ -1,6 +1,6 @@
 /**
- * Unpacks raw deflate (RFC 1951) straight into one piece of memory. Most of the time that the browser's own stream
- * takes goes into asking the system for memory: for each of its pieces, and once more for the whole.
+ * Decompresses raw deflate data (RFC 1951) directly into one buffer. The browser's own decompression spends most of its
+ * time allocating memory: for each chunk, and again for the whole result.
  */
 import { largeArray } from '../../shared/reserve.ts'
 import {
@@ -17,21 +17,31 @@ import {
   WIDTH,
 } from './inflate-codes.ts'
 
-/** Documents shrink to a fifth or so. Fresh room that is never written costs nothing. */
+/**
+ * Size of the output buffer relative to the input. Documents compress to about a fifth. Unused memory in a new buffer
+ * costs nothing.
+ */
 const ROOM = 8
-/** A repeat is copied in whole words, so beyond its end. */
+/**
+ * Free space that one step needs in the output buffer. Repeated sequences are copied 16 bytes at a time, which can
+ * write beyond their end.
+ */
 const STEP_ROOM = LONGEST_MATCH + 16
 /**
- * The input is read through a window, which lets whole words be read at its very end. It is small, so that the runtime
- * has seen the loop end before it optimises it.
+ * Number of input bytes that are decoded at a time. They are copied to a buffer with space at its end, so that 4 bytes
+ * can always be read at once. The number is small, because the JavaScript engine optimises the inner loop better after
+ * it has ended once.
  */
 const WINDOW = 2048
-/** More than a block's header or a symbol takes. */
+/**
+ * Additional space after the input window, in bytes. The header of a block and a single symbol are both shorter, so
+ * reading them never exceeds it.
+ */
 const MARGIN = 1024
 
 const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15]
 
-/** The result's buffer may be larger than it. */
+/** Decompresses raw deflate data. The result may be a part of a larger buffer. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
   return new Inflater(bytes, largeArray(Uint8Array, bytes.length * ROOM)).run()
 }
@@ -39,11 +49,11 @@ export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
 const damaged = () => new Error('The packed bytes are damaged')
 
 class Inflater {
-  /** The input from the window's start on. */
+  /** The input from the start of the window. */
   #rest: Uint8Array
   readonly #window = new Uint8Array(WINDOW + MARGIN)
   readonly #input = new DataView(this.#window.buffer)
-  /** The next bit in the window. */
+  /** Position of the next bit in the window. */
   #bit = 0
   #output: Uint8Array
   #length = 0
@@ -75,7 +85,7 @@ class Inflater {
     return this.#output.subarray(0, this.#length)
   }
 
-  /** Lets the window begin at the next bit. Whatever was read beyond the input's end is found out here. */
+  /** Moves the window to the next bit. Throws if more was read than the input contains. */
   #slide() {
     if (this.#bit > this.#rest.length * 8) throw new Error('The packed bytes are cut off')
     this.#rest = this.#rest.subarray(this.#bit >> 3)
@@ -112,7 +122,7 @@ class Inflater {
     this.#distances.take(new Uint8Array(32).fill(5))
   }
 
-  /** The lengths of a block's codes come in a code of their own. */
+  /** Reads the codes of a block. Their lengths are compressed too, with a separate code. */
   #readCodes() {
     const letters = this.#bits(5) + 257
     const lengths = new Uint8Array(letters + this.#bits(5) + 1)
@@ -138,7 +148,10 @@ class Inflater {
     if (!this.#distances.take(lengths.subarray(letters))) throw damaged()
   }
 
-  /** True at the block's end, false at that of the window or the room. All the time is spent here: it calls nothing. */
+  /**
+   * Decodes symbols up to the end of the block, the window or the output buffer. Returns true at the end of the block.
+   * Nearly all of the time is spent here, so the loop calls no functions of its own.
+   */
   #readSymbols(): boolean {
     const input = this.#input
     const output = new DataView(this.#output.buffer, this.#output.byteOffset, this.#output.length)

@@ -4,15 +4,15 @@ export interface FileLock {
 
 const lockName = (fileKey: string) => `mirelo:file:${fileKey}`
 
-/** A page that reloads may meet the lock of its former self for a moment. */
+/** How long to wait for a lock, in ms. After a page reloads, the browser may need a moment to release its old lock. */
 const PATIENCE_MS = 600
 
 /**
- * Holds a file for this page, over all pages of the browser; null when another one has it. The browser frees
- * the lock when the page goes away, however it goes.
+ * Locks a file, so that no other page of this browser can edit it. Returns null if another page has locked it. The
+ * browser releases the lock when the page closes or crashes.
  */
 export async function lockFile(fileKey: string): Promise<FileLock | null> {
-  // only secure pages have locks
+  // browsers offer locks only on secure pages; without them, every page may edit
   if (typeof navigator === 'undefined' || !navigator.locks) return { release() {} }
   return new Promise((resolve, reject) => {
     navigator.locks
@@ -24,19 +24,19 @@ export async function lockFile(fileKey: string): Promise<FileLock | null> {
       .catch((error) =>
         error?.name === 'AbortError' || error?.name === 'TimeoutError' ? resolve(null) : reject(error),
       )
-    // a page that only looks at the file steps back
+    // ask pages that only show the file to release their lock
     const channel = new BroadcastChannel(ASKED)
     channel.postMessage(fileKey)
     channel.close()
   })
 }
 
-/** Pages that want to edit a file tell the others its key here. */
+/** Channel on which a page announces the key of the file that it wants to edit. */
 const ASKED = 'mirelo:files'
 
 /**
- * Holds a file whenever no page of the browser edits it: `taken` runs with each turn, `left` before another page gets it.
- * Answers what ends that. Of several pages that only look at a file one has it.
+ * Locks a file while no page is editing it, so that one of the pages that show it can keep it up to date. `taken` is
+ * called each time this page gets the lock, and `left` before another page gets it. Returns a function that ends this.
  */
 export function holdWhileUnedited(
   fileKey: string,
@@ -57,7 +57,7 @@ export function holdWhileUnedited(
     channel.onmessage = ({ data }) => data === fileKey && stepBack()
     signal.addEventListener('abort', stepBack)
     try {
-      // whoever waits to edit it comes first
+      // let a page that is waiting to edit the file go first
       const { pending = [] } = await navigator.locks.query()
       if (signal.aborted || pending.some(({ name }) => name === lockName(fileKey))) return
       await taken()
@@ -78,19 +78,19 @@ export function holdWhileUnedited(
   return () => leaving.abort()
 }
 
-/** Whether a page of the browser has the file. */
+/** Whether any page of this browser has locked the file. */
 export async function isHeld(fileKey: string): Promise<boolean> {
   if (typeof navigator === 'undefined' || !navigator.locks) return false
   const { held = [] } = await navigator.locks.query()
   return held.some(({ name }) => name === lockName(fileKey))
 }
 
-/** Resolves once no page edits the file any more; another one may be quicker then. */
+/** Resolves when no page is editing the file any more. Another page may still lock it first. */
 export async function whenFree(fileKey: string, signal: AbortSignal): Promise<void> {
   await navigator.locks.request(lockName(fileKey), { signal }, () => {})
 }
 
-/** Runs the task while no other page of the browser runs one of that name. */
+/** Runs a task when no other page of this browser is running a task with the same name. */
 export async function oneAtATime<T>(name: string, task: () => Promise<T>): Promise<T> {
   if (typeof navigator === 'undefined' || !navigator.locks) return task()
   return navigator.locks.request(`mirelo:${name}`, task)

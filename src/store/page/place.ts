@@ -3,7 +3,7 @@ import { chatsInPage } from './chats.ts'
 import { KEYS, readRecord, settled, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-/** A browser's storage, as services use it. */
+/** Gives the store's services access to the browser's storage. */
 export const placeInPage = (
   storage: KeyValueStorage,
   { ws, log }: Pick<ServicePlace, 'ws' | 'log'>,

@@ -20,7 +20,10 @@ import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
 
 const seqText = (seq: number) => String(seq).padStart(12, '0')
 
-/** The storage's keys. What is large has a prefix that the database reads lazily. */
+/**
+ * The keys under which values are stored. Large values have prefixes that `idb.ts` recognises, so that they are only
+ * read when needed.
+ */
 export const KEYS = {
   schema: (sha1: string) => `${KV_PREFIX}schema.${sha1}`,
   workspace: `${KV_PREFIX}workspace`,
@@ -37,25 +40,28 @@ export const KEYS = {
   thumbnail: (fileKey: string) => `${KV_PREFIX}thumbnail.${fileKey}`,
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
   chats: (fileKey: string) => `${KV_PREFIX}chat.${fileKey}.`,
-  /** Those of all files, damaged ones included. */
+  /** Prefix of all chats of all files, including damaged ones. */
   allChats: `${KV_PREFIX}chat`,
   damagedChats: (fileKey: string) => `${KV_PREFIX}chat-damaged.${fileKey}.`,
-  /** Two of them have the names that they got first. */
+  /**
+   * Texts that services store for a file, such as its comments. Two of them still have the names that they got at
+   * first.
+   */
   beside: (fileKey: string, name: BesideName) =>
     `${KV_PREFIX}dev.${fileKey}.${{ 'dev-resources': 'resources', 'code-connect': 'mappings', comments: 'comments' }[name]}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
-  /** A service's record. */
+  /** Records of the store's services, such as the list of saved plugins. */
   own: (name: string) => `${KV_PREFIX}${name}`,
-  /** What a service of the cloud's keeps for itself. */
+  /** Records of the cloud connection, such as usage counts that aren't sent yet. */
   service: (name: string) => `${KV_PREFIX}service.${name}`,
-  /** What runs offline of their organisations' plugins. */
+  /** Files of organisations' plugins, which are stored so that the plugins run offline. */
   pluginText: (uid: string, path: readonly string[]) => `${KV_PREFIX}plugin.${[uid, ...path].join('.')}`,
-  /** This browser's number among its account's computers. */
+  /** Number of this browser among the account's devices. */
   device: `${KV_PREFIX}device`,
-  /** Who this browser is to the service. */
+  /** Id that identifies this browser to the cloud service. */
   installation: `${KV_PREFIX}installation`,
-  /** A file's link with its room. */
+  /** How a local file is linked with its file at the cloud service. */
   link: (fileKey: string) => `${KV_PREFIX}link.${fileKey}`,
   org: (uid: string, orgId: string) => `${KV_PREFIX}org.${uid}.${orgId}`,
   library: (fileKey: string) => `${KV_PREFIX}lib.${fileKey}`,
@@ -67,17 +73,17 @@ export const KEYS = {
     `${KV_PREFIX}libasset.${fileKey}.${key}.${versionHash}`,
 }
 
-/** What a file's record holds beside its document, journal and versions' documents. */
+/** A file's record. The document, the journal and the documents of versions are stored separately. */
 export interface FileRecord {
   snapshotSeq: number
   derivedDataVersion?: number
-  /** The session counter of the next edit session. */
+  /** Number for the next edit session. It becomes part of the ids of new layers. */
   nextLocal: number
-  /** The first session number past a branch's reserved block. */
+  /** The first number after a branch's reserved session numbers. */
   blockEnd?: number
-  /** Of a shared file: session numbers that the service gave to nobody else. */
+  /** Session numbers that the cloud service reserved for this browser, if the file is shared. */
   block?: SessionBlock
-  /** Last batch by session, for the batches that the snapshot holds. */
+  /** The last batch of changes that is part of the snapshot, by edit session. */
   lastBatchSeq: Record<string, number>
   versions: VersionRecord[]
   ui: FileUi | null
@@ -86,7 +92,7 @@ export interface FileRecord {
 
 export interface Frame {
   seq: number
-  /** 0 when the store wrote it. */
+  /** 0 for a change by the store itself. */
   sessionID: number
   batchSeq: number
   kind: BatchKind
@@ -94,7 +100,7 @@ export interface Frame {
   hlc: string
   wallClock: number
   message: Uint8Array
-  /** Digest of the schema that the message was written under. */
+  /** SHA-1 hash of the schema that the message was encoded with. */
   schema?: string
 }
 
@@ -103,7 +109,7 @@ export interface Picture {
   mime: string
 }
 
-/** Marks a byte array in JSON. */
+/** Property name that marks a byte array in JSON. */
 const BYTES = '$bytes'
 
 export function stringifyWithBytes(value: unknown): string {
@@ -119,7 +125,7 @@ export function parseWithBytes(text: string): unknown {
   })
 }
 
-/** Null for a record that is missing or doesn't parse. */
+/** Parses a stored record. Returns null if it is missing or invalid. */
 export function readRecord<T>(text: string | null): T | null {
   if (text === null) return null
   try {
@@ -131,7 +137,7 @@ export function readRecord<T>(text: string | null): T | null {
 
 export const storageFull = () => new StoreError('disk-full', "The browser's storage is full")
 
-/** Fails when the storage refuses the value: nothing may count as saved then. */
+/** Stores a text. Throws if the storage is full, so that the change isn't reported as saved. */
 export function writeText(storage: KeyValueStorage, key: string, text: string): void {
   if (!storage.set(key, text)) throw storageFull()
 }
@@ -139,16 +145,16 @@ export function writeText(storage: KeyValueStorage, key: string, text: string): 
 export const writeRecord = (storage: KeyValueStorage, key: string, value: unknown) =>
   writeText(storage, key, stringifyWithBytes(value))
 
-/** Of every schema that was read, so that a journal's many messages share one decoder. */
+/** Schemas that were read before. The many messages of a journal usually share one. */
 const schemas = new Map<string, Uint8Array>()
 
-/** Every build leaves its schema: a later one reads by it what this one wrote. */
+/** Stores the current schema, so that later versions of the application can read data that this one writes. */
 export function keepSchema(storage: KeyValueStorage): void {
   const key = KEYS.schema(SCHEMA_SHA1)
   if (storage.get(key) === null) storage.set(key, bytesToBase64(SCHEMA_BINARY))
 }
 
-/** A stored message in the current schema. */
+/** Converts a stored message to the current schema. */
 export function currentBytes(
   storage: KeyValueStorage,
   message: Uint8Array,
@@ -164,7 +170,7 @@ export function currentBytes(
   return encodeMessage(decodeOlderMessage(binary, message).message)
 }
 
-/** A whole document's text is its schema's digest, a colon and the message. */
+/** Length of a schema's hash. A stored document consists of this hash, a colon and the encoded message. */
 const DIGEST = 40
 
 export async function readMessage(storage: KeyValueStorage, key: string): Promise<Uint8Array | null> {
@@ -177,7 +183,7 @@ export async function readMessage(storage: KeyValueStorage, key: string): Promis
 export const writeMessage = (storage: KeyValueStorage, key: string, message: Uint8Array) =>
   writeText(storage, key, `${SCHEMA_SHA1}:${bytesToBase64(message)}`)
 
-/** Everything written so far is on disk when this resolves. */
+/** Waits until everything written so far is on disk. Throws if the browser can't save it. */
 export async function settled(storage: KeyValueStorage): Promise<void> {
   try {
     await storage.flush?.()
@@ -187,7 +193,7 @@ export async function settled(storage: KeyValueStorage): Promise<void> {
   }
 }
 
-/** The file key in a key of the form "<kind>.<fileKey>…", or null. */
+/** Returns the file key in a storage key such as `mirelo.meta.FILEKEY`. Returns null if the key isn't of this kind. */
 export function fileKeyOf(key: string, kind: string): string | null {
   const start = `${KV_PREFIX}${kind}.`
   const fileKey = key.startsWith(start) ? key.slice(start.length).split('.')[0]! : null

@@ -5,7 +5,7 @@ import { checkUndoHistory } from '../undo-history.ts'
 import { settled } from './records.ts'
 import type { MemoryStore } from './store.ts'
 
-/** The `files` repository of one connection. */
+/** Creates the interface through which one connection uses files. */
 export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepository {
   const { files, documents, ws } = store
   const nowhere = async () => {
@@ -41,7 +41,7 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
     restoreDiff: (fileKey, id) => documents.restoreDiff(fileKey, id),
     importLocalCopy: nowhere,
     exportLocalCopy: nowhere,
-    // only the page that has the file open writes copies of it, and it knows
+    // only the page that has the file open exports it, and it converts the document by itself
     needsPlainDocument: async () => false,
     givePlainDocument: async (fileKey, plain) => store.plain.give(ws.getMeta(fileKey).fileKey, plain),
     importFigBytes: async (bytes, name, folderId, org) => {

@@ -3,7 +3,7 @@ import type { LibraryShelf, Moved } from '../libraries/local.ts'
 import { KEYS, readMessage, readRecord, settled, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-/** Libraries in a page's storage. */
+/** Stores published libraries in the browser. */
 export class PageShelf implements LibraryShelf {
   constructor(private readonly storage: KeyValueStorage) {}
 

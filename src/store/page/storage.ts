@@ -1,33 +1,43 @@
-/** Every key the page's store writes begins with this. */
+/** Prefix of all keys that the store writes. */
 export const KV_PREFIX = 'mirelo.'
 
-/** The last turns of a page: it is asked first, and what it starts then is done by the time somebody has answered. */
+/**
+ * Events when a page closes. After `beforeunload` the browser may ask the user for confirmation, which leaves time to
+ * save changes.
+ */
 export const LEAVING = ['beforeunload', 'pagehide'] as const
 
-/** Texts under keys. What one page writes, the others of the same origin hear of. */
+/** Stores texts under keys. All pages of the website share the storage and are notified of each other's changes. */
 export interface KeyValueStorage {
   get(key: string): string | null
-  /** False when the storage refuses the value. */
+  /** Stores a value. Returns false if the storage refuses it, usually because it is full. */
   set(key: string, value: string): boolean
   remove(key: string): void
   keys(prefix: string): string[]
-  /** Called when another page changed a key; the value is null when it removed it. */
+  /**
+   * Calls `listener` when another page has changed a value, with null if it was deleted. Returns a function that ends
+   * this.
+   */
   watch(listener: (key: string, value: string | null) => void): () => void
-  /** Reads values that are kept only on disk, too. */
+  /** Returns a value, even if it is only on disk. */
   getAsync?(key: string): Promise<string | null>
   has?(key: string): boolean
-  /** The value's length in characters. */
+  /** Returns a value's length in characters. */
   sizeOf?(key: string): number
-  /** Resolves when everything written so far is on disk; fails, and keeps it for another try, when it can't be. */
+  /**
+   * Resolves when everything written so far is on disk. If that fails, it rejects and keeps the changes for the next
+   * try.
+   */
   flush?(): Promise<void>
-  /** Reads the keys with this prefix from disk again. */
+  /** Reads the values with this prefix from disk again. */
   refresh?(prefix: string): Promise<void>
   close?(): Promise<void>
   destroy?(): Promise<void>
+  /** Called when another page or the user has deleted the storage, so that this page can reload. */
   onClosedElsewhere?: () => void
 }
 
-/** Nothing is kept between page loads. */
+/** Returns a storage that loses everything when the page closes. */
 export function memoryStorage(): KeyValueStorage {
   const values = new Map<string, string>()
   return {
@@ -44,7 +54,7 @@ export function memoryStorage(): KeyValueStorage {
   }
 }
 
-/** The page's local storage, or null where there is none or it is blocked. */
+/** Returns the browser's local storage, or null if there is none or it is blocked. */
 export function browserStorage(): KeyValueStorage | null {
   let storage: Storage
   try {

@@ -57,20 +57,23 @@ export interface MemoryStoreOptions {
   log?: Log
   /** Reads and writes `.fig` files. */
   interchange?: Interchange
-  /** Fills a storage that held no workspace. */
+  /** Adds the first files to a new workspace. */
   seed?: (store: MemoryStore) => Promise<void>
 }
 
 export interface NewPageFile {
   fileKey?: string
-  /** It came from a room: nobody has to hear of it. */
+  /** Set for a file from the cloud service, which then needn't be registered there. */
   isReceived?: true
   name: string
   folderId: string | null
   /** The whole document as an encoded message. */
   snapshot: Uint8Array
   nextLocal?: number
-  /** Counts from `nextLocal` whatever the document holds: a branch has numbers that nobody else takes. */
+  /**
+   * Whether sessions start exactly at `nextLocal`, even if the document contains higher numbers. A branch's numbers are
+   * reserved for it.
+   */
   exactCounter?: boolean
   thumbnail?: Picture | null
   thumbSize?: { width: number; height: number }
@@ -79,30 +82,33 @@ export interface NewPageFile {
   space?: FileMeta['space']
   invitedTo?: FileMeta['invitedTo']
   branch?: FileMeta['branch']
-  /** Whose draft it is, where that is known. */
+  /** The account that the file is a draft of, if known. */
   cloud?: FileMeta['cloud']
   enabledLibraries?: string[]
-  /** The file that it is a copy of. */
+  /** Key of the file that this one is a copy of. */
   source?: string
 }
 
-/** Until a service gives it a number, a page's store makes all its ids as the first device. */
+/** Device number in all session ids, until the cloud service assigns another. */
 const FIRST_DEVICE = 1
 const LONGEST_COPY_NAME = 300
 
-/** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
+/**
+ * The store inside a browser page. It handles the same calls as the store process, but keeps everything in a key-value
+ * storage.
+ */
 export class MemoryStore implements ServedStore {
   readonly services: Services
   readonly serviceEvents = new Emitter<ServiceEvent>()
-  /** The key of each file whose thumbnail changed. */
+  /** Emits the key of each file whose thumbnail has changed. */
   readonly thumbnails = new Emitter<string>()
   readonly files: PageFiles
   readonly documents: PageDocuments
   readonly blobs: PageBlobs
   readonly libraries: LocalLibraries
-  /** What services inside this page work through. */
+  /** Access to this store for the cloud service's client. */
   readonly hosts = new PageHosts(this)
-  /** Hears of each new file, and says what its record gets. */
+  /** Registers new files as drafts of the signed-in account. */
   newFiles: NewFiles | null = null
   extension: Pick<StoreExtension, 'serve'> | null = null
   #unwatch: () => void
@@ -165,7 +171,7 @@ export class MemoryStore implements ServedStore {
       writeRecord(storage, KEYS.workspace, ws.workspace)
       writeRecord(storage, KEYS.prefs, ws.prefs)
       await options.seed?.(store)
-      // a page whose browser keeps nothing still works until it is closed
+      // if the browser can't save anything, the page still works until it is closed
       await settled(storage).catch((error) =>
         log('warn', "nothing can be kept in this browser's storage", error),
       )
@@ -189,7 +195,10 @@ export class MemoryStore implements ServedStore {
     return this.files.endSessionsOf(owner)
   }
 
-  /** A service gave this browser a number of its own: new sessions and stamps carry it. */
+  /**
+   * Sets the device number that the cloud service assigned to this browser. It becomes part of new session ids and
+   * timestamps.
+   */
   async setDeviceOrdinal(ordinal: number): Promise<void> {
     this.deviceOrdinal = ordinal
     this.hlc.setDeviceOrdinal(ordinal)
@@ -208,7 +217,7 @@ export class MemoryStore implements ServedStore {
     return this.extension?.serve(api) ?? api
   }
 
-  /** Changes the workspace's records in turn; resolves when the storage has them. */
+  /** Runs a change to the workspace's records after all earlier ones. Resolves when it is saved. */
   keep<T>(task: () => Promise<T>): Promise<T> {
     return this.ws.queue.run(async () => {
       const result = await task()
@@ -417,14 +426,17 @@ export class MemoryStore implements ServedStore {
     await settled(this.storage)
   }
 
-  /** Ends the store; the storage stays open. */
+  /** Ends the store, but leaves the storage open. */
   dispose(): void {
     this.#unwatch()
     this.files.dispose()
   }
 }
 
-/** A file is listed when its document is here, or when a cloud draft can bring it back. */
+/**
+ * Returns the record of a file whose document is in this browser or can be downloaded from the cloud. The record comes
+ * in a list, which is empty for all other files.
+ */
 function listed(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
   if (!isFileKey(meta.fileKey)) return []
   if (storage.get(KEYS.file(meta.fileKey)) !== null) return [meta]
@@ -442,7 +454,10 @@ function writer(storage: KeyValueStorage) {
   }
 }
 
-/** The document with its own assets made new: two files must not publish the same ones. */
+/**
+ * Returns the document for a copy of a file. Its components and styles count as new, because two files must not publish
+ * the same ones.
+ */
 function copyOf(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
   const copy = withNewAssetIdentity(decoded)

@@ -19,9 +19,9 @@ function needPluginId(value: unknown): string {
   return value
 }
 
-/** What pages ask of organisations' plugins. Nothing is taken as it comes. */
+/** Creates the interface for organisations' plugins. It checks all arguments, since they come from pages. */
 export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository {
-  /** Other pages of this computer hear of a change at once. */
+  /** Sends a change to the service and then notifies all pages on this device. */
   async function write<R extends RouteName>(org: string, route: R, sent: Sent<R>): Promise<Answer<R>> {
     const answer = await plugins.ask(route, sent)
     plugins.orgChanged(org)

@@ -14,7 +14,10 @@ import type { OrgCloud } from '../orgs/host.ts'
 import { SerialQueue } from '../queue.ts'
 import { needRef, type PersonalPlugins } from './personal.ts'
 
-/** Texts that are kept for one person, so that their plugins run offline. Each step of `path` is a plain name. */
+/**
+ * Stores the files of plugins for a user, so that the plugins run offline. `path` consists of folder names and a file
+ * name.
+ */
 export interface PluginTexts {
   read(uid: string, path: readonly string[]): Promise<string | null>
   write(uid: string, path: readonly string[], text: string): Promise<void>
@@ -24,11 +27,11 @@ export interface OrgPluginsHost {
   cloud: Pick<OrgCloud, 'client' | 'userId'>
   personal: PersonalPlugins
   texts: PluginTexts
-  /** Those of the signed-in person, also offline. */
+  /** Returns the signed-in user's organisations, even while offline. */
   orgIds(): Promise<string[]>
   orgInfo(orgId: string): Promise<OrgInfo | null>
   teamWorkspace(teamId: string): Promise<string | null>
-  /** The organisation whose rules hold in a file. */
+  /** Returns the organisation whose rules for plugins apply in a file. */
   spaceOf(fileKey: string): FileSpace | null
   tell(event: PluginsEvent): void
   now(): number
@@ -42,20 +45,22 @@ interface Part {
 }
 type Published = PrivatePlugin & { parts: Part[] }
 
-/** What a person was last told of an organisation's plugins. */
+/** What the service last returned about an organisation's plugins. */
 interface OrgCache {
   v: 1
   plugins?: Published[]
   approved?: Partial<Record<ExtensionKind, PluginApproval[]>>
-  /** Teams' workspaces. */
+  /** The workspace of each team, by team id. */
   teams?: Record<string, string | null>
 }
-/** One version of a plugin, as it was committed. */
+/** One published version of a plugin. */
 type Version = Pick<Published, 'manifest' | 'parts'>
 
-/** Beside the folders of the organisation's plugins, which have numbers for names. */
+/**
+ * File with an organisation's cached data. It is stored next to the folders of its plugins, whose names are numbers.
+ */
 const CACHE = 'plugins.json'
-/** ms that a list of approved plugins is taken for new. */
+/** How long a list of approved plugins counts as up to date, in ms. */
 const APPROVED_TTL = 60_000
 const MOST_NAME = 100
 const MOST_DESCRIPTION = 2000
@@ -65,7 +70,9 @@ const isAway = (error: unknown) => isStoreError(error) && error.code === 'offlin
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 
-/** The plugins of a person's organisations: what they published there, and what may run where. */
+/**
+ * Manages the plugins that the user's organisations have published, and decides which plugins may run in which files.
+ */
 export class OrgPlugins {
   readonly #host: OrgPluginsHost
   readonly #keeping = new SerialQueue()
@@ -79,11 +86,11 @@ export class OrgPlugins {
   orgChanged(orgId: string): void {
     for (const kind of ['plugin', 'widget']) this.#approved.delete(`${orgId}\n${kind}`)
     this.#host.tell({ what: 'org', orgId })
-    // a plugin that is gone runs nowhere, also where nobody has the organisation's files open
+    // load the list now, so that a deleted plugin stops running even if none of the organisation's files is open
     if (this.#host.cloud.userId !== null) this.listPrivate(orgId).catch(() => {})
   }
 
-  /** The connection was away: any plugin may have a new version, or be gone. */
+  /** Called when notifications may have been missed. Any plugin may have been updated or deleted in the meantime. */
   async missed(): Promise<void> {
     this.#approved.clear()
     const orgIds = await this.#host.orgIds().catch(() => [])
@@ -93,7 +100,9 @@ export class OrgPlugins {
         await this.listPrivate(orgId).catch(() => {})
   }
 
-  /** An answer that comes after somebody else signed in is neither given to them nor kept for them. */
+  /**
+   * Sends a request to the service. If another user signs in before the response arrives, the response is discarded.
+   */
   async ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     const me = this.#me
     const answer = await this.#host.cloud.client.call(route, sent)
@@ -101,9 +110,9 @@ export class OrgPlugins {
     return answer
   }
 
-  // ---------------------------------------------------------------- what is kept
-
-  /** Whoever is signed in now: what they were told is never answered to anybody else. */
+  /**
+   * Id of the signed-in user. Throws if there is none. Cached approvals are discarded when another user has signed in.
+   */
   get #me(): string {
     const uid = this.#host.cloud.userId
     if (uid === null) throw new StoreError('offline', t('Log in to see your organizations'))
@@ -134,14 +143,12 @@ export class OrgPlugins {
     })
   }
 
-  /** The organisation that published a plugin, as far as this computer knows. */
+  /** Returns the organisation that published a plugin, according to the cached lists. */
   async #orgOf(pluginId: string): Promise<string | null> {
     for (const orgId of await this.#host.orgIds().catch(() => []))
       if ((await this.cacheOf(orgId)).plugins?.some(({ id }) => id === pluginId)) return orgId
     return null
   }
-
-  // ---------------------------------------------------------------- private plugins
 
   async listPrivate(orgId: string): Promise<PrivatePlugin[]> {
     try {
@@ -192,7 +199,10 @@ export class OrgPlugins {
     return bundle
   }
 
-  /** One part's text, from here or from the service. It runs only as it was published. */
+  /**
+   * Returns one file of a plugin, from the cache or from the service. Throws if its content doesn't match the published
+   * hash.
+   */
   async #part(
     me: string,
     place: readonly string[],
@@ -240,7 +250,7 @@ export class OrgPlugins {
       })
     const known = path ? await this.#host.personal.publishedAs(key) : undefined
     const started = await start(known).catch((error) => {
-      // somebody removed it: it begins anew
+      // the plugin was deleted at the service, so publish it as a new one
       if (known && isStoreError(error) && error.code === 'not-found') return start()
       throw error
     })
@@ -274,9 +284,10 @@ export class OrgPlugins {
     this.orgChanged(plugin.orgId)
   }
 
-  // ---------------------------------------------------------------- what may run
-
-  /** Null where nobody here knows. */
+  /**
+   * Returns the plugins that an organisation has approved. Returns null if this device is offline and has no cached
+   * list.
+   */
   async approvals(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
     const key = `${orgId}\n${kind}`
     void this.#me
@@ -307,7 +318,10 @@ export class OrgPlugins {
     }
   }
 
-  /** What an organisation asks of people from outside, who read nothing else of it; null where nobody can be asked. */
+  /**
+   * Returns an organisation's rules for a user who isn't a member, or null if the service can't be reached. Such users
+   * get the rules only with the information about a file.
+   */
   async #rulesIn(key: string): Promise<FileInfo['policy'] | null> {
     const info = await this.ask('GET /files/:key', { params: { key } }).catch(() => null)
     return info?.policy ?? null
@@ -319,7 +333,7 @@ export class OrgPlugins {
     const space = typeof fileKey === 'string' ? spaceOf(fileKey) : null
     const isForeign = source.type === 'private' && source.orgId !== space?.orgId
     const unknown = space && isForeign ? ({ ok: false, reason: 'unknown' } as const) : ({ ok: true } as const)
-    // files of an organisation stay here when somebody logs out; nobody is left to ask then
+    // without a signed-in user the service can't be asked, although the organisation's files are still on this device
     if (cloud.userId === null) return unknown
     const infoOf = (orgId: string) => this.#host.orgInfo(orgId).catch(() => null)
     if (source.type === 'private' && (await infoOf(source.orgId))?.role === 'guest')
@@ -331,7 +345,7 @@ export class OrgPlugins {
     if (!rules) return unknown
     const rule = kind === 'widget' ? rules.widgetApproval : rules.pluginApproval
     if (rule !== 'approved') return { ok: true } as const
-    // nor do they see what was approved
+    // users who aren't members can't see which plugins are approved either
     if (!info) return { ok: false, reason: 'approval', canRequest: false } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null

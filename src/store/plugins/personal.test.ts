@@ -9,7 +9,7 @@ const plugin = (id: string, name = id) => ({
   editorTypes: ['vuzir' as const],
 })
 
-test('what somebody saved and ran is there after the next start', async () => {
+test('saved and recently used plugins are still listed after a restart', async () => {
   let record: unknown = {
     v: 1,
     saved: [{ id: 'broken' }],

@@ -34,7 +34,7 @@ const publishedIn = (value: unknown): Record<string, string> =>
     ),
   )
 
-/** The plugins that somebody saved and ran lately. What organisations have is none of its business. */
+/** Stores which plugins the user has saved and recently used on this device. */
 export class PersonalPlugins {
   readonly events = new Emitter<{ what: 'local' }>()
   readonly #keeper: RecordKeeper
@@ -44,11 +44,11 @@ export class PersonalPlugins {
     this.#keeper = keeper
   }
 
-  /** Anew each time: in a browser other pages write it too. */
+  /** Reads the record again each time, since other pages of a browser may have changed it. */
   async #load() {
     const found = await this.#keeper.load()
     const record = (typeof found === 'object' && found !== null ? found : {}) as Record<string, unknown>
-    // with what a newer version may have put there
+    // keep unknown fields, which a newer version of the application may have written
     return {
       ...record,
       v: 1,
@@ -58,7 +58,7 @@ export class PersonalPlugins {
     }
   }
 
-  /** One after another, each on what the one before has left. */
+  /** Changes the record. Several changes run one after another, so that none overwrites another. */
   #change(change: (record: PersonalRecord) => Partial<PersonalRecord>, isNews = true): Promise<void> {
     const run = async () => {
       const old = await this.#load()
@@ -72,14 +72,18 @@ export class PersonalPlugins {
     return done
   }
 
-  /** What somebody published from this computer: an organisation and a manifest's path lead to the plugin's id. */
+  /**
+   * Returns the id of a plugin that was published from this device before. `key` contains the organisation's id and the
+   * path of the plugin's files.
+   */
   async publishedAs(key: string): Promise<string | undefined> {
     return (await this.#load()).published[key]
   }
+  /** Remembers the id that a published plugin got from the service. */
   publish(key: string, id: string): Promise<void> {
     return this.#change(({ published }) => ({ published: { ...published, [key]: id } }), false)
   }
-  /** A private plugin is gone from its organisation. */
+  /** Forgets a plugin that was deleted from its organisation. */
   forgetPrivate(id: string): Promise<void> {
     const stays = (ref: PluginRef) => ref.source.type !== 'private' || ref.id !== id
     return this.#change(({ saved, recents, published }) => ({

@@ -19,13 +19,13 @@ import { keepPages, previewPagesOf, treeOf } from './pages.ts'
 const DAY = 24 * 60 * 60 * 1000
 
 interface PreviewInput {
-  /** The document as the editor encodes it, with the outlines of its texts. */
+  /** The document as the editor encoded it, including the outlines of its texts. */
   snapshot: Uint8Array
   fileName: string
   previewId: string
   now: number
   options: PreviewOptions
-  /** Makes pictures ready to be read; null for one that can't be had. */
+  /** Prepares images and returns a function that reads one. It returns null for an image that isn't available. */
   pictures(ids: readonly string[]): Promise<(id: string) => Promise<Uint8Array | null>>
   devMode: PreviewManifest['devMode'] | null
 }
@@ -71,7 +71,10 @@ export async function buildPreviewPackage(
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
-/** The viewer's page with a package in it, which opens from a disk without any network. */
+/**
+ * Returns the preview viewer's HTML page with a preview's data in it. It can be opened from disk without a network
+ * connection.
+ */
 export function inlinePreviewHtml(template: string, { manifest, doc, images }: PreviewPackage): string {
   if (!template.includes(INLINE_PLACE)) throw new Error('the viewer page has no place for the preview’s data')
   const data = JSON.stringify({
@@ -79,7 +82,7 @@ export function inlinePreviewHtml(template: string, { manifest, doc, images }: P
     doc: bytesToBase64(doc),
     images: Object.fromEntries([...images].map(([id, bytes]) => [id, bytesToBase64(bytes)])),
   })
-  // names may hold anything, also the end of a script
+  // names may contain anything, for example `</script>`
   const safe = data.replaceAll('<', '\\u003c')
   const element = `<script type="application/json" id="${INLINE_ID}">${safe}</script>`
   return template

@@ -15,7 +15,7 @@ import {
 
 interface DocumentTree {
   nodes: Map<GuidText, NodeChange>
-  /** In their order, the backmost first. */
+  /** Children of each node in stacking order, the backmost first. */
   children: Map<GuidText, NodeChange[]>
   document: NodeChange | undefined
 }
@@ -59,8 +59,8 @@ export function previewPagesOf(message: Message): PreviewPage[] {
 }
 
 /**
- * The message with the chosen pages alone. What their layers need from others, such as the components of instances,
- * moves to the page that nobody sees.
+ * Returns a document with only the chosen pages. What their layers need from other pages, such as main components,
+ * moves to the internal page that users never see.
  */
 export function keepPages(message: Message, pageIds: 'all' | readonly string[]): Message {
   if (pageIds === 'all') return message
@@ -87,7 +87,7 @@ export function keepPages(message: Message, pageIds: 'all' | readonly string[]):
     for (const ref of refs) {
       const needed = dropped.has(ref) && tree.nodes.get(ref)
       if (!needed || needed.type === 'CANVAS') continue
-      // a variant is read with its whole set
+      // a variant needs its whole component set
       const above = needed.parentIndex && tree.nodes.get(guidKey(needed.parentIndex.guid))
       const root = above?.isStateGroup ? above : needed
       moved.add(keyOf(root))

@@ -36,7 +36,7 @@ const input = (options: object = {}) => ({
 })
 const plain = { pack: (message: Uint8Array) => message }
 
-test('a preview holds the chosen pages and what their layers are made of', async () => {
+test('a preview contains the chosen pages and what their layers need from others', async () => {
   const { manifest, doc, lacking } = await buildPreviewPackage(
     input({ pageIds: ['0:3'], expiresInDays: 7 }),
     plain,
@@ -57,7 +57,7 @@ test('a preview holds the chosen pages and what their layers are made of', async
   expect(html).toContain('<title>A &#60;/script&#62; $&#38; B</title>')
 })
 
-test('publishing again keeps the address, and what the service forgot is unpublished', async () => {
+test('publishing again keeps the URL, and previews that the service no longer has can be removed', async () => {
   let saved: unknown = null
   const calls: string[] = []
   const gone = new Set<string>()
@@ -83,7 +83,7 @@ test('publishing again keeps the address, and what the service forgot is unpubli
     randomText: (length) => String(made++).repeat(length),
     fileName: () => 'Plan',
     roomKey: () => null,
-    // damaged on the disk
+    // the data of each image is damaged
     blobs: { has: async (ids) => ids.map(() => true), get: async () => new Uint8Array(3) },
     devMode: async () => null,
     pack: plain.pack,
@@ -101,7 +101,7 @@ test('publishing again keeps the address, and what the service forgot is unpubli
   const second = await repository.publish(fileKey, given)
   expect([second.previewId, second.createdAt, second.updatedAt]).toEqual([first.previewId, 1000, 2000])
 
-  // another account can't take it back, and publishes one of its own
+  // another account can't unpublish this preview, and publishing creates a new one
   client.session!.userId = 'ben'
   await expect(repository.stop(first.previewId)).rejects.toThrow('ada@example.com published this preview')
   const other = await repository.publish(fileKey, given)
@@ -110,7 +110,7 @@ test('publishing again keeps the address, and what the service forgot is unpubli
     { account: { id: 'ben' } },
     { account: { id: 'ada' } },
   ])
-  // nor by a record from before accounts were kept with it
+  // the same applies to an old record that doesn't name the account
   saved = [{ ...second, account: undefined }]
   await expect(repository.stop(first.previewId)).rejects.toMatchObject({ code: 'forbidden' })
   expect((await repository.publish(fileKey, given)).previewId).not.toBe(first.previewId)

@@ -17,16 +17,16 @@ export interface PreviewsHost {
   client: CloudClient
   now(): number
   randomText(length: number): string
-  /** Null for a file that isn't here. */
+  /** Returns a file's name, or null if the file isn't in the workspace. */
   fileName(fileKey: string): string | null
-  /** The file's key in the cloud, where it is shared. */
+  /** Returns the key of a shared file at the service, or null for a local one. */
   roomKey(fileKey: string): string | null
   blobs: Pick<BlobsRepository, 'has' | 'get'>
   devMode(fileKey: string): Promise<PreviewManifest['devMode'] | null>
   pack(message: Uint8Array): Uint8Array
   load(): Promise<unknown>
   save(records: readonly PreviewRecord[]): Promise<void>
-  /** The viewer's page, and where an HTML file goes; a store without them exports none. */
+  /** Loads the HTML page of the preview viewer, and writes an exported file. Missing in stores that can't export. */
   html?: { template(): Promise<string>; write(path: string, bytes: Uint8Array): Promise<void> }
   log: Log
 }
@@ -34,7 +34,7 @@ export interface PreviewsHost {
 const ID_LENGTH = 22
 const logIn = () => t('Log in to share previews')
 
-/** Read-only copies of files: published at an address, or written as one HTML file. */
+/** Creates read-only previews of files. They are published at a URL or saved as a single HTML file. */
 export function previewService(host: PreviewsHost) {
   const { client } = host
   const queue = new SerialQueue()
@@ -91,13 +91,16 @@ export function previewService(host: PreviewsHost) {
     return (await client.call('PUT /previews/:id/manifest', { params, body })).url
   }
 
-  /** One that the service doesn't know any more is as good as unpublished. */
+  /** Deletes a preview at the service. Also succeeds if the service no longer has it. */
   const unpublish = (id: string) =>
     client.call('DELETE /previews/:id', { params: { id } }).catch((error) => {
       if (!isStoreError(error) || error.code !== 'not-found') throw error
     })
 
-  /** Previews belong to accounts, their records to this computer: another one may be logged in by now. */
+  /**
+   * Whether a preview was published by another account than the signed-in one. The records stay on this device when the
+   * account changes.
+   */
   const isOthers = ({ account }: PreviewRecord) =>
     account !== undefined && account.id !== client.session?.userId
   const refuseOthers = (email?: string) => {
@@ -118,7 +121,8 @@ export function previewService(host: PreviewsHost) {
         if (expiresAt === null || expiresAt > host.now()) continue
         const isGone = await unpublish(previewId).then(
           () => true,
-          // the service removes it by itself, whosever it was
+          // another account's preview can be dropped from the list too, because the service deletes expired previews by
+          // itself
           (error) => isStoreError(error) && error.code === 'forbidden',
         )
         if (isGone) gone.push(previewId)
@@ -128,7 +132,7 @@ export function previewService(host: PreviewsHost) {
     })
 
   return {
-    /** Pictures that previews still show. */
+    /** Returns the images that published previews use, so that they aren't deleted. */
     blobRefs: async () => (await records()).flatMap(({ blobRefs }) => blobRefs),
     sessionChanged() {
       sweepExpired().catch((error) => host.log('warn', "expired previews weren't removed", error))
@@ -136,7 +140,7 @@ export function previewService(host: PreviewsHost) {
     repository: {
       status: async () =>
         signedIn() ? { publish: true, reason: null } : { publish: false, reason: logIn() },
-      /** Those of whoever is logged in come first. */
+      /** Lists the previews of a file or of all files. Those of the signed-in account come first. */
       list: async (fileKey?: unknown) =>
         (await records())
           .filter((record) => fileKey === undefined || record.fileKey === fileKey)
@@ -156,7 +160,8 @@ export function previewService(host: PreviewsHost) {
           const { made, options, previewId, url } = await publishAs(
             earlier?.previewId ?? host.randomText(ID_LENGTH),
           ).catch((error) => {
-            // an old record doesn't tell whose its preview is
+            // An old record doesn't name the account. If the preview turns out to belong to another one, publish a new
+            // preview.
             if (isSure || !isStoreError(error) || error.code !== 'forbidden') throw error
             return publishAs(host.randomText(ID_LENGTH))
           })

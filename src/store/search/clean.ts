@@ -29,7 +29,7 @@ function textOf(value: unknown, longest: number, what: string): string {
 
 const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
 
-/** What came from a page, field by field in the order in which it is stored. */
+/** Checks the description of a layer from a page. Returns its fields in the order in which they are stored. */
 function cleanDoc(value: unknown): SearchDoc {
   if (typeof value !== 'object' || value === null) throw invalid('missing doc')
   const doc = value as Record<keyof SearchDoc, unknown>

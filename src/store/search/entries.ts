@@ -1,24 +1,28 @@
 import { type SearchDoc, type SearchVectors, searchKey } from '../../shared/store/index.ts'
 
-/** Where a thumbnail lies in its index file, in bytes. */
+/** Position of a thumbnail in its index file, in bytes. */
 export interface ThumbPlace {
   at: number
   length: number
 }
 
-/** One layer as the store holds it. Entries are never changed but replaced: a running query keeps those it began with. */
+/** Search data of one layer. Entries are never modified but replaced, so that a running search isn't disturbed. */
 export interface IndexEntry {
   readonly doc: SearchDoc
-  /** The name as searches compare it. */
+  /** The layer's name, normalised for comparison with the search text. */
   readonly key: string
-  /** Of length 1; null without a model. */
+  /** Vector that describes the layer's appearance, with length 1. Null if it couldn't be computed. */
   readonly clip: Float32Array | null
+  /** Vector that describes the meaning of the layer's text, with length 1 or null. */
   readonly text: Float32Array | null
-  /** Its bytes only until they are written: those of all files would fill the memory. */
+  /**
+   * The thumbnail's data until it is saved, and then only its position in the file. All thumbnails together wouldn't
+   * fit into memory.
+   */
   readonly thumb: Uint8Array | ThumbPlace
 }
 
-/** The vector at length 1; null when it points nowhere. */
+/** Scales a vector to length 1. Returns null if all of its values are 0. */
 export function normalize(values: ArrayLike<number>): Float32Array | null {
   const vector = new Float32Array(values.length)
   let sum = 0

@@ -2,11 +2,11 @@ import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { atomicWrite, ensureDir, unlessMissing } from '../disk/atomic.ts'
 
-/** The index files, in a folder of their own. */
+/** Storage for search indexes. They have a separate folder. */
 export interface IndexFiles {
-  /** Null when there is none. */
+  /** Returns a file's size in bytes, or null if it doesn't exist. */
   size(name: string): Promise<number | null>
-  /** Fewer bytes where the file ends. */
+  /** Reads a part of a file. If the file ends earlier, fewer bytes are returned. */
   part(name: string, at: number, length: number): Promise<Uint8Array>
   read(name: string): Promise<Uint8Array>
   write(name: string, bytes: Uint8Array): Promise<void>

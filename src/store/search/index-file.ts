@@ -1,6 +1,7 @@
 /**
- * An index on the disk: "MIDX", the format and the header's length as 32-bit numbers, the header as JSON, all vectors
- * in half precision from the next multiple of 4, then the thumbnails.
+ * Reads and writes search indexes. A file consists of the characters "MIDX", the format version and the length of the
+ * header as 32-bit numbers, the header as JSON, all vectors as 16-bit floating-point numbers, and the thumbnails. The
+ * vectors start at a multiple of 4 bytes.
  */
 import { fromHalves, toHalf } from '../../shared/half.ts'
 import { CLIP_DIM, type SearchDoc, TEXT_DIM } from '../../shared/store/index.ts'
@@ -19,7 +20,7 @@ interface Header {
   docs: { doc: SearchDoc; thumb: [number, number] }[]
 }
 
-/** A file that is read in pieces: most of an index are thumbnails, which stay where they are. */
+/** An index file that is read in parts. Most of it are thumbnails, which needn't be loaded. */
 export interface Bytes {
   size: number
   read(at: number, length: number): Promise<Uint8Array>
@@ -27,7 +28,10 @@ export interface Bytes {
 
 const vectorsAt = (headerLength: number) => Math.ceil((START + headerLength) / 4) * 4
 
-/** The file, and the entries with their thumbnails' new places in it. `old` is the file that their places tell of. */
+/**
+ * Encodes an index. Also returns the new position of each thumbnail. Thumbnails that are already saved are copied from
+ * `old`, the current file.
+ */
 export async function encodeIndex(
   fileKey: string,
   entries: readonly IndexEntry[],
@@ -68,7 +72,10 @@ export async function encodeIndex(
   return { bytes, places }
 }
 
-/** Null for a file that is damaged, of another format, or made for other models or another document. */
+/**
+ * Reads an index file, but not its thumbnails. Returns null if the file is damaged, belongs to another document, or was
+ * written with another format or other models.
+ */
 export async function decodeIndex(fileKey: string, file: Bytes): Promise<IndexEntry[] | null> {
   if (file.size < START) return null
   const start = await file.read(0, START)

@@ -6,10 +6,16 @@ import { slices } from './slices.ts'
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 
-/** What counts as alike. Words and pictures lie close together in their common space, so their cosine is stretched. */
+/**
+ * Limits for similarity. Results below `least` are dropped. Texts and images always have rather low similarities, so
+ * these are stretched: `wordsFrom` is subtracted, and the rest is multiplied by `wordsTimes`.
+ */
 const LIKENESS = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
 
-/** 3 for the same name, 2 for one that begins so, 1 for one that has every word, 0 for none of it. */
+/**
+ * Rates how well a name matches the search text: 3 if they are equal, 2 if the name starts with the text, 1 if it
+ * contains all of its words, and 0 otherwise.
+ */
 export function nameTier(key: string, wanted: string, words: readonly string[]): number {
   if (!wanted) return 0
   if (key === wanted) return 3
@@ -24,7 +30,10 @@ function cosine(a: Float32Array, b: Float32Array | null): number {
   return sum
 }
 
-/** Answers null where the query has no vector. */
+/**
+ * Returns a function that computes how similar an entry is to the query. It returns null if the query contains no
+ * vector.
+ */
 function scorer({ clip, textVec }: SearchQuery): (entry: IndexEntry) => number | null {
   const picture = clip && normalize(clip)
   const sentence = textVec && normalize(textVec)
@@ -52,7 +61,10 @@ const byRelevance = (a: Found, b: Found) =>
 
 const byTime = (a: Found, b: Found) => b.entry.doc.modifiedAt - a.entry.doc.modifiedAt || b.score - a.score
 
-/** `library`: the file of the one that is looked through. */
+/**
+ * Returns the best results for a query. With `library`, the key of a library's file, only the assets of that library
+ * are searched.
+ */
 export async function rank(
   entries: Iterable<IndexEntry>,
   query: SearchQuery,
@@ -78,7 +90,7 @@ export async function rank(
     const likeness = score(entry)
     if (tier === 0 && (likeness === null || likeness < LIKENESS.least)) continue
     found.push({ entry, tier, score: likeness ?? 0 })
-    // never a long list to sort in one go
+    // shorten the list regularly, because sorting a long one would block other work
     if (found.length >= limit * 4) found = found.sort(byRelevance).slice(0, limit)
   }
   found = found.sort(byRelevance).slice(0, limit)

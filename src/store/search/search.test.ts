@@ -27,7 +27,7 @@ async function open(workspaceDir = newFolder()) {
   return { ...store.api({}), store, workspaceDir, indexOf }
 }
 
-/** A vector that points between the axes. */
+/** Returns a vector with the given values on some axes and 0 on all others. */
 const towards = (width: number, axes: Record<number, number>) =>
   Float32Array.from({ length: width }, (_, i) => axes[i] ?? 0)
 
@@ -53,7 +53,7 @@ const entry = (fileKey: string, nodeId: string, { clip, says, ...doc }: Given = 
   thumb: new TextEncoder().encode(`picture of ${nodeId}`),
 })
 
-test('what was indexed is found by its name after a restart, with its picture', async () => {
+test('finds indexed layers by name after a restart, with their thumbnails', async () => {
   const first = await open()
   const { fileKey } = await first.workspace.createFile({ name: 'Plan' })
   await first.search.upsert([
@@ -73,7 +73,7 @@ test('what was indexed is found by its name after a restart, with its picture', 
   const thumb = async (id: string) => new TextDecoder().decode((await search.thumb(fileKey, id)) ?? undefined)
   expect(await thumb('1:2')).toBe('picture of 1:2')
 
-  // a later write moves the pictures within the file
+  // saving the index again moves the thumbnails within the file
   await search.upsert([entry(fileKey, '1:1', { name: 'A much longer name than before', version: 'new' })])
   await search.remove(fileKey, ['1:3'])
   await stores.pop()!.shutdown()
@@ -85,7 +85,7 @@ test('what was indexed is found by its name after a restart, with its picture', 
   expect([alike!.doc.nodeId, alike!.score]).toEqual(['1:2', expect.closeTo(1, 3)])
 })
 
-test('nobody finds what is in trash, on a branch or of another account', async () => {
+test('finds nothing in Trash, on branches or in other accounts’ files', async () => {
   const { search, workspace, store } = await open()
   const folder = await workspace.createFolder({ name: 'Old' })
   const [inFolder, shared, branch] = await Promise.all([
@@ -109,7 +109,7 @@ test('nobody finds what is in trash, on a branch or of another account', async (
   expect(await found()).toEqual(['A'])
 })
 
-test('a library of an organisation is looked through by its own key, where a copy of it is here', async () => {
+test('searches an organisation’s library by its key if this device has a copy of it', async () => {
   const { search, workspace, store } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Kit' })
   store.ws.files.set(fileKey, { ...store.ws.getMeta(fileKey), space: { key: 'file-kit' } as never })
@@ -124,7 +124,7 @@ test('a library of an organisation is looked through by its own key, where a cop
   expect(await inLibrary('file-other')).toEqual([])
 })
 
-test('pictures of an index that was cut short while it was in use come again', async () => {
+test('restores thumbnails after the index file was truncated while in use', async () => {
   const first = await open()
   const { fileKey } = await first.workspace.createFile({ name: 'Plan' })
   await first.search.upsert([entry(fileKey, '1:1'), entry(fileKey, '1:2')])
@@ -136,13 +136,13 @@ test('pictures of an index that was cut short while it was in use come again', a
   await search.upsert([entry(fileKey, '1:3')])
   await store.shutdown()
   const again = await open(workspaceDir)
-  // an editor brings what has no version here
+  // the store knows no versions, so an editor will send all layers again
   expect(await again.search.versions(fileKey)).toEqual({})
   await again.search.upsert([entry(fileKey, '1:1')])
   expect(await again.search.thumb(fileKey, '1:1')).toHaveLength('picture of 1:1'.length)
 })
 
-test('names come first, then likeness; a time orders only the most relevant', async () => {
+test('ranks matching names before similar layers, and sorts only the most relevant by date', async () => {
   const { search, workspace } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
   await search.upsert([
@@ -177,7 +177,7 @@ test.each([
   expect(nameTier(key, wanted, wanted.split(' '))).toBe(tier)
 })
 
-test('a damaged index begins anew without an error, and a deleted file takes its own along', async () => {
+test('starts a damaged index again without an error, and deletes the index of a deleted file', async () => {
   const first = await open()
   const files = [
     await first.workspace.createFile({ name: 'A' }),
@@ -213,7 +213,7 @@ test('a damaged index begins anew without an error, and a deleted file takes its
   expect(existsSync(first.indexOf(b))).toBe(false)
 })
 
-test('one bad entry keeps the whole call from being written', async () => {
+test('saves nothing if one entry is invalid', async () => {
   const { search, workspace } = await open()
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
   const good = entry(fileKey, '1:1')

@@ -23,14 +23,17 @@ export interface SearchHost {
   files: IndexFiles
   getMeta(fileKey: string): FileMeta | null
   allFiles(): Iterable<FileMeta>
-  /** Whether whoever sits here may find what is in the file. */
+  /** Whether the current user may find the contents of a file. */
   isShown(file: FileMeta): boolean
   log: Log
-  /** Answers what calls it off. */
+  /** Calls `run` after `ms`. The returned function cancels this. */
   after(ms: number, run: () => void): () => void
 }
 
-/** As the home's search decides, which has lists of their own for organisations' files. */
+/**
+ * Whether the layers of a file can be found. Branches, files in Trash and files that the user can't open are left out,
+ * as in the search of the home page.
+ */
 export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
   !(
     file.branch ||
@@ -40,7 +43,10 @@ export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
     (file.space && ws.account === null)
   )
 
-/** A pass of an editor brings some layers every few seconds, and each time the whole file is written. */
+/**
+ * Minimum time between saves, in ms. While an editor indexes a file, it sends some layers every few seconds, and each
+ * save writes the whole index.
+ */
 const WRITE_EVERY_MS = 10_000
 
 const SUFFIX = '.idx'
@@ -48,13 +54,13 @@ const nameOf = (fileKey: string) => fileKey + SUFFIX
 const bytesOf = ({ thumb }: IndexEntry) => (CLIP_DIM + TEXT_DIM) * 2 + thumb.length
 
 /**
- * One index for each file of the workspace. What isn't written yet is lost when the store is killed, and the next pass
- * of an editor brings it again; nothing here is worth telling anybody as an error.
+ * Keeps a search index for each file of the workspace. Unsaved entries are lost if the process is killed, but an editor
+ * sends them again when it next checks the file. Errors are therefore only logged.
  */
 export class SearchService {
   readonly #host: SearchHost
   readonly #queue = new SerialQueue()
-  /** By file and node, in the order in which they came. */
+  /** Loaded indexes: entries by layer id, for each file. */
   readonly #held = new Map<string, Map<string, IndexEntry>>()
   readonly #unwritten = new Set<string>()
   #cancelWrite: (() => void) | null = null
@@ -89,7 +95,7 @@ export class SearchService {
     if (event.type === 'file.deleted') this.#forget(event.fileKey)
   }
 
-  /** Writes what is still to be written. */
+  /** Saves all indexes that have changed. */
   async close(): Promise<void> {
     this.#closed = true
     this.#cancelWrite?.()
@@ -128,7 +134,7 @@ export class SearchService {
   async #query(asked: unknown): Promise<SearchHit[]> {
     const query = checkQuery(asked)
     const library = query.libraryKey === undefined ? null : this.#fileOfLibrary(query.libraryKey)
-    // there may be no copy of it here
+    // this device may have no copy of the library
     if (library === undefined) return []
     await this.#loadAll()
     const only = query.fileKey ?? library?.fileKey
@@ -172,7 +178,7 @@ export class SearchService {
     return this.#queue.run(() => this.#load(fileKey))
   }
 
-  /** Always from inside the queue. */
+  /** Returns a file's index, from memory or from disk. Must be called from a task in the queue. */
   async #load(fileKey: string): Promise<Map<string, IndexEntry> | null> {
     const held = this.#held.get(fileKey)
     if (held) return held
@@ -197,7 +203,7 @@ export class SearchService {
     return index
   }
 
-  /** Once for the service's life; whoever comes meanwhile waits for the same. */
+  /** Loads the indexes of all files. They are loaded once, and later calls return the same promise. */
   #loadAll(): Promise<void> {
     const loading = (this.#loadedAll ??= this.#readFolder())
     loading.catch(() => {
@@ -211,7 +217,7 @@ export class SearchService {
     for (const name of names) {
       const fileKey = name.slice(0, -SUFFIX.length)
       if (!name.endsWith(SUFFIX) || !isFileKey(fileKey)) continue
-      // each by itself, so that a thumbnail needn't wait for all of them
+      // load each index in a task of its own, so that a thumbnail can be read in between
       await this.#queue.run(async () => {
         if (this.#host.getMeta(fileKey)) await this.#load(fileKey)
         else await this.#drop(fileKey)
@@ -245,14 +251,14 @@ export class SearchService {
     const ends = entries.map(({ thumb }) => (thumb instanceof Uint8Array ? 0 : thumb.at + thumb.length))
     const end = ends.reduce((last, each) => Math.max(last, each), 0)
     const old = end > 0 ? await files.read(nameOf(fileKey)).catch(() => null) : null
-    // somebody deleted it, or a part of it: the next pass of an editor begins anew
+    // The saved file was deleted or truncated, and its thumbnails with it. An editor will index the document again.
     if (end > (old?.length ?? 0)) return void this.#held.delete(fileKey)
     const { bytes, places } = await encodeIndex(fileKey, entries, old)
     await files.write(nameOf(fileKey), bytes)
     for (const [entry, thumb] of places) index.set(entry.doc.nodeId, { ...entry, thumb })
   }
 
-  /** From inside the queue. */
+  /** Deletes a file's index. Must be called from a task in the queue. */
   async #drop(fileKey: string): Promise<void> {
     this.#held.delete(fileKey)
     this.#unwritten.delete(fileKey)

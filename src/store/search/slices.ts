@@ -1,8 +1,8 @@
 const SLICE_MS = 10
 
 /**
- * Lets other calls in between long work: people's strokes wait for this thread. What it answers is nothing until a
- * slice is used up, so that most steps wait for nothing.
+ * Interrupts long work every 10 ms, so that the store can handle other requests, such as saving edits. Call the
+ * returned function after each step, and wait if it returns a promise.
  */
 export function slices(now = () => performance.now()): () => Promise<void> | null {
   let until = now() + SLICE_MS

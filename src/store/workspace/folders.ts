@@ -5,7 +5,7 @@ import { checkColor, checkName, folderPath, invalid, newFolder } from './rules.t
 
 type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
 
-/** The folders of a workspace model. */
+/** Creates, moves, renames and deletes the folders of the workspace. */
 export class FolderTree {
   constructor(
     private readonly model: WorkspaceModel,
@@ -17,7 +17,7 @@ export class FolderTree {
     return folderPath(this.model.folders, id)
   }
 
-  /** The folder and every folder beneath it. */
+  /** Returns the ids of a folder and of all folders inside it. */
   subtree(id: string): Set<string> {
     const found = new Set([id])
     for (const parent of found) {
@@ -39,7 +39,7 @@ export class FolderTree {
     return [...ids].sort((a, b) => depths.get(a)! - depths.get(b)!)
   }
 
-  /** Files and folders may go in when it exists and isn't in Trash. */
+  /** Returns the folder with this id, to put something into it. Throws if the folder doesn't exist or is in Trash. */
   checkParent(id: unknown): FolderRecord {
     const folder = typeof id === 'string' ? this.model.folders.get(id) : undefined
     if (!folder) throw new StoreError('not-found', t('No such folder'))
@@ -97,7 +97,7 @@ export class FolderTree {
 
   async forget(id: string): Promise<void> {
     if (!this.model.folders.has(id)) return
-    // what others of this computer have in it stays
+    // files of other accounts on this device aren't deleted with the folder
     for (const file of this.model.files.values())
       if (file.folderId === id) await this.model.patchFile(file.fileKey, { folderId: null }, { silent: true })
     await this.writer.removeFolder(id)
@@ -110,7 +110,7 @@ export class FolderTree {
     this.model.events.emit({ type: 'folder.deleted', folderId: id })
   }
 
-  /** Takes over a record that was written elsewhere. */
+  /** Takes over a folder's record that another page of the browser has written. */
   async adopt(folder: FolderRecord, options: { persist: boolean }): Promise<void> {
     const before = this.model.folders.get(folder.id)
     if (options.persist) await this.writer.folder(folder)

@@ -8,14 +8,14 @@ import {
 } from '../../shared/store/index.ts'
 import type { WorkspaceModel } from './model.ts'
 
-/** The files of a place of the home screen, as copies. */
+/** Returns copies of the files that a section of the home page shows, such as Recents or Trash. */
 export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[] {
   return select(model, query).map((file) => listed(model, file))
 }
 
 /**
- * The folders, as copies. Those that somebody else made who signs in on this computer, and in which only their things
- * lie, are left out.
+ * Returns copies of all folders, except those that another account on this device created and in which this user has no
+ * files.
  */
 export function listFolders(model: WorkspaceModel): FolderRecord[] {
   const { tree } = model
@@ -28,7 +28,10 @@ export function listFolders(model: WorkspaceModel): FolderRecord[] {
   return structuredClone([...model.folders.values()].filter((folder) => shown.has(folder)))
 }
 
-/** The files of every folder at once: a screen of folders would otherwise ask for each. */
+/**
+ * Returns the number of files and the newest four of them for every folder. A page with many folders would otherwise
+ * need a request for each.
+ */
 export function folderContents(model: WorkspaceModel): Record<string, FolderContents> {
   const inside = new Map<string, FileMeta[]>()
   for (const file of all(model)) {
@@ -73,7 +76,7 @@ function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
     case 'starred':
       return known(model.prefs.starred.files)
     case 'drafts':
-      // a signed-in account's files have no folders of their own
+      // signed-in users see all of their files here, since their drafts aren't sorted into folders
       return newest(visible().filter((file) => model.account !== null || file.folderId === null))
     case 'folder': {
       const folder = model.getFolder(query.folderId)

@@ -14,19 +14,22 @@ import type { Log } from '../log.ts'
 import { WorkspaceModel, type WorkspaceWriter } from './model.ts'
 import { defaultPrefs, isFolderId, newFolder, newMeta, newWorkspaceRecord } from './rules.ts'
 
-/** Lies in a new file's folder until the workspace has its record: what a kill left before that was never anybody's. */
+/**
+ * Name of a file that marks the folder of a new file as incomplete, until the workspace has a record of it. After a
+ * crash, folders with this mark are deleted.
+ */
 export const UNFINISHED = 'unfinished'
 
 export interface WorkspaceDirs {
   root: string
-  /** Temporary files of atomic writes. */
+  /** Temporary files, which get their final name when they are complete. */
   tmp: string
   files: string
   folders: string
   blobs: string
   libraries: string
   schemas: string
-  /** Folders that wait to be removed. */
+  /** Folders that are deleted in the background. */
   trashPending: string
 }
 
@@ -47,14 +50,14 @@ export interface LoadOptions {
   clock: Clock
   log: Log
   teamName?: string
-  /** Makes a lost record anew from the file's document; null when that can't be read either. */
+  /** Restores the record of a file from its document. Returns null if the document can't be read either. */
   rebuildMeta: (fileKey: string) => Promise<{ name: string; createdAt: number } | null>
 }
 
 const READ_ATTEMPTS = 3
 const READ_PAUSE_MS = 100
 
-/** Reads the workspace's records, and repairs what can be repaired. Nothing that can't be read is deleted. */
+/** Loads the workspace's records and repairs them if possible. Records that can't be read aren't deleted. */
 export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceModel> {
   const { dirs, hlc, clock, log } = options
   for (const dir of Object.values(dirs)) await ensureDir(dir)
@@ -90,7 +93,7 @@ function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
     folder: (record) => write(join(dirs.folders, `${record.id}.json`), record),
     async removeFolder(id) {
       const path = join(dirs.folders, `${id}.json`)
-      // the copy goes first: alone it would bring the folder back
+      // delete the backup first; if only the backup were left after a crash, the folder would come back
       await rm(`${path}.bak`, { force: true })
       await rm(path, { force: true })
     },
@@ -102,7 +105,10 @@ function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
   }
 }
 
-/** A record or its copy. A disk that fails for a moment must not pass for a lost record. */
+/**
+ * Reads a record or its backup. Tries again after an error, so that a temporary problem with the disk doesn't look like
+ * a lost record.
+ */
 async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => boolean): Promise<T | null> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -119,7 +125,7 @@ async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => bo
   }
 }
 
-/** A record that is made anew when it is lost: what can't be read is kept beside it. */
+/** Reads a record that is created again when it is lost. The damaged file is renamed and kept. */
 async function readOwnRecord<T>(path: string, log: Log): Promise<T | null> {
   const record = await readRecord<T>(path, log)
   if (!record) await setAside(path)
@@ -142,7 +148,7 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
     const isOwn = ({ id }: FolderRecord) => isFolderId(id) && name === `${id}.json`
     const folder = await readRecord<FolderRecord>(path, log, isOwn)
     if (folder) {
-      // what another build didn't write means nothing special
+      // fields that the record lacks get their default values
       folders.set(folder.id, { ...newFolder(folder.id), ...folder })
     } else {
       log('warn', `setting aside corrupt folder record ${name}`)
@@ -155,7 +161,7 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
 async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
   const keys = (await readdir(options.dirs.files)).filter(isFileKey)
   const files: FileMeta[] = []
-  // a thousand small files read one after another would keep the start waiting
+  // read 16 records at a time, because reading thousands one after another would delay the start
   const next = keys.values()
   const read = async () => {
     for (const fileKey of next) {
@@ -197,7 +203,7 @@ async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta
   return made
 }
 
-/** Folders and files whose folder is gone come to the top. */
+/** Moves folders and files to the top level if their parent folder no longer exists. */
 async function rehome(model: WorkspaceModel, writer: WorkspaceWriter, log: Log) {
   for (const folder of model.folders.values()) {
     if (folder.parentId === null || model.folders.has(folder.parentId)) continue

@@ -40,7 +40,7 @@ async function workspace() {
   return { ws, work, inner, folder, events, written }
 }
 
-test('a trashed folder hides what lies under it, and a restore never leaves anything under a hidden one', async () => {
+test('a folder in Trash hides its contents, and restored items never stay in a hidden folder', async () => {
   const { ws, work, inner, events } = await workspace()
   expect(await ws.trash({ folders: [work.id] })).toEqual({ files: [{ fileKey: FILE, viaFolder: work.id }] })
   expect(events.map((event) => event.type)).toEqual(['folder.trashed', 'file.trashed'])
@@ -58,7 +58,7 @@ test('a trashed folder hides what lies under it, and a restore never leaves anyt
   expect(ws.isHidden(ws.getMeta(FILE))).toBe(true)
 })
 
-test('folders that come back together lie in each other as before, however they were chosen', async () => {
+test('folders that are restored together stay nested, in whatever order they were selected', async () => {
   const { ws, work, inner } = await workspace()
   const folders = [inner.id, work.id]
   await ws.trash({ folders })
@@ -66,7 +66,7 @@ test('folders that come back together lie in each other as before, however they 
   expect(ws.getFolder(inner.id).parentId).toBe(work.id)
 })
 
-test('refusals name what is wrong, and nothing is written for them', async () => {
+test('refused changes name the reason and save nothing', async () => {
   const { ws, work, inner, folder, written } = await workspace()
   const missing = 'c'.repeat(22)
   const refused: [() => Promise<unknown>, string][] = [
@@ -110,7 +110,7 @@ test('a deleted file leaves no star, recent entry or default library behind', as
   expect(ws.prefs).toMatchObject({ recents: [{ fileKey: OTHER }], starred: { files: [] } })
 })
 
-test('a folder tells of the files directly inside, the newest four first', async () => {
+test('lists the newest four files that are directly in a folder', async () => {
   const { ws, work, inner } = await workspace()
   const files = ['c', 'd', 'e', 'f', 'g'].map((letter) => letter.repeat(22))
   for (const [at, key] of files.entries()) await ws.addFile(newMeta(key, key, work.id, 10 + at))
@@ -124,7 +124,7 @@ test('a folder tells of the files directly inside, the newest four first', async
   expect(folderContents(ws)).toEqual({})
 })
 
-test('an organisation’s file goes to no trash of this computer, and comes out of the one it once went to', async () => {
+test('an organisation’s file can’t go to this device’s Trash, but can be restored from it', async () => {
   const { ws } = await workspace()
   await ws.trash({ files: [OTHER] })
   await ws.setFileSpace(OTHER, { orgId: 'org', key: 'room', teamId: 'team', projectId: null })
@@ -134,7 +134,7 @@ test('an organisation’s file goes to no trash of this computer, and comes out 
   expect(ws.isHidden(ws.getMeta(FILE))).toBe(false)
 })
 
-test('of two people on one computer nobody sees the other’s folders, or takes files along that they can’t see', async () => {
+test('users of one device don’t see each other’s folders or delete each other’s files', async () => {
   const { ws, work, inner, folder } = await workspace()
   const names = (account: string | null, absent: string | null = null) => {
     ws.seat(account, absent)
@@ -145,7 +145,7 @@ test('of two people on one computer nobody sees the other’s folders, or takes 
   const secret = await folder('Secret', plans.id)
   const draft = { ...newMeta('c'.repeat(22), 'Draft', secret.id, 3), cloud: { uid: 'ada' } }
   await ws.addFile(draft)
-  // what nobody is named for stays for everybody
+  // items without an owner are visible to everyone
   expect(names('ben')).toEqual(['Work', 'Inner'])
   expect(names('ada')).toEqual(['Work', 'Inner', 'Plans', 'Secret'])
   expect(names(null)).toEqual(['Work', 'Inner'])

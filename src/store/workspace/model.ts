@@ -32,7 +32,7 @@ import {
   sameSpace,
 } from './rules.ts'
 
-/** Where the records are kept: the workspace folder, or a page's storage. */
+/** Saves the workspace's records, in the workspace folder or in a browser's storage. */
 export interface WorkspaceWriter {
   workspace(record: WorkspaceRecord): Promise<void>
   prefs(record: WorkspacePrefs): Promise<void>
@@ -52,12 +52,15 @@ export interface WorkspaceParts {
 }
 
 const MOST_RECENTS = 200
-/** Records that are written at once: each waits for the disk several times. */
+/**
+ * How many records are saved at the same time. Each save waits for the disk several times, so this is faster than one
+ * after another.
+ */
 const AT_ONCE = 16
 
 /**
- * The workspace's files and folders, and the home screen's preferences. Mutations run one at a time on
- * `queue`; they check everything before they save anything, and answer copies.
+ * The files, folders and preferences of the workspace. Changes run one at a time in `queue`. They check all input
+ * before they save anything, and return copies of the records.
  */
 export class WorkspaceModel {
   workspace: WorkspaceRecord
@@ -67,19 +70,26 @@ export class WorkspaceModel {
   readonly events = new Emitter<WorkspaceEvent>()
   readonly queue = new SerialQueue()
   readonly clock: Clock
-  /** The signed-in account, whose files the listings follow; null when signed out. */
+  /** Id of the signed-in account, whose files are listed. Null when signed out. */
   account: string | null = null
-  /** Whose session was lost: they didn't log out, and go on with their files. */
+  /**
+   * The account whose login session was lost without logging out, for example because it expired. The user can still
+   * work on that account's files.
+   */
   absent: string | null = null
-  /** Whose accounts were deleted: nobody can log in as them again, so their things are whoever's who uses this computer. */
+  /**
+   * Accounts that were deleted. Nobody can log in to them any more, so their files belong to any user of this device.
+   */
   readonly deleted = new Set<string>()
-  /** Whose copy of a shared file it is. */
+  /** Returns the account that a local copy of a shared file belongs to, or null. */
   ownerOfCopy: (fileKey: string) => string | null = () => null
-  /** Whether somebody's access to a file ended for good, and their copy of it with that. */
+  /**
+   * Whether the owner of a local copy has permanently lost access to the shared file. The copy is then no longer shown.
+   */
   isLost: (fileKey: string) => boolean = () => false
-  /** Whether the service keeps a file from whoever sits here, or all of it but its prototype. */
+  /** Whether the current user may not open a file, or may only play its prototype. */
   isClosed: (fileKey: string) => boolean = () => false
-  /** Whether somebody shared a file with whoever sits here to be looked at and no more. */
+  /** Whether the current user may view a shared file but not edit it. */
   isViewOnly: (fileKey: string) => boolean = () => false
   readonly tree: FolderTree
   readonly #hlc: HlcClock
@@ -102,7 +112,10 @@ export class WorkspaceModel {
     return meta
   }
 
-  /** The same for whoever sits here: somebody else's file stays closed, also to who still knows its key. */
+  /**
+   * Returns a file's record, like `getMeta`, but throws if the file belongs to another account. Knowing a file's key
+   * isn't enough to open it.
+   */
   ownMeta(fileKey: string): FileMeta {
     const meta = this.getMeta(fileKey)
     if (this.isForeign(meta))
@@ -123,23 +136,25 @@ export class WorkspaceModel {
     return this.tree.path(id).some((folder) => folder.trashedAt !== null)
   }
 
-  /** The folder in which a file lies. A branch lies with its main file, wherever that went since they parted. */
+  /**
+   * Returns the folder that contains a file. A branch is always in the folder of its main file, even if that has moved.
+   */
   folderOf(file: FileMeta): string | null {
     return (this.#mainOf(file) ?? file).folderId
   }
 
-  /** In Trash by itself or through a folder. An organisation's files have a trash of their own. */
+  /** Whether a file or one of its parent folders is in Trash. Organisations have a separate trash for their files. */
   isHidden(file: FileMeta): boolean {
     return !file.space && (file.trashedAt !== null || this.isFolderTrashed(this.folderOf(file)))
   }
 
   #mainOf({ branch }: FileMeta): FileMeta | null {
     const main = branch && this.files.get(branch.mainFileKey)
-    // a damaged record may name another branch, or itself
+    // a damaged record may name another branch as main file, or the branch itself
     return main && !main.branch ? main : null
   }
 
-  /** Whose a file is, of those who sign in on this computer; null for nobody's. */
+  /** Returns the account that a file on this device belongs to, or null if it belongs to none. */
   ownerOf(file: FileMeta): string | null {
     const { uid } = file.cloud ?? {}
     const own = typeof uid === 'string' ? uid : this.ownerOfCopy(file.fileKey)
@@ -147,12 +162,15 @@ export class WorkspaceModel {
     return own ?? (main && this.ownerOf(main))
   }
 
-  /** Everybody who has one of these files. */
+  /** Returns the accounts that own at least one of these files. */
   owners(files: Iterable<FileMeta> = this.files.values()): string[] {
     return [...new Set([...files].flatMap((file) => this.ownerOf(file) ?? []))]
   }
 
-  /** Who sits here from now on. Where nobody noted who is `absent`, it's the only one who ever signed in here. */
+  /**
+   * Sets the signed-in account and the `absent` one. If the latter isn't given, it is the account that owns files on
+   * this device, provided there is only one.
+   */
   seat(account: string | null, absent?: string | null): void {
     if (account !== null) this.deleted.delete(account)
     if (absent === undefined) {
@@ -162,31 +180,34 @@ export class WorkspaceModel {
     if (account === this.account && absent === this.absent) return
     this.account = account
     this.absent = absent
-    // all lists are others now
+    // all lists of files may have changed
     this.events.emit({ type: 'prefs.updated' })
   }
 
-  /** Whether somebody's things are in reach of whoever sits here; null stands for what is nobody's. */
+  /**
+   * Whether the current user has access to things of the account `uid`. Null stands for things that belong to no
+   * account.
+   */
   isHere(uid: string | null): boolean {
     return uid === null || uid === this.account || uid === this.absent || this.deleted.has(uid)
   }
 
-  /** Of somebody else who signs in on this computer, or of who logged out. */
+  /** Whether a file belongs to an account that the current user isn't signed in to. */
   isForeign(file: FileMeta): boolean {
     return !this.isHere(this.ownerOf(file))
   }
 
-  /** Whether whoever sits here finds a file in any list. */
+  /** Whether lists show a file to the current user. */
   isListed(file: FileMeta): boolean {
     return !this.isForeign(file) && !this.isLost(file.fileKey)
   }
 
-  /** A copy of the record. What is closed shows no picture either. */
+  /** Returns a copy of a file's record. If the user may not open the file, its thumbnail is left out. */
   recordOf(file: FileMeta): FileMeta {
     return { ...structuredClone(file), ...(this.isClosed(file.fileKey) && { thumbnail: null }) }
   }
 
-  /** The organisation whose rules hold in a file of this computer. */
+  /** Returns the organisation whose rules apply to a file, or null. */
   spaceOf(fileKey: string): FileSpace | null {
     const file = this.files.get(fileKey)
     return file ? spaceOf(file, this.#mainOf(file)) : null
@@ -273,7 +294,7 @@ export class WorkspaceModel {
     this.events.emit({ type: 'prefs.updated' })
   }
 
-  /** Adds the record of a file whose document is there already. */
+  /** Adds the record of a new file whose document is already saved. */
   async addFile(meta: FileMeta): Promise<FileMeta> {
     const added = this.stamp({ ...meta }, [
       'name',
@@ -306,7 +327,10 @@ export class WorkspaceModel {
     return structuredClone(next)
   }
 
-  /** Notes a saved thumbnail, in the size given or else the picture's own. It counts up with each save. */
+  /**
+   * Updates a file's record after its thumbnail was saved. `own` is the image's size, which `size` can override. The
+   * version number increases, so that pages load the new thumbnail.
+   */
   countThumbnail(
     fileKey: string,
     own: { width: number; height: number },
@@ -355,7 +379,7 @@ export class WorkspaceModel {
     })
   }
 
-  /** Refuses what can't go to this computer's trash. */
+  /** Throws if one of the items belongs to an organisation, because such files can't go to this device's Trash. */
   checkTrash(items: ItemSelection): void {
     if (this.#items(items).files.some((file) => file.space))
       throw invalid(t("An organization's file goes to the trash of its organization"))
@@ -392,7 +416,7 @@ export class WorkspaceModel {
       shown.push(fileKey)
       this.events.emit({ type: 'file.restored', file: structuredClone(this.getMeta(fileKey)) })
     }
-    // what lies in a folder that comes back as well finds it there
+    // restore outer folders first, so that inner ones return to their place in them
     for (const id of this.tree.outermostFirst(folders.map((folder) => folder.id))) {
       if (this.getFolder(id).trashedAt === null) continue
       const hidden = this.tree.filesUnder(id).filter((file) => this.isHidden(file))
@@ -411,7 +435,10 @@ export class WorkspaceModel {
     return { files: shown }
   }
 
-  /** What deleting the items for ever takes with it. Changes nothing. */
+  /**
+   * Returns everything that is deleted when these items are deleted forever, such as files in folders. Changes nothing
+   * yet.
+   */
   collectDeletion(items: ItemSelection): { files: string[]; folders: string[] } {
     const { files, folders } = this.#items(items)
     const inTrash =
@@ -455,7 +482,7 @@ export class WorkspaceModel {
     }
   }
 
-  /** Takes over a record that was written elsewhere. */
+  /** Takes over a file's record that another page of the browser has written. */
   async adoptMeta(meta: FileMeta, options: { persist: boolean }): Promise<void> {
     if (options.persist) await this.#writer.file(meta)
     const before = this.files.get(meta.fileKey)
@@ -469,7 +496,7 @@ export class WorkspaceModel {
     this.events.emit({ type: 'file.updated', file })
   }
 
-  /** An editor that has the file open must know. */
+  /** Emits an event if a file was moved to Trash or restored. An editor that has the file open needs to know. */
   #tellTrashed(before: FileMeta, now: FileMeta) {
     const { fileKey } = now
     if (before.trashedAt === null && now.trashedAt !== null)
@@ -478,14 +505,20 @@ export class WorkspaceModel {
       this.events.emit({ type: 'file.restored', file: structuredClone(now) })
   }
 
-  /** The record with one fresh stamp under each field that changed. */
+  /**
+   * Returns the record with a new timestamp for each of the changed fields. If two pages change the same field, the
+   * later timestamp wins.
+   */
   stamp<R extends { _clk: Record<string, string> }>(record: R, fields: string[]): R {
     const now = this.#hlc.now()
     const stamps = Object.fromEntries(fields.filter((name) => name !== '_clk').map((name) => [name, now]))
     return { ...record, _clk: { ...record._clk, ...stamps } }
   }
 
-  /** Nothing goes on when it ends, whatever failed: the next change may be about the same files. */
+  /**
+   * Changes several files at the same time. Waits for all changes even after an error, since the next change may
+   * concern the same files.
+   */
   async #eachFile(files: readonly FileMeta[], change: (file: FileMeta) => Promise<void>): Promise<void> {
     const changes: Promise<void>[] = []
     const run = (file: FileMeta) => {

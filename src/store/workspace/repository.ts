@@ -3,12 +3,15 @@ import { folderContents, listFolders } from './listing.ts'
 import type { WorkspaceModel } from './model.ts'
 import { newId } from './rules.ts'
 
-/** What reaches beyond the records: the store behind the workspace does it. */
+/** Operations that need more than the workspace's records, such as creating a document. The store implements them. */
 export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicateFile' | 'emptyTrash'> & {
   deleteItems(items: { files: string[]; folders: string[] }): Promise<void>
 }
 
-/** `run` carries out a change in its turn and resolves when it is kept. */
+/**
+ * Creates the interface through which pages use the workspace. `run` runs a change after all earlier ones and resolves
+ * when it is saved.
+ */
 export function workspaceRepository(
   ws: WorkspaceModel,
   operations: FileOperations,
@@ -40,7 +43,10 @@ export function workspaceRepository(
   }
 }
 
-/** What emptying the trash deletes: all that it lists. A folder that somebody else of this computer made is theirs. */
+/**
+ * Returns what emptying Trash deletes: everything that Trash shows. Folders that another account on this device created
+ * are kept.
+ */
 export function trashContents(ws: WorkspaceModel): { files: string[]; folders: string[] } {
   const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
   const folders = listFolders(ws).filter(

@@ -24,7 +24,7 @@ const LONGEST_TEAM_NAME = 100
 
 export const invalid = (message: string) => new StoreError('invalid', message)
 
-/** The name trimmed; `what` is the word for the thing in the refusal. */
+/** Checks a name and returns it without surrounding spaces. `what` names the item in the error message. */
 export function checkName(name: unknown, what: string): string {
   if (typeof name !== 'string') throw invalid(`a ${what} name must be a string`)
   const trimmed = name.trim()
@@ -33,7 +33,7 @@ export function checkName(name: unknown, what: string): string {
   return trimmed
 }
 
-/** Of a file that is made; nobody has to give one. */
+/** Returns the name of a new file, which is "Untitled" if none is given. */
 export const newFileName = (name: unknown): string =>
   typeof name === 'string' && name.trim() ? checkName(name, 'file') : t('Untitled')
 
@@ -85,7 +85,7 @@ function randomText(length: number): string {
   let text = ''
   while (text.length < length) {
     for (const byte of crypto.getRandomValues(new Uint8Array(length * 2))) {
-      // 248 is the largest multiple of 62 that fits a byte: above it some characters would come more often
+      // skip bytes from 248, the largest multiple of 62 in a byte; otherwise some characters would be more frequent
       if (byte < 248 && text.length < length) text += CHARACTERS[byte % 62]
     }
   }
@@ -154,7 +154,7 @@ export function defaultPrefs(): WorkspacePrefs {
   }
 }
 
-/** The folder and every folder above it, from the bottom up. A loop in damaged records ends the walk. */
+/** Returns a folder and all its parents, innermost first. If damaged records form a loop, the list ends there. */
 export function folderPath(folders: ReadonlyMap<string, FolderRecord>, id: string | null): FolderRecord[] {
   const path: FolderRecord[] = []
   for (let at = id === null ? undefined : folders.get(id); at && !path.includes(at); ) {
