@@ -55,7 +55,7 @@ function entriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
 /** The context menu of the canvas, of its rulers and of rows in the Layers panel. */
 export function CanvasMenu() {
   const menu = useUi((ui) => ui.contextMenu)
-  // A menu that opens at another position is a new one, with its first entry highlighted again.
+  // A menu that opens at another position is a new one, and doesn't keep the state of the previous one.
   return menu && <Menu key={`${menu.x} ${menu.y}`} menu={menu} />
 }
 

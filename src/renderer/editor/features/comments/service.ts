@@ -43,8 +43,8 @@ export const layersOf = (ed: EditorController): Layers => ({
 
 const unsentKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
 /**
- * Storage key for the unsent comments of visitors without an account. Their files get a new key at each load, so the
- * name in the page's URL is used instead.
+ * Storage key for the unsent comments of visitors without an account. The file that they open gets another key each time
+ * it is loaded, so the parameter `file` of the page's URL identifies it.
  */
 const visitorsKey = () => unsentKey(new URLSearchParams(location.search).get('file') ?? '')
 

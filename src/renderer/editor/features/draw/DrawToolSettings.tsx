@@ -32,7 +32,7 @@ export function DrawToolSettings() {
   return tool === 'BRUSH' ? <BrushBar /> : null
 }
 
-/** Where to open a popover: above the whole bar, horizontally centred on the button that opens it. */
+/** Where to open a popover: above the button that opens it, and above the whole bar. */
 interface Opened {
   ignore: Element
   anchor: DOMRect
