@@ -10,7 +10,10 @@ import { exitToCanvas } from '../../panel/handlers.ts'
 import type { PageFrame } from './layers.ts'
 import { Rows } from './Row.tsx'
 
-/** Where a flow begins: its name, its frame and what it is about. */
+/**
+ * Settings for the starting point of a flow, which is a sequence of linked screens: its name, its first frame and a
+ * description.
+ */
 export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: readonly PageFrame[] }) {
   const t = useT()
   const ed = useEditor()

@@ -21,7 +21,10 @@ interface Props {
   layers: readonly NodeRecord[]
 }
 
-/** Writes what `fields` answers for each layer, as one step. */
+/**
+ * Returns a function that changes all layers as one undo step. Its parameter `fields` returns the new values for each
+ * layer.
+ */
 function useEach({ layers }: Props) {
   const ed = useEditor()
   return (label: string, fields: (node: NodeRecord) => Fields) =>

@@ -7,12 +7,15 @@ import { useReorder } from '../../panel/reorder.ts'
 import type { PageFrame } from './layers.ts'
 import { Row, Rows } from './Row.tsx'
 
-/** Behind a prototype until somebody chooses. */
+/** The default colour behind a prototype. */
 const BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 const OWN_SIZE = { x: 375, y: 812 }
 const LARGEST = 10_000
 
-/** With nothing selected: what the page's prototype is shown on, and where its flows begin. */
+/**
+ * Prototype settings of the page, shown while no layer is selected: the device, the background colour, and the list of
+ * flows.
+ */
 export function PageSettings({ page, frames }: { page: string; frames: readonly PageFrame[] }) {
   const t = useT()
   const ed = useEditor()
@@ -26,7 +29,8 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
   const preset = (id: string, model = DEVICE_MODELS[id]?.[0]?.[0]): PrototypeDevice => {
     const [, , x, y] = deviceOf(id)!.preset
     const next = { type: 'PRESET', presetIdentifier: model ? `${id}_${model}` : id, size: { x, y } } as const
-    // a phone that lies on its side is no reason to stand a computer on its own
+    // keep the rotation only if both devices have the same usual orientation, so that a phone in landscape mode doesn't
+    // turn a laptop on its side
     const before = device?.size
     return before && before.x > before.y === x > y ? { ...device, ...next } : next
   }
@@ -64,7 +68,7 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
     if (!moved || from === to) return
     const before = rest[to - 1]?.flow?.position ?? ''
     const after = rest[to]?.flow?.position ?? null
-    // flows of other programs may share a key: then all get new ones
+    // in files from other programs, several flows can have the same position key; give all of them new keys then
     if (after !== null && after <= before) {
       const all = rest.toSpliced(to, 0, moved)
       let last = ''

@@ -15,7 +15,10 @@ import { ScrollSection } from './ScrollSection.tsx'
 import { PrototypeTips } from './Tips.tsx'
 import './prototype.css'
 
-/** The right panel's prototype tab: where flows begin, what layers do, how they scroll. */
+/**
+ * The Prototype tab of the right panel. For the selected layers it shows flows, interactions and scrolling, otherwise
+ * the settings of the page.
+ */
 export function PrototypePanel() {
   const t = useT()
   const ed = useEditor()
@@ -63,7 +66,10 @@ export function PrototypePanel() {
   )
 }
 
-/** The open interaction: chosen in the list or on the canvas, until its layer is no longer selected. */
+/**
+ * Returns the interaction whose details are open, and a function that opens another one. Interactions also open if the
+ * user selects them on the canvas, and close when their layer is deselected.
+ */
 function useOpenDetails() {
   const ed = useEditor()
   const { refs } = useEngineSelection(ed.store)
@@ -95,7 +101,7 @@ function useOpenDetails() {
     }
   }, [ed])
   const [node, index, id] = [open?.node, open?.index ?? 0, open?.id]
-  // by its id too: another interaction may have come to the same place
+  // `id` is a dependency because the same index can belong to another interaction after a change
   useEffect(() => ed.engine.setPrototypeSelection(node ? { node, index } : null), [ed, node, index, id])
   return [open, setOpen] as const
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import './prototype.css'
 
-/** The rows of a section: each a name and its controls. */
+/** Contains the rows of a panel section. Each row has a label and its controls. */
 export const Rows = ({ children }: { children: ReactNode }) => (
   <div className="prototype-rows">{children}</div>
 )

@@ -18,7 +18,10 @@ import { Row, Rows } from './Row.tsx'
 
 interface Props {
   layers: readonly NodeRecord[]
-  /** A single screen: nothing around it scrolls. */
+  /**
+   * Whether the only selected layer is directly on the page. It has no scrolling parent, so the setting for its scroll
+   * position is hidden.
+   */
   topLevel: boolean
   isFrame: boolean
 }

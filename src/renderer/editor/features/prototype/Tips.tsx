@@ -27,7 +27,7 @@ function closedTips(): string[] {
   }
 }
 
-/** Until they are closed, each once and for all. */
+/** Tips about prototypes. Each is shown until the user closes it. */
 export function PrototypeTips() {
   const t = useT()
   const [closed, setClosed] = useState(closedTips)

@@ -2,7 +2,7 @@ import { isPrototyping } from '../../controller/view-options.ts'
 import type { Feature } from '../../registry.ts'
 import { PrototypePanel } from './PrototypePanel.tsx'
 
-/** What screens do when they are clicked: the right panel's tab beside the design. */
+/** The Prototype tab of the right panel, which defines how screens react to clicks and other input. */
 export const feature: Feature = {
   panel: { prototype: PrototypePanel },
   commands: [

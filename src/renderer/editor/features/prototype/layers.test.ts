@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { scrollTargets } from './layers.ts'
 
-test('a long menu leads to its last section, whatever its instances show', () => {
+test('lists a screen’s last section as a scroll target, even if the instances before it contain many layers', () => {
   const dots = Array.from({ length: 50 }, (_, i) => layer(`1:${100 + i}`, '1:1', `!${i + 10}`))
   const dishes = Array.from({ length: 9 }, (_, i) =>
     layer(`1:${10 + i}`, '1:2', `!${i}`, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),

@@ -14,17 +14,17 @@ import type { PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { BUT_PLACES, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 
-/** What interactions can lead to. */
-
+/** A frame, component or instance that is directly on the page or in a section. */
 export interface PageFrame {
   guid: string
   name: string
   type: string
-  /** The flow that starts here. */
+  /** The flow that starts at this frame, if any. */
   flow: PrototypeStartingPoint | null
   isStateGroup: boolean
 }
 
+/** A layer that an action can lead to. `value` is its id. */
 export interface Destination {
   value: string
   label: string
@@ -36,7 +36,7 @@ const MOST_LISTED = 300
 
 const FRAME_FIELDS = ['name', 'type', 'prototypeStartingPoint', 'resizeToFit', 'isStateGroup']
 
-/** The page's frames, components and instances, those in sections among them, from the back. */
+/** Returns the page's frames, components and instances, including those in sections, from back to front. */
 export function pageFrames({ engine }: Pick<EditorController, 'engine'>, page: string): PageFrame[] {
   if (engine.destroyed) return []
   const found: PageFrame[] = []
@@ -67,7 +67,7 @@ export function usePageFrames(page: string): PageFrame[] {
 
 const ANCESTOR_FIELDS = ['name', 'type', 'parentIndex', 'isStateGroup', 'resizeToFit', 'symbolData']
 
-/** The layers around a layer, its parent first; the page isn't one. */
+/** Returns the ancestors of a layer, from its parent outwards. The page isn't included. */
 export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layer: string): NodeRecord[] {
   const found: NodeRecord[] = []
   let id = engine.readNode(layer, { fields: ['parentIndex'] })?.parentIndex?.guid
@@ -80,11 +80,16 @@ export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layer:
   return found
 }
 
-/** The layer right on the page or in a section of it: a screen, if it is a frame. */
+/**
+ * Whether a layer is directly on the page or in a section. If such a layer is a frame, it's a screen of the prototype.
+ */
 export const isTopLevel = (ed: EditorController, layer: string): boolean =>
   ancestorsOf(ed, layer).every(({ type }) => type === 'SECTION')
 
-/** The other variants of the set that a layer, or the nearest one around it, belongs to. */
+/**
+ * Returns the variants of the component set that the layer belongs to. If the layer isn't part of any, its nearest
+ * ancestor that is counts.
+ */
 export function variantsFor(ed: EditorController, source: string): Destination[] {
   const { engine } = ed
   const own = engine.readNode(source, { fields: ANCESTOR_FIELDS })
@@ -119,7 +124,10 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
   return nodes.filter(hasVideoFill).slice(0, MOST_LISTED).map(destination)
 }
 
-/** Where the list would be too long, what instances show makes room for the screen's own layers. */
+/**
+ * Returns the layers of the same screen that an action can scroll to. If there are too many to list, layers inside
+ * instances are left out.
+ */
 export function scrollTargets(ed: EditorController, source: string): Destination[] {
   const { top, nodes } = inScreen(ed, source, ['name'])
   const layers = nodes.filter(({ guid }) => guid !== top)
@@ -127,7 +135,7 @@ export function scrollTargets(ed: EditorController, source: string): Destination
   return own.slice(0, MOST_LISTED).map(destination)
 }
 
-/** What an action of this kind can lead to. */
+/** Returns the layers that an action of the given kind can lead to. */
 export function useDestinations(source: string, kind: ActionKind): Destination[] {
   const ed = useEditor()
   const frames = usePageFrames(useCurrentPage(ed.store))

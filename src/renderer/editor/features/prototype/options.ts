@@ -7,7 +7,7 @@ import type {
   ScrollDirection,
 } from '../../../../shared/schema/index.ts'
 
-/** What the panel's lists offer; labels are English texts for `t`. */
+/** Options of a dropdown in the Prototype tab. The labels are in English, and `t` translates them. */
 type Options<Value> = readonly { value: Value; label: string }[]
 
 export const TEXT_INPUT_TYPES: Options<PrototypeTextInputType> = [
@@ -60,5 +60,5 @@ export const OVERLAY_POSITIONS: Options<OverlayPositionType> = [
 export const CLOSES_OUTSIDE: OverlayBackgroundInteraction = 'CLOSE_ON_CLICK_OUTSIDE'
 
 export const SCROLLBAR_WIDTH = { default: 6, min: 1, max: 40 }
-/** What a scrollbar without a colour of its own looks like on a light screen. */
+/** Colour of a scrollbar on a light screen if the user hasn't chosen one. */
 export const AUTO_SCROLLBAR = { r: 0, g: 0, b: 0, a: 0.5 }

@@ -1,13 +1,14 @@
 const BUBBLES = { bubbles: true, cancelable: true }
-/** No pointer of a computer has this number: the real ones go on undisturbed. */
+/** A pointer id that no real pointer has, so that the simulated events don't interfere with the user's drags. */
 const NO_POINTER = 2 ** 31 - 1
 
-/** One event, or a few that come together. */
+/** Dispatches a simulated event, or several that belong together. */
 export type Act = () => void
 
 /**
- * What hands do to the panel's fields, save those in `had`; each gets `values` by every way. Where layers differ, a field
- * is another one: its hands go by each layer's own value.
+ * Simulates user input in the panel's fields, except for those in `had`. In each field it changes the value `values`
+ * times by dragging, by arrow keys and by typing. Fields that show "Mixed" count as separate fields, because different
+ * code handles them.
  */
 export function* actsOn(doc: Document, values: number, had: Set<string>): Generator<Act, void> {
   for (const field of doc.querySelectorAll('[data-ds="NumericInput"]')) {
@@ -44,7 +45,7 @@ function* drag(handle: Element, values: number): Generator<Act, void> {
   yield point(10, 'pointerup', 'mouseup', 'click', 'pointerout')
 }
 
-/** Steps are many, entered values few. */
+/** One value is typed for so many presses of an arrow key, which is the more frequent input. */
 const STEPS_PER_ENTRY = 4
 
 function* keys(input: HTMLInputElement, values: number, typed: readonly string[]): Generator<Act, void> {
@@ -58,7 +59,7 @@ function* keys(input: HTMLInputElement, values: number, typed: readonly string[]
     yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
     yield () => {
       const value = typed[(i / STEPS_PER_ENTRY) % typed.length]
-      // past React, which overhears what scripts set
+      // bypass React's own `value` setter; after a call of that, React would ignore the `input` event
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, value)
       input.dispatchEvent(new Event('input', BUBBLES))
     }

@@ -8,9 +8,12 @@ import { whenSharp, whenShown } from '../../session/idle.ts'
 import { spareMoments } from './moments.ts'
 import { rehearseFields } from './spare.tsx'
 
-/** Opening a file comes first. */
+/** Time in ms to wait after a file was opened, so that opening it isn't slowed down. */
 const AFTER_OPEN_MS = 2500
-/** Of the page's thread. Most of what a first gesture waits for is compiled by then. */
+/**
+ * Maximum time in ms that the warm-up may use on the page's main thread. Most code that is needed for a first drag is
+ * compiled by then.
+ */
 const BUDGET_MS = 1500
 
 async function rehearse(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
@@ -22,21 +25,21 @@ async function rehearse(rest: () => Promise<void>, signal: AbortSignal): Promise
   await rehearseFields(rest, signal)
 }
 
-/** Compiles the libraries' code in another thread. Returns what ends that. */
+/** Compiles the code of the libraries in a worker, then calls `then`. Returns a function that ends the worker. */
 function rehearseAside(then: () => void): () => void {
   const worker = new Worker(new URL('../../../workers/rehearsal.ts', import.meta.url), {
     type: 'module',
     name: 'Rehearsal',
   })
   void pageFiles().then((files) => worker.postMessage(files))
-  // without it the steps here only take longer
+  // continue after an error too, because the following steps work without the worker, only more slowly
   worker.onmessage = worker.onerror = then
   return () => worker.terminate()
 }
 
 /**
- * Lets the code of drawing, pasting and the panel's steps run in idle moments, before a hand needs it: once somebody
- * looks at the file, and for a short while altogether.
+ * Runs the code for drawing, pasting and editing fields in idle moments, so that the browser has compiled it before the
+ * user needs it. This starts when the user looks at the file, and uses a limited amount of time.
  */
 function attach(ed: EditorController): () => void {
   const ended = new AbortController()
@@ -53,7 +56,7 @@ function attach(ed: EditorController): () => void {
     signal.addEventListener('abort', stop)
   }
   whenShown(() => {
-    // who only passes by on the way to another tab needs none of it
+    // the delay also avoids this work if the user is only passing through this tab
     const timer = setTimeout(whenSharp, AFTER_OPEN_MS, ed.engine, start, signal)
     signal.addEventListener('abort', () => clearTimeout(timer))
   }, signal)

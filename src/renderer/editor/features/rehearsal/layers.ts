@@ -9,8 +9,9 @@ const fill = (r: number) => [
 ]
 
 /**
- * Layers of real files have their fields in many combinations. Code that has met only a few is compiled for these, and
- * the first layer of another kind throws it away, in the first step of somebody's drag.
+ * Optional fields, which give the test layers different combinations of fields, like those in real files. Browsers
+ * optimise code for the kinds of objects that it has processed. At the first layer of another kind they discard the
+ * optimised code, which would delay the first step of a drag.
  */
 const MORE: readonly Partial<NodeRecord>[] = [
   {},
@@ -33,9 +34,12 @@ const shape = (guid: string, parent: string, position: string, x: number, y: num
   ...MORE[at % MORE.length],
 })
 
-/** Between them they have the fields that many layers are worked with. */
+/**
+ * Functions that create test layers of different kinds. Together the layers have all fields that users often change for
+ * many layers at once.
+ */
 export const KINDS: ((at: number) => NodeRecord[])[] = [
-  // each with a size, a radius and a colour of its own, and not all in whole pixels
+  // rectangles with different sizes, radii and colours, not all in whole pixels
   (at) => [
     {
       ...shape(
@@ -51,7 +55,7 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
       cornerRadius: at % 5,
     },
   ],
-  // alike and evenly spaced
+  // identical rectangles with equal distances
   (at) => [
     {
       ...shape(`3:${at + 1}`, PAGE, `b${key(at)}`, at * 20, 200, at),
@@ -59,7 +63,7 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
       strokeWeight: 1,
     },
   ],
-  // frames that hug a row of two
+  // frames with auto layout, each with two children in a row
   (at) => {
     const guid = `4:${at + 1}`
     return [

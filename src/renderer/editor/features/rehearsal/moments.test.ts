@@ -20,7 +20,7 @@ const show = (visibilityState: string) => {
   page.dispatchEvent(new Event('visibilitychange'))
 }
 
-test('nothing begins in a tab behind others before somebody comes to it', () => {
+test('starts nothing in a hidden tab until the user switches to it', () => {
   const run = vi.fn()
   whenShown(run, new AbortController().signal)
   expect(run).not.toHaveBeenCalled()
@@ -30,7 +30,7 @@ test('nothing begins in a tab behind others before somebody comes to it', () => 
   expect(run).toHaveBeenCalledTimes(1)
 })
 
-test('work that nobody asked for rests behind other tabs, and ends when its time is spent', async () => {
+test('background work pauses while the tab is hidden, and ends when its time is used up', async () => {
   const ended = new AbortController()
   const moment = spareMoments(() => false, 100, ended)
   let pieces = 0

@@ -1,25 +1,29 @@
 import { isShown, whenIdle, whenShown } from '../../session/idle.ts'
 
 const SLICE_MS = 6
-/** Short, as some pages are hardly ever called idle: whoever has a hand on the page isn't disturbed anyway. */
+/**
+ * Maximum time in ms to wait for an idle moment. It's short, because some pages hardly ever become idle, and the work
+ * pauses during user input anyway.
+ */
 const SLICE_DEADLINE_MS = 10
 const FIELD_PAUSE_MS = 1000
 const HAND_PAUSE_MS = 300
 const HANDS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
 
 /**
- * For work that nobody asked for. What it returns resolves when the page has a few ms to spare and nobody has a hand
- * on it, and fails once `ended`, which it is as soon as `budget` ms of the page's thread are spent.
+ * Divides background work into short steps that don't disturb the user. Call the returned function before each step:
+ * its promise resolves when the page is idle and there is no user input. The promise rejects once `ended` is aborted,
+ * which happens when the work has used `budget` ms of the main thread.
  */
 export function spareMoments(isBusy: () => boolean, budget: number, ended: AbortController) {
   const { signal } = ended
   let until = 0
   let restsFrom = 0
   let spent = 0
-  /** When the work that runs now began. */
+  /** When the current step of the work began, or null if none is running. */
   let began: number | null = null
   const onHand = ({ type, target }: Event) => {
-    // somebody who steps through a field's values looks at each
+    // users who change a field's value with the arrow keys look at each result, so pause for longer
     const steps = type === 'keydown' && target instanceof HTMLInputElement
     restsFrom = performance.now() + (steps ? FIELD_PAUSE_MS : HAND_PAUSE_MS)
   }

@@ -12,17 +12,20 @@ import { KINDS, PAGE } from './layers.ts'
 const SIDE = 200
 const FEW = 5
 const MANY = 150
-/** Of each way to change a field: code is compiled for speed once it went over so many layers. */
+/**
+ * How often each kind of input changes a field. The browser only optimises code after it has run for many layers and
+ * values.
+ */
 const VALUES = 24
-/** React works off what one event changed in as many microtasks. */
+/** Number of microtasks in which React processes the changes after an event. */
 const FOLLOW_UPS = 8
 
 /**
- * A whole editor that nobody sees: an engine with a canvas in memory, and the design panel in a document without a
- * window, worked by the events that hands would cause. So the code of a first drag or step over a thousand layers was
- * compiled for speed, with the kinds of objects that it meets then; else each of these steps would take a few frames.
+ * Simulates user input in the design panel of an invisible editor, so that the browser compiles and optimises the code.
+ * Otherwise each of the first steps of a drag over a thousand layers would take several frames. The editor has an
+ * engine with a canvas in memory, and its panel is in a document without a window.
  *
- * Its engine and panel go when the signal says so.
+ * The engine and the panel are destroyed when `signal` is aborted.
  */
 export async function rehearseFields(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
   const doc = document.implementation.createHTMLDocument('')
@@ -32,13 +35,13 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
   const ed = new EditorController(engine, store, memoryDocumentSource({ nodeChanges: [] }))
   const root = createRoot(doc.body)
   signal.addEventListener('abort', () => {
-    // a root can't be taken down while another one renders
+    // React can't unmount a root while another one is being rendered
     queueMicrotask(() => root.unmount())
     ed.dispose()
     store.dispose()
     engine.destroy()
   })
-  // the store would ask for both
+  // these properties are computed when they are read, as the store does in a real file
   engine.on('DOCUMENT_CHANGED', (event) => void (event.bytes && event.message))
   engine.setViewport(SIDE, SIDE, 1, SIDE, SIDE)
   load(engine, FEW)
@@ -50,7 +53,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
       </OverlayWindow>
     </EditorContext>,
   )
-  // it hears of changes only a little after it is there
+  // the panel only reacts to changes some time after it was first rendered
   for (let due = 3; due > 0; await rest()) if (doc.body.firstChild) due--
 
   const work = async (count: number, values: number) => {
@@ -58,7 +61,7 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
     for (const layersOf of KINDS) {
       const chosen = Array.from({ length: count }, (_, at) => layersOf(at)[0]!)
       engine.setSelection(chosen.map(({ guid }) => guid))
-      // what isn't in view isn't painted
+      // show the selected layers, because the engine doesn't paint layers outside the view
       engine.setCamera({ x: 0, y: -chosen[0]!.transform!.m12, zoom: 1 })
       ed.getTree().details.prefetch(engine.getSelection().refs)
       await ed.frameQueue.done()
@@ -71,21 +74,23 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
       await rest()
     }
   }
-  // first everything is compiled, then for speed, as far as the time goes
+  // The first run, with few layers, compiles all code. The second one, with many layers, makes the browser optimise it,
+  // as far as there is time.
   await work(FEW, 1)
   load(engine, MANY)
   await work(MANY, VALUES)
 }
 
-/** With what it brings about. */
+/** Runs a simulated event, and waits until React has processed its changes. */
 async function follow(act: Act) {
   uncounted(act)
   for (let i = 0; i < FOLLOW_UPS; i++) await null
 }
 
 /**
- * Half of the layers come from a file, half are made in the editor: their records are of different kinds. Each is
- * just what a real one is, since a field more or less makes another kind.
+ * Loads half of the layers from a file and creates the other half like new layers in the editor, because browsers treat
+ * these as different kinds of objects. Each layer must have exactly the fields of a real one, as an additional or
+ * missing field makes another kind.
  */
 function load(engine: Engine, count: number) {
   const layers = KINDS.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
@@ -100,7 +105,7 @@ function load(engine: Engine, count: number) {
   engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: made }, 'user')
 }
 
-/** As much of a window as overlays ask for. */
+/** Creates a substitute for a window, with the properties that popovers and menus use. */
 const windowOf = (doc: Document) =>
   ({
     document: doc,

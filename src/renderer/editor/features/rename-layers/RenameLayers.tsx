@@ -19,10 +19,13 @@ import './rename-layers.css'
 
 const ROW = 24
 const MOST_ROWS = 8
-/** The address of an article that explains the tokens. */
+/**
+ * URL of an article that explains the placeholders. If it isn't set when the app is built, the dialog has no link to
+ * it.
+ */
 const HELP: string = import.meta.env.VITE_RENAME_HELP ?? ''
 
-/** The layers' names, of those in the list and of any others. */
+/** Returns the names of layers, including layers that the layers panel doesn't list at the moment. */
 function namesOf(ed: EditorController, refs: readonly string[]): string[] {
   return ed
     .getTree()
@@ -50,7 +53,7 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
     ed.ui.set({ renameLayers: null })
     ed.focusCanvas()
   }
-  // one press of Escape is enough, also from a field
+  // Escape closes the dialog at once, even if a field has the focus
   const leave = (reason: ExitReason) => reason === 'escape' && close()
   const apply = () => {
     const writes = layers.flatMap((ref, i) =>
@@ -70,7 +73,7 @@ function RenameLayers({ refs }: { refs: readonly string[] }) {
     const from = selectionStart ?? value.length
     setRenameTo(value.slice(0, from) + token + value.slice(selectionEnd ?? from))
     input.focus()
-    // once the field shows the new text
+    // the field must show the new text before the cursor can be placed in it
     requestAnimationFrame(() => input.setSelectionRange(from + token.length, from + token.length))
   }
   const footer = (

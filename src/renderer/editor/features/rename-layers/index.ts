@@ -4,7 +4,7 @@ import { RenameDialog } from './RenameLayers.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Layers that get new names by a pattern. */
+    /** Set while the dialog for renaming several layers is open. */
     renameLayers?: { refs: readonly string[] } | null
   }
 }

@@ -1,13 +1,16 @@
 export interface RenameRule {
-  /** The part of each name that is replaced; empty for the whole. */
+  /** The text to replace in each name. If it's empty, whole names are replaced. */
   match: string
-  /** With the tokens below. */
+  /** The replacement, which can contain the placeholders in `TOKENS`. */
   renameTo: string
-  /** The first number. */
+  /** The lowest number that the placeholders for numbers insert. */
   start: number
 }
 
-/** What a pattern may hold: the name or the part that matched, and numbers that grow upwards or downwards. */
+/**
+ * Placeholders in a replacement: the current name (or the part that matched), and numbers that increase from bottom to
+ * top or from top to bottom.
+ */
 export const TOKENS = { current: '$&', up: '$nn', down: '$NN' } as const
 
 const TOKEN = /\$(?:&|nn|NN)/g
@@ -21,7 +24,9 @@ function expandRename(pattern: string, current: string, up: number, down: number
   return pattern.replace(TOKEN, (token) => values[token]!)
 }
 
-/** New names for layers that are listed from top to bottom. */
+/**
+ * Returns new names for layers. `names` contains the current names as the layers panel lists them, from top to bottom.
+ */
 export function renameAll(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
   return names.map((name, i) => {
     const expanded = (current: string) =>

@@ -11,7 +11,10 @@ import './rulers.css'
 
 const PAGE = { x: 0, y: 0 }
 
-/** The rulers count from the top-level frame that holds the whole selection. */
+/**
+ * Returns the point at which the rulers show 0. This is the corner of a top-level frame if all selected layers are in
+ * it, otherwise the origin of the page.
+ */
 function originOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
   const [first, ...others] = refs
   const top = first === undefined ? null : topLevelOf(ed, first)
@@ -54,7 +57,7 @@ function draw(
     drawLeft(down, height, { offset: y - dy, zoom, origin: origin.y }, box && span(box.y, box.height), colors)
 }
 
-/** Drags a new guide out of a ruler: the engine places it. */
+/** Starts to drag a new guide from a ruler. The engine receives the pointer events and places the guide. */
 function guideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEvent<HTMLElement>) {
   const { canvas, engine } = ed
   const ruler = press.currentTarget
@@ -64,7 +67,7 @@ function guideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEve
     return { x: event.clientX - left, y: event.clientY - top }
   }
   const from = at(press)
-  // panels may lie between the canvas's edge and the ruler
+  // the ruler may be some distance from the canvas's edge, because panels can be in between
   const box = ruler.getBoundingClientRect()
   const inner = at({ clientX: box.left + RULER, clientY: box.top + RULER })
   if (engine.startGuide(axis, from.x, from.y, axis === 'X' ? inner.x : inner.y) !== OK) return
@@ -107,10 +110,10 @@ function ShownRulers() {
     const soon = () => {
       frame ||= requestAnimationFrame(now)
     }
-    // between layout and paint: a resized ruler never shows a stretched picture
+    // draw at once, so that a ruler that was resized never appears as a stretched image
     const sizes = new ResizeObserver(now)
     sizes.observe(area)
-    // wheels mean the canvas, over a ruler too
+    // the wheel moves or zooms the canvas, even if the pointer is over a ruler
     const wheel = (event: WheelEvent) => {
       event.preventDefault()
       ed.canvas?.dispatchEvent(new WheelEvent('wheel', event))

@@ -4,14 +4,17 @@ import { type Axis, labelAlpha, rulerLabel, rulerTicks, toScreen } from './ticks
 
 export const RULER = canvasChromeMetrics.ruler.thickness
 const TICK = canvasChromeMetrics.ruler.tick
-/** From the strip's outer edge. */
+/** Distance from the ruler's outer edge to the baseline of its labels, in px. */
 const BASELINE = 11
-/** The least room between the labels of the selection's edges: those of a small one stand further apart. */
+/**
+ * Minimum space in px between the labels for the two edges of the selection. If the selection is small, they are moved
+ * apart.
+ */
 const BETWEEN = 6
 const STYLE = text['body-ruler']
 const FONT = `${STYLE.weight} ${STYLE.size}px ${fontFamily.sans}`
 
-/** The selection's extent, in document units. */
+/** The extent of the selection along a ruler, in document units. */
 export interface Span {
   from: number
   to: number
@@ -41,7 +44,7 @@ export function palette(theme: 'light' | 'dark', element: Element, dev: boolean)
   }
 }
 
-/** The surface's context in the page's pixels. */
+/** Resizes a canvas for the screen's pixel density. Returns its context, in which lengths are CSS pixels. */
 export function prepare(
   surface: HTMLCanvasElement,
   width: number,
@@ -61,18 +64,21 @@ interface Strip {
   axis: Axis
   span: Span | null
   colors: Palette
-  /** Ticks before it lie under the square in the corner. */
+  /** Ticks before this position, in px, aren't drawn, because the square in the corner covers them. */
   start: number
-  /** Edges of the selection before it aren't marked. */
+  /** The selection's edges aren't marked if they are before this position, in px. */
   edgeStart: number
 }
 
 type Context = CanvasRenderingContext2D
 
-/** Both rulers are drawn lying: the left one is the top one turned, and read from below. */
+/** Draws a ruler. The left ruler is drawn like the top one, but rotated, so that its labels read from bottom to top. */
 function drawStrip(context: Context, strip: Strip, left: boolean) {
   const { length, axis, span, colors, start, edgeStart } = strip
-  /** `along` the strip and `across` it, from its outer edge. */
+  /**
+   * Fills a rectangle. `along` is its position in the direction of the ruler, and `across` its distance from the
+   * ruler's outer edge.
+   */
   const fill = (color: string, along: number, across: number, long: number, thick: number) => {
     context.fillStyle = color
     if (left) context.fillRect(across, along, thick, long)

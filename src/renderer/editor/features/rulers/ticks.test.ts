@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { labelAlpha, rulerStep, rulerTicks, toScreen, toValue } from './ticks.ts'
 
-test('ticks are round numbers that leave room for their labels, at every zoom', () => {
+test('ticks are round numbers with enough space for their labels, at every zoom level', () => {
   for (const zoom of [0.01, 0.1, 0.5, 1, 3, 16, 256]) {
     const step = rulerStep(zoom)
     expect(step * zoom).toBeGreaterThanOrEqual(50)
@@ -15,6 +15,6 @@ test('ticks are round numbers that leave room for their labels, at every zoom', 
   expect(rulerTicks({ offset: 0, zoom: 1, origin: 0 }, 1e9, 1)).toHaveLength(2000)
 })
 
-test('labels give way to those of the selection’s edges', () => {
+test('labels fade out near those of the selection’s edges', () => {
   expect([labelAlpha(100, []), labelAlpha(100, [110]), labelAlpha(100, [300, 134])]).toEqual([1, 0, 0.5])
 })

@@ -1,10 +1,9 @@
-/** The arithmetic of the rulers. Values count from the ruler's origin, pixels from the strip's start. */
-
+/** Describes which part of the document a ruler shows, to convert its values to pixels and back. */
 export interface Axis {
-  /** Where the document's 0 falls, in px. */
+  /** Position of the document's 0 on the ruler, in px. */
   offset: number
   zoom: number
-  /** What the ruler counts from, in document units. */
+  /** The position in the document at which the ruler shows 0, in document units. */
   origin: number
 }
 
@@ -13,11 +12,14 @@ export const toScreen = ({ offset, zoom, origin }: Axis, value: number): number 
 export const toValue = ({ offset, zoom, origin }: Axis, px: number): number => (px - offset) / zoom - origin
 
 const MOST_TICKS = 2000
-/** Between two labels, in px. */
+/** Minimum distance between two labels, in px. */
 const ROOM = 50
 const STEPS = [1, 2, 5, 10, 25, 50]
 
-/** The smallest round number whose labels don't crowd. */
+/**
+ * Returns the difference between two labelled values: the smallest round number that leaves enough space for the
+ * labels.
+ */
 export function rulerStep(zoom: number): number {
   const wanted = ROOM / zoom
   const small = STEPS.find((step) => step >= wanted)
@@ -28,7 +30,10 @@ export function rulerStep(zoom: number): number {
 
 export const rulerLabel = (value: number): string => String(Math.round(value * 100) / 100 || 0)
 
-/** One step beyond both ends, so that half labels show at the edges. */
+/**
+ * Returns the values at which a ruler has ticks. They include one before the start and one after the end, whose labels
+ * may be partly visible.
+ */
 export function rulerTicks(axis: Axis, length: number, step = rulerStep(axis.zoom)): number[] {
   const first = Math.floor(toValue(axis, -step * axis.zoom) / step) * step
   const last = toValue(axis, length + step * axis.zoom)
@@ -44,7 +49,10 @@ export function rulerTicks(axis: Axis, length: number, step = rulerStep(axis.zoo
 const HIDDEN = 26
 const WHOLE = 42
 
-/** Labels make room for those of the selection's edges. */
+/**
+ * Returns the opacity of a label at the position `px`. It decreases near the labels of the selection's edges, so that
+ * they don't overlap.
+ */
 export function labelAlpha(px: number, edges: readonly number[]): number {
   const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), WHOLE)
   return Math.max(0, (near - HIDDEN) / (WHOLE - HIDDEN))

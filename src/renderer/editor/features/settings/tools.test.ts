@@ -35,7 +35,7 @@ afterAll(() => {
   for (const each of forget) each()
 })
 
-test('settings change by their names, and what guards the person’s things doesn’t', async () => {
+test('changes settings by their names, but not those that protect the user’s data', async () => {
   const { ed, json, text } = await agent()
   const set = (key: string, value: unknown) => text('set_app_setting', { key, value })
   await set('view.rulers', true)
@@ -53,7 +53,7 @@ test('settings change by their names, and what guards the person’s things does
   expect(await set('constructor', 1)).toContain('No setting constructor')
 })
 
-test('screens are marked as ready, layers in them are not', async () => {
+test('marks frames as ready for development, but not layers inside them', async () => {
   const { ed, json, text } = await agent()
   const { created, nodes } = await json('create_nodes', {
     nodes: [{ type: 'FRAME', name: 'Screen', children: [{ type: 'FRAME', name: 'Inner' }] }],
@@ -67,7 +67,7 @@ test('screens are marked as ready, layers in them are not', async () => {
   expect(await text('set_dev_status', { nodeId, status: 'later' })).toMatch(/^status: /)
 })
 
-test('the version that is kept with a status belongs to the answer, whatever the person did meanwhile', async () => {
+test('a version saved with a status is part of the agent’s answer, even if the user changes something in the meantime', async () => {
   const { ed, turns, json } = await agent()
   const { created } = await json('create_nodes', { nodes: [{ type: 'FRAME' }, { type: 'FRAME' }] })
   const [nodeId, other] = created.map(({ id }: { id: string }) => id)
@@ -91,7 +91,7 @@ test('the version that is kept with a status belongs to the answer, whatever the
   expect(data()).toBe('[]')
 })
 
-test('a plugin is found by its name and gets its parameters', async () => {
+test('runs a plugin by its name, with parameters', async () => {
   const { json, text } = await agent()
   const { plugins } = await json('list_plugins')
   expect(plugins[0]).toEqual({ id: 'a1', name: 'Palette', commands: [{ command: 'make', name: 'Make' }] })

@@ -30,7 +30,7 @@ const VIEW = { rulers: false, pixelGrid: true, layoutGuides: true, outlines: fal
 type ViewKey = keyof typeof VIEW
 const isView = (name: string): name is ViewKey => Object.hasOwn(VIEW, name)
 
-/** What decides who gets at the person's things is theirs alone. */
+/** Matches settings that protect the user's accounts and data. Agents can't change them, only the user. */
 const PERSONS =
   /^(?:(?:access|reach|agents?|providers?|connectors?|keys?|tokens?|sessions?|operator)|account\.(?:password|email|delete))/i
 
@@ -39,7 +39,10 @@ const truth = (key: string, value: unknown): boolean =>
 
 const isStep = (value: unknown): value is number => typeof value === 'number' && value > 0 && value <= 1000
 
-/** Those of a group: "view.rulers", "preferences.smartQuotes". False for a name that the group doesn't have. */
+/**
+ * Changes a setting whose name starts with its group, such as "view.rulers" or "preferences.smartQuotes". Returns false
+ * if the setting doesn't exist.
+ */
 function setInGroup(ed: Editor, key: string, value: unknown): boolean {
   const dot = key.indexOf('.')
   const [group, name] = [key.slice(0, dot), key.slice(dot + 1)]

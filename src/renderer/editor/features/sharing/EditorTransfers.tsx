@@ -1,5 +1,5 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Transfers } from '../../../transfers/Transfers.tsx'
 
-/** Beside the editor, also while its file still opens. */
+/** A panel with the progress of uploads and downloads. It's also shown while the file is still being opened. */
 export const EditorTransfers = () => <Transfers source={getStoreClient().multiplayer} placement="editor" />

@@ -22,7 +22,10 @@ const FAILED = {
   export: "Couldn't export the preview: {error}",
 }
 
-/** A copy of the file to look at, for whoever has its address, or as one HTML file. */
+/**
+ * The part of the share dialog that publishes a read-only copy of the file under a public URL, or exports it as an HTML
+ * file.
+ */
 export function PreviewView({ onBack, onClose }: ViewProps) {
   const t = useT()
   const ed = useEditor()
@@ -47,7 +50,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
   const isChosen = (page: string) => options.pageIds === 'all' || options.pageIds.includes(page)
   const choose = (page: string, on: boolean) => {
     const chosen = pages.map(({ guid }) => guid).filter((id) => (id === page ? on : isChosen(id)))
-    // one at least: an empty preview is nobody's wish
+    // at least one page must stay selected
     if (chosen.length > 0) change({ pageIds: chosen.length === pages.length ? 'all' : chosen })
   }
 
@@ -57,7 +60,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
       if (kind === 'publish') {
         const published = await access.publish(options)
         setRecord(published)
-        // the browser gives the clipboard to the window in front alone
+        // browsers only allow access to the clipboard while their window has the focus
         const isCopied = await navigator.clipboard.writeText(published.url).then(
           () => true,
           () => false,

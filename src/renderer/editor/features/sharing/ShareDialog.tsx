@@ -15,10 +15,10 @@ export function ShareDialog() {
   return isOpen ? <OpenDialog /> : null
 }
 
-/** ms that a button says that something was copied. */
+/** Time in ms for which a button says that something was copied. */
 const COPIED = 1500
 
-/** Whether something was copied just now, and what says so. */
+/** Returns whether something was copied a moment ago, and a function to call after copying. */
 export function useCopied(): [isCopied: boolean, note: () => void] {
   const [times, setTimes] = useState(0)
   const [isCopied, setCopied] = useState(false)
@@ -67,7 +67,7 @@ function OpenDialog() {
       onClose={close}
       footer={
         <>
-          {/* one HTML file needs no account; a browser can't make it */}
+          {/* unlike the other buttons, this needs no account; the web app can't create previews */}
           {!isWebApp() && (
             <Button variant="ghost" icon="24.play" onClick={() => setView('preview')}>
               {t('Preview')}

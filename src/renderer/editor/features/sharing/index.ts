@@ -6,7 +6,7 @@ import { followIntent } from './intent.ts'
 import { ShareDialog } from './ShareDialog.tsx'
 import { togetherOf } from './together.ts'
 
-/** Who else may open the file, and what of it is on its way. */
+/** Sharing: the dialog for access to the file, and the progress of uploads and downloads. */
 export const feature: Feature = {
   places: { 'over.share': ShareDialog, 'page.transfers': EditorTransfers, 'page.idle-warning': IdleWarning },
   commands: [
@@ -23,7 +23,7 @@ export const feature: Feature = {
     if (!fileKey) return
     togetherOf(ed)
     void followIntent(ed, fileKey)
-    // a link or a notice may lead back to a file that is open already
+    // a link or a notification can also lead to a file that is already open
     return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void followIntent(ed, fileKey)
     })

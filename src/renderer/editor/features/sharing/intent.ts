@@ -12,11 +12,14 @@ import { showThread } from '../comments/service.ts'
 
 const AT_WORK = ['pointerdown', 'wheel', 'keydown']
 
-/** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
+/**
+ * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
+ * app, the window has already shown the linked layer.
+ */
 export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
-  // a browser's page has its link in its address, and no window that leads to the layer
+  // in a browser, the link is the page's URL, and the layer must be shown here
   const own = editorBridge() || !followsAddress() ? null : intentFromLink(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
@@ -26,7 +29,7 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   if (ready || intent.mode === 'dev') {
     if (modeOf(ed) !== 'dev') runEditorCommand(ed, 'view.dev-mode')
   } else if (intent.mode === 'proto') {
-    // browsers open no window unasked
+    // browsers block windows that open without a click, so show the prototype in this page instead
     if (editorBridge()) runEditorCommand(ed, 'view.present')
     else return location.replace(await playerAddress(fileKey, { 'node-id': intent.nodeId }))
   }
@@ -36,8 +39,8 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
 }
 
 /**
- * Goes to a layer that a link names. One that a colleague drew since this copy was last in step comes a moment later;
- * whoever is at work by then stays where they are.
+ * Shows the layer that a link refers to. If another user has only just created the layer, it may arrive a moment later.
+ * Then it's shown on arrival, unless the user has started to work in the meantime.
  */
 function landOnceHere(ed: EditorController, nodeId: string, landed = () => {}) {
   const { engine } = ed
@@ -57,7 +60,7 @@ function landOnceHere(ed: EditorController, nodeId: string, landed = () => {}) {
   for (const type of AT_WORK) window.addEventListener(type, stop, { capture: true })
 }
 
-/** Leads to what a link names in the open file. */
+/** Shows the layer, version and comment that a link refers to. */
 export async function showPlace(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPlace,

@@ -4,14 +4,18 @@ import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
 import { captureSnapshot } from '../../session/snapshot.ts'
 
-/** A step that is open when somebody shares the file ends soon. */
+/**
+ * Maximum number of attempts to read the document. An attempt fails while the user is changing something, which usually
+ * doesn't take long.
+ */
 const TRIES = 40
+/** Time between two attempts, in ms. */
 const TRY_AGAIN = 50
 
-/** The editor's open file, for those who share it. */
+/** Provides the share dialog with the content of the file that is open in the editor. */
 export const openFileOf = (ed: EditorController): SharedFile => ({
   fileKey: ed.source.fileKey,
-  /** The document as the engine has it, at a moment when the journal has all of it. */
+  /** Returns the whole document at a moment when the file's journal contains all of its changes. */
   async content() {
     const { source } = ed
     for (let left = TRIES; left > 0; left--) {
@@ -22,7 +26,7 @@ export const openFileOf = (ed: EditorController): SharedFile => ({
     }
     throw new Error(t('The file is busy. Try again in a moment.'))
   },
-  /** The frame that holds the selection, else the page. */
+  /** Returns the top-level layer that contains the selection, or else the current page. */
   shownNode() {
     const [ref] = ed.selection
     let frame: string | undefined

@@ -4,10 +4,12 @@ import type { EditorController } from '../../controller/controller.ts'
 import { mayExport } from '../../export/access.ts'
 import { fonts } from '../../fonts/index.ts'
 
-/** ms that a preview waits for fonts: texts without theirs keep the letters of a stand-in. */
+/**
+ * Maximum time in ms to wait for fonts. Texts whose fonts haven't been loaded by then are shown in a substitute font.
+ */
 const FONT_WAIT_MS = 5000
 
-/** The document as it is now, with the outlines of its texts, which the viewer has no fonts for. */
+/** Encodes the document, including the outlines of its texts, because viewers of the preview don't have the fonts. */
 async function previewSnapshot(
   { engine }: Pick<EditorController, 'engine'>,
   pageIds: PreviewOptions['pageIds'],
@@ -19,7 +21,7 @@ async function previewSnapshot(
   return engine.encodeDocumentKiwi({ derived: true })
 }
 
-/** What the share dialog does with a file's preview. */
+/** Returns the functions with which the share dialog publishes and exports previews of the file. */
 export function shareAccess(ed: EditorController) {
   const { previews } = ed.source
   const reason = t('Sharing previews needs a file in the workspace')
@@ -36,7 +38,7 @@ export function shareAccess(ed: EditorController) {
       return previews.publish(snapshot, options)
     },
     stop: (previewId: string) => previews?.stop(previewId),
-    /** Undefined where there is no disk to write to. */
+    /** Undefined in browsers, where files can't be written to the disk. */
     exportHtml: files() &&
       previews && {
         run: async (options: PreviewOptions) =>

@@ -9,7 +9,10 @@ import { answerForModes, syncEngine } from '../../controller/modes.ts'
 import { mayManage } from '../../controller/permissions.ts'
 import { perFile } from '../../per-file.ts'
 
-/** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
+/**
+ * Adapts the open file to the user's rights, for example when they may only view it from now on. Also tells the user if
+ * the file was deleted, or replaced by a newer version.
+ */
 class Together {
   isViewer: boolean
   #stop = () => {}
@@ -30,7 +33,7 @@ class Together {
           duration: 0,
         })
     })
-    // nobody shares files where there is no such service
+    // fails if there is no service for shared files; nothing has to be adapted then
     multiplayer.fileState(fileKey).then(
       (state) => this.#take(state),
       () => {},

@@ -6,7 +6,10 @@ import './shortcuts.css'
 
 const HELP = ['help.shortcuts', 'tool.actions', '-', 'prefs.accessibility']
 
-/** In the canvas's corner, for whoever looks for a way on. */
+/**
+ * A help button in the corner of the canvas. Its menu opens the keyboard shortcuts, the Actions panel and the
+ * accessibility settings.
+ */
 export function HelpMenu() {
   const t = useT()
   const ed = useEditor()

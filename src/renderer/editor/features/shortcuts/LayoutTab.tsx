@@ -27,7 +27,7 @@ const NAMES: Readonly<Record<string, string>> = {
   'tr-f': 'Turkish F',
 }
 
-/** The detected layout first; "Other" last. */
+/** Returns the options for choosing a keyboard layout: the detected layout first, and "Other" last. */
 export function layoutOptions(
   detected: string | undefined,
   t: (text: string) => string,
@@ -40,7 +40,7 @@ export function layoutOptions(
     : rest
 }
 
-/** Which keyboard the shortcuts are read on, and how it looks. */
+/** Lets the user choose the keyboard layout that shortcuts are based on, and shows a drawing of that keyboard. */
 export function LayoutTab() {
   const t = useT()
   const { layout, layoutPicked } = useShortcutSettings()
@@ -86,7 +86,7 @@ export function LayoutTab() {
 const KEY_HEIGHT = 26
 const GAP = 5
 
-/** The Enter key of an ISO keyboard: two rows high, and wider at the top. */
+/** Draws the Enter key of an ISO keyboard, which is two rows high and wider at the top. */
 function TallKey({ top, lower }: { top: number; lower: number }) {
   const [r, height, at] = [4, KEY_HEIGHT * 2 + GAP, top - lower]
   const right = top - 0.5

@@ -10,8 +10,15 @@ import { bind, type Recorder, useRecorder } from './recorder.ts'
 import './shortcuts.css'
 import { completedTab, type Row, SHORTCUT_TABS, usageIds } from './tabs.ts'
 
-/** A completed tab lights up row by row from where it was completed, within these times in ms. */
+/**
+ * Duration in ms of the celebration after the user has used all shortcuts of a tab, in which its rows light up one
+ * after the other.
+ */
 const CELEBRATE_END_MS = 6000
+/**
+ * Returns the delay in ms before a row lights up. It grows with the distance from the row at which the celebration
+ * starts.
+ */
 const celebrateDelay = (position: number, from: number) => 110 * Math.abs(position - from) + 100
 
 export function ShortcutsPanel() {
@@ -57,7 +64,10 @@ function Panel() {
   )
 }
 
-/** Hears when the last unused shortcut of a tab was used. */
+/**
+ * Returns the tab that the user has just completed by using its last unused shortcut, and the position of that
+ * shortcut. Null when the celebration is over.
+ */
 function useCelebration() {
   const { used } = useShortcutSettings()
   const before = useRef(used)
@@ -76,7 +86,7 @@ function useCelebration() {
 interface ColumnsProps {
   columns: readonly (readonly Row[])[]
   recorder: Recorder
-  /** Where a celebration starts. */
+  /** Position of the row at which the celebration starts, or null if there is none. */
   from: number | null
 }
 
@@ -105,7 +115,7 @@ function Columns({ columns, recorder, from }: ColumnsProps) {
 
 interface RowLineProps {
   row: Row
-  /** Its place on the tab, from 1. */
+  /** The row's position on its tab, starting at 1. */
   number: number
   recorder: Recorder
   delay: number | null
@@ -213,7 +223,7 @@ function CapsButton({ slot, command, name, caps, lit, recorder }: CapsButtonProp
   )
 }
 
-/** Who has the shortcut already, and whether to take it from them. */
+/** Shows which commands already use a shortcut, and lets the user assign it to the new command instead. */
 function ConflictPopover({ recorder }: { recorder: Recorder }) {
   const t = useT()
   const { conflict, closeConflict } = recorder

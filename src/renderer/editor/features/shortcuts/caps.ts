@@ -38,7 +38,10 @@ const comboCaps = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
 
 const held = (combo: KeyCombo) => JSON.stringify({ ...plain(combo), code: '' })
 
-/** Each command's first shortcut. Two with the same modifiers show them once. */
+/**
+ * Returns the keys of the first shortcut of each command, for one row of the panel. If two commands have the same
+ * modifiers, only the first one includes them.
+ */
 export function rowCaps(
   commands: readonly string[],
   bindings: Parameters<typeof keysOf>[1],
@@ -58,6 +61,9 @@ export function rowCaps(
   })
 }
 
-/** A gesture's keys; words such as "drag" are translated by whoever draws them. */
+/**
+ * Returns the keys of a shortcut that can't be changed. The words "click" and "drag" stay in English, and the caller
+ * translates them.
+ */
 export const fixedCaps = (caps: readonly string[], mac = IS_MAC): Cap[] =>
   caps.map((cap) => ({ text: /^(click|drag)$/.test(cap) ? cap : keys([cap], mac) }))

@@ -5,7 +5,7 @@ import { bindingCode } from '../../commands/keys.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import { type Cap, modifierCaps } from './caps.ts'
 
-/** The button whose next key press becomes a shortcut. */
+/** A button that records a shortcut: the command that the shortcut is for, and the button's key in the panel. */
 interface Slot {
   command: string
   key: string
@@ -25,10 +25,10 @@ export function bind(command: string, combo: KeyCombo | null, replace = false): 
 }
 
 let listening = false
-/** A key press belongs to the panel now. */
+/** Whether a shortcut is being recorded, so that key presses must not count as commands. */
 export const recording = (): boolean => listening
 
-/** Listens for the next shortcut; nobody else gets a key meanwhile. */
+/** Records the next shortcut that the user presses. Until then, no other part of the editor receives key presses. */
 export function useRecorder() {
   const [slot, setSlot] = useState<Slot | null>(null)
   const [held, setHeld] = useState<Cap[]>([])

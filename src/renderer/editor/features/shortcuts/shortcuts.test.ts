@@ -7,7 +7,7 @@ import { canvasKeyUsage, opacityUsage } from './usage.ts'
 const caps = (commands: string[], bindings = {}, mac = false) =>
   rowCaps(commands, bindings, mac).map((part) => part.caps.map(({ text, icon }) => text || icon).join(' '))
 
-test('two commands with the same modifiers show them once', () => {
+test('shows the modifiers only once if two commands share them', () => {
   expect(caps(['edit.copy-properties', 'edit.paste-properties'])).toEqual(['Ctrl Alt C', 'V'])
   expect(caps(['object.group', 'object.ungroup'])).toEqual(['Ctrl G', 'Ctrl Shift G'])
   expect(caps(['object.group', 'object.ungroup'], { 'object.group': [] })).toEqual(['', 'Ctrl Shift G'])
@@ -24,7 +24,7 @@ test.each([
   expect(canvasKeyUsage({ ...held, ...event }, { selection, vector: false })).toBe(usage)
 })
 
-test('an opacity counts when it was meant', () => {
+test('counts shortcuts for an opacity, but not the digits of another value', () => {
   const before = { digit: 0, time: 1000 }
   expect([opacityUsage(0, null, 0), opacityUsage(0, before, 1200), opacityUsage(0, before, 9000)]).toEqual([
     'opacity-100',
@@ -34,7 +34,7 @@ test('an opacity counts when it was meant', () => {
   expect([opacityUsage(4, null, 0), opacityUsage(5, before, 1200)]).toEqual([undefined, undefined])
 })
 
-test('a tab is complete when its last shortcut is used, and says where that stands', () => {
+test('a tab is completed by its last unused shortcut, whose position is returned', () => {
   const row = (id: string) => ({ kind: 'fixed', id, label: '', caps: [] }) as const
   const tab: ShortcutTab = { id: 'a', label: '', columns: [[row('x'), row('y')], [row('z')]] }
   expect(completedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
@@ -42,7 +42,7 @@ test('a tab is complete when its last shortcut is used, and says where that stan
   expect(completedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
 })
 
-test('the detected keyboard stands first, and the last resort last', () => {
+test('lists the detected keyboard layout first, and “Other” last', () => {
   const ids = (detected?: string) =>
     layoutOptions(detected, (text) => text).map((option) =>
       typeof option === 'object' && 'value' in option ? option.value : '#',

@@ -1,7 +1,9 @@
 import { TOOLS, type ToolId } from '../../../../shared/design/tools.ts'
 import type { IconName } from '../../../design/index.ts'
 
-/** What the shortcuts panel lists: commands with keys that can be changed, and gestures as they are. */
+/**
+ * A row in the shortcuts panel: a heading, a gesture with fixed keys, or commands whose shortcuts the user can change.
+ */
 export type Row =
   | { kind: 'heading'; text: string }
   | { kind: 'fixed'; id: string; label: string; icon?: IconName; caps: readonly string[] }
@@ -11,7 +13,7 @@ export type Row =
       label?: string
       icon?: IconName
       commands: readonly string[]
-      /** What it is good for; such rows are numbered. */
+      /** Explains what the command is useful for. Rows with a description are numbered. */
       description?: string
     }
 
@@ -22,7 +24,7 @@ export interface ShortcutTab {
 }
 
 const heading = (text: string): Row => ({ kind: 'heading', text })
-/** A command under its own name, or two that belong together under one. */
+/** Creates the row of a command. With `other`, the row contains two related commands and has the given label. */
 const keys = (command: string, label?: string, other?: string, icon?: IconName): Row => ({
   kind: 'keys',
   id: command,
@@ -246,13 +248,16 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
   },
 ]
 
-/** By what the settings know a row to be used. */
+/** Returns the ids by which the settings remember that the user has used a row's shortcuts. */
 export const usageIds = (row: Row): readonly string[] =>
   row.kind === 'keys' ? row.commands : row.kind === 'fixed' ? [row.id] : []
 
 const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIds(row))
 
-/** The tab whose last unused shortcut was just used. */
+/**
+ * Returns the tab that was completed by the latest shortcut, with that shortcut's position on the tab. `before` and
+ * `after` are the ids of all shortcuts that the user has used.
+ */
 export function completedTab(
   before: readonly string[],
   after: readonly string[],

@@ -6,7 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { recording } from './recorder.ts'
 
-/** A press that moves further than this, in px, is a drag. */
+/** Distance in px from which on a press counts as a drag. */
 const DRAG = 3
 
 interface Modifiers {
@@ -17,7 +17,10 @@ interface Modifiers {
 }
 const hasMod = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ctrlKey)
 
-/** What a key does on the canvas, where no command has it. */
+/**
+ * Returns the id of the shortcut that a key press triggers on the canvas. This is only for keys that aren't assigned to
+ * a command.
+ */
 export function canvasKeyUsage(
   event: Modifiers & { code: string },
   { selection, vector }: { selection: number; vector: boolean },
@@ -60,7 +63,10 @@ function pressUsage(press: Press, vector: boolean): string[] {
   return held.has('alt') && press.changed ? ['duplicate-drag'] : []
 }
 
-/** Marks the gestures and keys of the canvas as used, the first time each is made. Commands mark themselves. */
+/**
+ * Records which gestures and keys the user has used on the canvas, so that the shortcuts panel can highlight them.
+ * Commands record their own use.
+ */
 export function attachUsageTracking(ed: EditorController): () => void {
   const { engine } = ed
   const mark = (id: string | undefined) => id && shortcutPrefs.markUsed(id)
@@ -120,7 +126,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
   const pointerUp = () => {
     const ended = press
     if (!ended) return
-    // what the canvas writes when the press ends counts, too
+    // wait for the changes that the canvas makes when the press ends
     setTimeout(() => {
       if (press === ended) press = null
       pressUsage(ended, ed.vector.state.get().active).forEach(mark)

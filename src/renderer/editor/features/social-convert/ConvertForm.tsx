@@ -24,13 +24,14 @@ import './convert.css'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The dialog that makes a board of the file's frames. */
+    /** Whether the dialog for turning the file's frames into a board of posts is open. */
     socialConvertDialog?: boolean
   }
 }
 
 export function ConvertDialog() {
-  // asked for at home, it opens before the file says whether it may be changed
+  // if the dialog was requested in the file browser, it can be opened before it's known that the user may only view the
+  // file
   return useUi((ui) => ui.socialConvertDialog === true && !ui.viewOnly) ? <ConvertForm /> : null
 }
 

@@ -3,14 +3,20 @@ import type { Feature } from '../../registry.ts'
 import { applyPendingConversion, canConvertToSocial } from '../../social/convert.ts'
 import { ConvertDialog } from './ConvertForm.tsx'
 
-/** Asked for among the files at home, where nobody can look into them. */
+/**
+ * Opens the dialog if the user has requested the conversion in the file browser, where the file's content isn't
+ * available.
+ */
 function openWhenAsked(ed: EditorController): void {
   if (ed.source.uiState?.socialConvertOpen !== true) return
   ed.source.setUiState?.({ socialConvertOpen: false })
   if (canConvertToSocial(ed)) ed.ui.set({ socialConvertDialog: true })
 }
 
-/** A design file's post-sized frames become a board. */
+/**
+ * Converts design files into files for social media. Frames with the size of a platform's format become posts on a
+ * board.
+ */
 export const feature: Feature = {
   places: { 'over.social-convert': ConvertDialog },
   commands: [

@@ -29,10 +29,10 @@ import { slotsOfTemplate } from '../../social/templates/list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''
-/** Of the rows that are too long. */
+/** Maximum number of rows that the warning about too long texts lists. */
 const MOST_NAMED = 8
 
-/** Posts from the rows of a spreadsheet's file. */
+/** A dialog that creates posts from the rows of a CSV file. */
 export function ImportCsv({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
@@ -46,10 +46,10 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
   const [formats, setFormats] = useState<readonly string[] | null>(null)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
-  // a library's templates may come while the dialog is open
+  // libraries may provide more templates while the dialog is open
   const template = templates.find((each) => each.key === chosenKey) ?? templates[0]
   const key = template?.key ?? NONE
-  // those of no platform's size are called as the template has them
+  // the template's own names are used for formats that belong to no platform or brand
   const names = new Map(
     Object.entries(template?.data.formats ?? {}).map(
       ([value, id]) => [id, resolveFormat(id, brands)?.name ?? value] as const,
@@ -77,7 +77,7 @@ export function ImportCsv({ onClose }: { onClose: () => void }) {
       const text = isTextRole(role) && values[role]
       return text && maxChars !== null && [...text].length > maxChars
     })
-  // as the spreadsheet counts them, below the names of its columns
+  // row numbers as in a spreadsheet, where row 1 contains the names of the columns
   const long = rows.flatMap((row, at) => (isTooLong(row) ? [at + 2] : []))
 
   const choose = async () => {

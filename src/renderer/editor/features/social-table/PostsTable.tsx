@@ -23,7 +23,7 @@ import './table.css'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The posts show as a table, too. */
+    /** Whether the table of posts is open. */
     socialTable?: boolean
     socialTableHeight?: number
   }
@@ -142,8 +142,9 @@ function Row({ post, ids, disabled }: { post: BoardPost; ids: readonly string[];
 }
 
 /**
- * Enter leads to the end of the cell below, as in a spreadsheet, and in the last one stays there: from nowhere the next
- * keys would reach the posts behind. Whatever is left is written down.
+ * Moves the focus to the cell below when the user presses Enter, as in a spreadsheet. In the last row the focus stays,
+ * because without a focused field the next key presses would apply to the posts on the canvas. The text is committed in
+ * both cases.
  */
 function goDown(event: KeyboardEvent<HTMLElement>) {
   const { target, key, shiftKey, ctrlKey, metaKey, nativeEvent } = event
@@ -164,7 +165,7 @@ interface CellProps {
   value: string
   disabled: boolean
   onCommit: (value: string) => void
-  /** Several cells of a spreadsheet were pasted. */
+  /** Called when the user pastes several cells from a spreadsheet. */
   onGrid: (text: string) => void
 }
 
@@ -174,7 +175,7 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     if (disabled || !pastedGrid(text)) return
     event.preventDefault()
     event.stopPropagation()
-    // Undo in a field is the browser's, which knows nothing of other cells
+    // leave the field first, because undo in a field doesn't affect the other cells
     if (event.target instanceof HTMLElement) event.target.blur()
     onGrid(text)
   }
@@ -185,7 +186,7 @@ function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
       onKeyDownCapture={goDown}
       onClick={(event) => event.stopPropagation()}
     >
-      {/* a cell may hold line breaks: Shift+Enter */}
+      {/* users can insert a line break with Shift+Enter */}
       <TextArea
         label={label}
         value={value}

@@ -1,5 +1,5 @@
 import type { Feature } from '../../registry.ts'
 import { PostsTable } from './PostsTable.tsx'
 
-/** The board's posts as a table, and posts made from one. */
+/** A table of the board's posts in which their texts can be edited, and the import of posts from a CSV file. */
 export const feature: Feature = { places: { 'view.social-table': PostsTable } }

@@ -7,7 +7,10 @@ import { canWritePosts } from '../../social/board.ts'
 import { editorWriter } from '../../social/records.ts'
 import { type PastedCell, pasteCells } from '../../social/table.ts'
 
-/** The cells from the one that was pasted into on, to the right and down; the rest is left out and counted. */
+/**
+ * Pastes cells from a spreadsheet into the table, starting at the given cell. Cells that don't fit into the table are
+ * left out, and a toast shows their number.
+ */
 export function pasteGrid(
   ed: EditorController,
   posts: readonly string[],

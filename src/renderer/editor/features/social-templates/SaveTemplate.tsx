@@ -29,7 +29,7 @@ import { editorWriter, readPost } from '../../social/records.ts'
 import { type SlotChoice, saveAsTemplateNow, saveTemplateError } from '../../social/templates/save.ts'
 import { countPictures, inferSlots, otherTexts } from '../../social/templates/slots.ts'
 
-/** Asks for a name, what each layer is for, and further formats. */
+/** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */
 export function SaveTemplate() {
   const post = useUi((ui) => ui.socialSaveTemplate)
   return post ? <Form key={post} post={post} /> : null

@@ -25,10 +25,10 @@ import { useGalleryFilter } from './gallery-filter.tsx'
 import { type Dragged, dragTemplate, placeTemplate } from './place.ts'
 import './templates.css'
 
-/** What components are, and their plugin data. */
+/** Mask of the groups of fields that templates depend on, such as plugin data. */
 const TOLD = 255
 
-/** This file's templates, then those of its libraries. */
+/** Returns the templates of this file, followed by those of its libraries. */
 export function useTemplates(): TemplateEntry[] {
   const ed = useEditor()
   const libraries = librariesOf(ed)
@@ -76,7 +76,8 @@ function Gallery() {
                     className="template"
                     aria-label={entry.name}
                     onPointerDown={(event) => dragTemplate(ed, entry, event, placing, setDrag)}
-                    // the keyboard and screen readers click without a pointer
+                    // only for the keyboard and screen readers, whose clicks have no pointer events; `dragTemplate`
+                    // handles clicks of the mouse
                     onClick={(event) => event.detail === 0 && void placeTemplate(ed, entry, placing)}
                     {...tooltipProps(entry.name)}
                   >

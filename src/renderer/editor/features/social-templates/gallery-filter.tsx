@@ -11,10 +11,10 @@ import { Icon, MenuButton, type MenuEntry, Select, type SelectOption, useT } fro
 import { filterTemplates, type TemplateEntry } from '../../social/templates/list.ts'
 
 const ALL = ''
-/** Before a platform's name, where all of its formats are chosen. */
+/** Prefix for the options that select all formats of a platform. */
 const PLATFORM = 'platform:'
 
-/** The format in which a template is shown and placed. */
+/** Returns the format in which a template is shown and inserted while the given filter option is selected. */
 function formatFor(template: SocialTemplate, chosen: string): string | null {
   if (!chosen.startsWith(PLATFORM)) return chosen || null
   return formatOn(template, chosen.slice(PLATFORM.length))
@@ -25,7 +25,10 @@ interface Shown {
   formatId: string | null
 }
 
-/** What of the gallery is shown, and the controls that say so: only those that would leave something out. */
+/**
+ * Returns the templates that match the filters, and the controls for changing the filters. A filter has no control if
+ * all templates would match it.
+ */
 export function useGalleryFilter(templates: readonly TemplateEntry[]): {
   shown: Shown[]
   controls: ReactNode

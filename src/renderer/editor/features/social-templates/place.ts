@@ -18,11 +18,14 @@ import type { TemplateEntry } from '../../social/templates/list.ts'
 interface Placing {
   brand: Brand | null
   formatId: string | null
-  /** The post's upper left corner on the page; without it the board says. */
+  /** Position of the post's upper left corner on the page. Without it, the board's layout determines the position. */
   at?: Point | null
 }
 
-/** A post that is selected says which product the next is about, too. */
+/**
+ * Returns the product of the selected post, because a new post is usually about the same one. Null if the brand doesn't
+ * have this product.
+ */
 function productFor(ed: EditorController, brand: Brand | null): string | null {
   for (const id of selectedPosts(ed)) {
     const [product] = readPost(ed, id)?.productIds ?? []
@@ -31,14 +34,17 @@ function productFor(ed: EditorController, brand: Brand | null): string | null {
   return null
 }
 
-/** Slide after slide of one carousel is made by pressing its template again: each comes behind the selected one. */
+/**
+ * Returns the selected post if it's a slide of a carousel in the given format. The new post then becomes the next
+ * slide, so users can add several by clicking a template repeatedly.
+ */
 function selectedSlide(ed: EditorController, formatId: string | null): PostData | null {
   const [id, ...more] = selectedPosts(ed)
   const post = id && more.length === 0 ? readPost(ed, id) : null
   return post?.group && post.formatId === formatId ? post : null
 }
 
-/** Makes a post of a template and selects it; what goes wrong is told. */
+/** Creates a post from a template and selects it. Errors are shown in a toast. */
 export async function placeTemplate(
   ed: EditorController,
   { key }: Pick<TemplateEntry, 'key'>,
@@ -76,11 +82,11 @@ export interface DropBox {
 }
 export interface Dragged extends Point {
   name: string
-  /** Where the post would come, on the screen. */
+  /** The area that the post would cover, in px on the screen. Null if it can't be dropped there. */
   box: DropBox | null
 }
 
-/** The part of the canvas that no panel covers. */
+/** Whether a point on the screen is in the part of the canvas that isn't covered by panels. */
 const viewAt = (x: number, y: number): boolean => {
   const box = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   return !!box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
@@ -99,10 +105,13 @@ function dropPreview(
   return { left: x - width / 2, top: y - height / 2, width, height, label }
 }
 
-/** Moves below this many px are a click. */
+/** Minimum distance in px for a drag. Shorter movements count as a click. */
 const DRAG_PX = 4
 
-/** From the press on a template to its release: a click leaves the place to the board. */
+/**
+ * Handles a press on a template. A drag places the post where the template is dropped. After a click, the board's
+ * layout determines the position.
+ */
 export function dragTemplate(
   ed: EditorController,
   entry: TemplateEntry,

@@ -18,7 +18,7 @@ import { CanvasProfile } from './preview/CanvasProfile.tsx'
 import { SocialToolbarSlot } from './toolbar/SocialToolbarSlot.tsx'
 import { keepSafeAreaLook } from './toolbar/safe-area-look.ts'
 
-/** Without agents their tab is an empty panel: the file's layers stand there instead. */
+/** Shows the file's layers instead of the Agents tab if there are no agents, because the tab would be empty. */
 function attachLeftPanel({ ui }: EditorController): () => void {
   const follow = () => {
     const { mode, railTab } = ui.get()
@@ -28,7 +28,7 @@ function attachLeftPanel({ ui }: EditorController): () => void {
   return ui.subscribe(follow)
 }
 
-/** Boards of posts: their grids over the canvas, their panels, and the way into each. */
+/** Boards for social media posts: the grids of posts on the canvas, the panels, and the view of a single post. */
 export const feature: Feature = {
   places: {
     'right.social': SocialRightPanel,

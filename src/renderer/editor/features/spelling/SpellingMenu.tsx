@@ -8,7 +8,7 @@ const SUGGESTION = 'suggestion:'
 const LEARN = 'learn'
 const TOGGLE = 'text.spell-check'
 
-/** Of the pointer, so that the release of the opening press hits no entry. */
+/** Distance in px between the pointer and the menu, so that releasing the mouse button doesn't select an entry. */
 const BESIDE = 4
 
 interface Misspelled {
@@ -18,7 +18,9 @@ interface Misspelled {
   y: number
 }
 
-/** What a right click on a marked word offers: it is selected, so that typing takes its place. */
+/**
+ * The menu for a misspelt word, opened by a right click. The word is selected, so the chosen suggestion replaces it.
+ */
 export function SpellingMenu() {
   const t = useT()
   const ed = useEditor()

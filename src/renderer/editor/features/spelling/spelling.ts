@@ -6,24 +6,25 @@ import { perFile } from '../../per-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { wordsOf } from './words.ts'
 
-/** Nobody types on for so long, in ms. */
+/** Time in ms to wait after the last change, so that words aren't checked while the user is typing them. */
 const DELAY = 400
 const KEPT = 'mirelo-spelling'
 
-/** The words that a person has added, on this machine. */
+/** Returns the words that the user has added to the dictionary on this device. */
 function learnt(): Set<string> {
   const { words } = keptRecord(KEPT)
   return new Set(Array.isArray(words) ? words.filter((word) => typeof word === 'string') : [])
 }
 
-/** Absent in a plain browser. */
+/** Undefined in the web app, which has no access to the desktop app's spell checker. */
 export const spellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
 
-/** Keeps the marks under misspelt words of the text that is being edited. */
+/** Marks misspelt words in the text that the user is editing. */
 class Spelling {
   #due: ReturnType<typeof setTimeout> | undefined
-  /** The text being edited, or whether marks were wanted when it was last checked. */
+  /** Id of the text layer that is being edited, or null. */
   #ref: string | null = null
+  /** Whether the spell check was turned on when the text was last checked. */
   #on: boolean
   readonly #offs: (() => void)[]
 
@@ -55,7 +56,7 @@ class Spelling {
     return pref(this.ed.ui.get(), 'spellCheck')
   }
 
-  /** Marks anew once the hands rest. */
+  /** Checks the text after a delay, which starts again with each call. */
   check(delay = DELAY): void {
     clearTimeout(this.#due)
     this.#due = setTimeout(() => void this.#mark(), delay)
@@ -75,11 +76,11 @@ class Spelling {
   async #mark(): Promise<void> {
     const ref = this.#ref
     const text = this.#text()
-    // what an input method composes is no word yet
+    // text that is still being composed with an input method isn't a word yet
     if (text === undefined || this.ed.engine.textEdit?.composing) return
     const checker = spellChecker()
     const ranges = checker && this.#wanted ? await misspelledRanges(text, checker) : []
-    // whoever typed on has asked for another check
+    // if the text has changed in the meantime, another check is already scheduled
     if (ref === this.#ref && text === this.#text()) this.ed.engine.command('SET_SPELLING_MARKS', { ranges })
   }
 }
@@ -90,7 +91,7 @@ async function misspelledRanges(
 ): Promise<[from: number, to: number][]> {
   const known = learnt()
   const words = wordsOf(text).filter(({ word }) => !known.has(word))
-  // asked for no words, it reads its dictionaries
+  // also call this without any words, so that the checker loads its dictionaries before they are needed
   const wrong = await checker.misspelled(words.map(({ word }) => word))
   return words.filter((_, i) => wrong[i]).map(({ from, to }) => [from, to])
 }

@@ -12,6 +12,6 @@ test.each([
   expect(found.map(({ from, to }) => text.slice(from, to))).toEqual(words)
 })
 
-test('long texts without spaces, and of other scripts, take no time and have no words', () => {
+test('quickly finds no words in long texts without spaces or in other scripts', () => {
   expect(wordsOf(`${'日本語'.repeat(30_000)} привет ${'a1'.repeat(50_000)}`)).toEqual([])
 })

@@ -1,4 +1,4 @@
-/** A word of a text, and where it stands. */
+/** A word, with its position in the text. */
 export interface Word {
   word: string
   from: number
@@ -6,15 +6,17 @@ export interface Word {
 }
 
 const RUN = /\S+/g
-/** Addresses of pages and mail, and names of files, aren't words. */
+/** Matches URLs, email addresses and file names, whose spelling isn't checked. */
 const ADDRESS = /@|:\/\/|[\p{L}\d]\.[\p{L}\d]/u
 const PART = /[\p{L}\p{M}\p{N}_]+(?:['’][\p{L}\p{M}]+)*/gu
-/** The dictionaries know languages of this script alone. */
+/** Matches words in Latin script. There are no dictionaries for other scripts. */
 const LATIN = /^\p{Script=Latin}[\p{Script=Latin}\p{M}'’]+$/u
-/** Names of products (iPhone, macOS) and short abbreviations (UX, API). */
+/**
+ * Matches short abbreviations such as "API", and names with a capital letter inside, which dictionaries don't contain.
+ */
 const NAME = /^\p{Lu}{2,4}s?$|\p{Ll}\p{Lu}/u
 
-/** The words whose spelling can be checked, up to so many. */
+/** Returns the words whose spelling can be checked, up to `most` words. */
 export function wordsOf(text: string, most = 2000): Word[] {
   const words: Word[] = []
   for (const { index, 0: run } of text.matchAll(RUN)) {

@@ -27,18 +27,18 @@ import type { Write } from './TriggerRow.tsx'
 import { SetVariable, SetVariableMode } from './VariableRows.tsx'
 
 interface Props {
-  /** The layer that has the interaction. */
+  /** Id of the layer that has the interaction. */
   source: string
   action: EnginePrototypeAction
   trigger: InteractionType
-  /** It may become a conditional: those in branches can't. */
+  /** Whether the action can be changed into a conditional. Actions in the branches of a conditional can't. */
   conditional: boolean
   onChange: Write<EnginePrototypeAction>
 }
 
 const NOWHERE = ''
 
-/** Everything about one action. */
+/** The settings of one action, such as its type, its destination and its animation. */
 export function ActionEditor({ source, action, trigger, conditional, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -179,7 +179,10 @@ function VideoRows({ action, onChange }: RowsProps) {
   )
 }
 
-/** How the overlay stands over the screen: a matter of the overlay, wherever it is opened from. */
+/**
+ * Settings for the position and background of an overlay. They are stored in the overlay's frame, so they apply to all
+ * actions that open it.
+ */
 function OverlayRows({ overlay }: { overlay: string }) {
   const t = useT()
   const ed = useEditor()
@@ -225,7 +228,7 @@ function OverlayRows({ overlay }: { overlay: string }) {
   )
 }
 
-/** What of the earlier state the next screen keeps. */
+/** Settings for what the next screen keeps or resets, such as scroll positions. */
 function StateRows({ action, onChange }: RowsProps) {
   const t = useT()
   const flag = (name: StateFlag, label: string): ReactNode => (

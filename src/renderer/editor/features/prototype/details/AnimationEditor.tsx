@@ -59,9 +59,13 @@ const EASINGS: readonly (EasingType | '-')[] = [
 ]
 
 const LONGEST_MS = 10_000
+/** Default duration of transitions in seconds, except for springs, which have their own. */
 const PLAIN_SECONDS = 0.3
 
-/** The numbers that a custom easing begins with: those that come closest to the one before it. */
+/**
+ * Returns the initial curve for a custom easing, which is similar to the action's current easing. Null if `type` isn't a
+ * custom easing.
+ */
 function easingFunctionFor(
   type: EasingType,
   { easingType = 'OUT_CUBIC', easingFunction }: EnginePrototypeAction,
@@ -71,7 +75,10 @@ function easingFunctionFor(
   return easingFunctionOfCurve(easingOfType(easingFromData({ easingType: type }).type, before))
 }
 
-/** An action with another easing: a spring brings the time that it needs. */
+/**
+ * Returns the action with another easing. A change to or from a spring also sets the duration, because a spring
+ * determines how long it takes.
+ */
 function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
   const { easingFunction: _, ...rest } = action
   const numbers = easingFunctionFor(type, action)
@@ -87,7 +94,7 @@ interface Props {
   onChange: Write<EnginePrototypeAction>
 }
 
-/** How the next screen comes. */
+/** Settings for the transition to the next screen: its animation, direction, easing and duration. */
 export function AnimationEditor({ action, trigger, onChange }: Props) {
   const t = useT()
   const ed = useEditor()

@@ -11,7 +11,10 @@ interface Props {
 
 const NONE: readonly EngineConditionalActions[] = []
 
-/** What each branch of a conditional waits for; the last one runs when none of the others does. */
+/**
+ * Fields for the conditions of a conditional action: one for `if` and one for each `else if`. The last branch is `else`
+ * and has no condition.
+ */
 export function Conditions({ action, onChange }: Props) {
   const t = useT()
   const branches = action.conditionalActions ?? NONE

@@ -40,20 +40,20 @@ interface Props {
   onClose: () => void
 }
 
-/** Where a condition is typed word by word, or its variables are chosen from a list. */
+/** A popover for entering a condition. The user types it, and can insert variables from a list. */
 export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
   const input = useRef<HTMLInputElement>(null)
   const [pieces, setPieces] = useState(initial)
   const [typed, setTyped] = useState('')
-  /** Null until an arrow key moves it. */
+  /** Index of the variable that the user has reached with the arrow keys, or null if they haven't used them. */
   const [cursor, setCursor] = useState<number | null>(null)
   const [error, setError] = useState('')
 
   const query = searchKey(typed.trim())
   const listed = variables.filter(({ name }) => searchKey(name).includes(query)).slice(0, MOST_LISTED)
-  // without a word nothing is highlighted: Enter then ends the condition
+  // highlight no variable as long as nothing is typed, so that Enter completes the condition
   const matches = query ? listed : []
   const names = matches.map(({ name }) => name)
   const at = Math.min(cursor ?? suggested(typed, names), matches.length - 1)
@@ -71,7 +71,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   }
   const pieceOf = (word: string): ExpressionSegment => {
     const named = variables.filter(({ name }) => name === word)
-    // of two variables of one name the list tells which is meant
+    // several variables can have this name; take the first one, as users can choose another from the list
     if (named.length > 0) return { kind: 'var', text: word, id: named[0]!.id }
     return { kind: OPERATOR_WORDS.has(word.toLowerCase()) ? 'op' : 'text', text: word }
   }
@@ -82,7 +82,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   }
   const commit = () => {
     const all = typed.trim() ? [...pieces, { kind: 'text' as const, text: typed.trim() }] : pieces
-    // what nobody touched stays as it is stored, even where it no longer reads
+    // don't write an unchanged condition: its stored form may contain something that can't be parsed
     if (all.length === 0 || all === initial) return onClose()
     const parsed = parsePieces(all, variables)
     if (parsed.ok) onCommit(parsed.data)

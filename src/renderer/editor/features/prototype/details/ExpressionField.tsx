@@ -9,7 +9,7 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { ExpressionBuilder } from './ExpressionBuilder.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 
-/** The document's variables, as they are when the field appears. */
+/** Returns the document's variables with their modes. They are read once, when the component appears. */
 export function useExpressionVariables(): ExpressionVariable[] {
   const { engine } = useEditor()
   return useMemo(() => {
@@ -34,7 +34,7 @@ interface FieldProps {
   onCommit: (data: EngineVariableData) => void
 }
 
-/** A condition; pressed, it is written in a builder over it. */
+/** Shows a condition. Clicking it opens a popover for editing. */
 export function ExpressionField({ label, data, onCommit }: FieldProps) {
   const t = useT()
   const variables = useExpressionVariables()

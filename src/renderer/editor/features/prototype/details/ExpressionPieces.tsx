@@ -11,7 +11,7 @@ import './expressions.css'
 interface PiecesProps {
   pieces: readonly ExpressionSegment[]
   variables: readonly ExpressionVariable[]
-  /** For lists: without icons. */
+  /** Whether to leave out the icons of variables, for example in lists. */
   compact?: boolean
 }
 
@@ -20,7 +20,7 @@ export const ExpressionPieces = ({ pieces, variables, compact = false }: PiecesP
     const type = variables.find((each) => each.id === id)?.type as VarType | undefined
     return (
       <span
-        // pieces have no names of their own
+        // the index is the key, because pieces have no ids
         key={at}
         className="expression-piece"
         data-kind={kind}

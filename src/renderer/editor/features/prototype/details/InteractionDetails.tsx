@@ -52,7 +52,10 @@ interface Props {
   onClose: () => void
 }
 
-/** Writes one interaction of a layer, as its list is now. */
+/**
+ * Returns a function that writes changes to an interaction. It reads the layer's interactions each time, because other
+ * users may have changed them.
+ */
 function writer(ed: EditorController, open: OpenInteraction): Write<EnginePrototypeInteraction> {
   return (next, label = 'Edit interaction', info) => {
     const stored = ed.store.readNode(open.node)?.prototypeInteractions
@@ -65,7 +68,7 @@ function writer(ed: EditorController, open: OpenInteraction): Write<EngineProtot
   }
 }
 
-/** What the component gives a layer of an instance to do. */
+/** Returns the interactions that an instance, or a layer inside one, inherits from its component. */
 function inheritedOf({ engine }: EditorController, layer: string): EnginePrototypeInteraction[] {
   const { source, main } = engine.componentInfo(layer) ?? {}
   return [source, main?.ref].flatMap(
@@ -74,8 +77,9 @@ function inheritedOf({ engine }: EditorController, layer: string): EnginePrototy
 }
 
 /**
- * The actions as they are edited, and the one that is: it stays chosen wherever others put it, and nothing is chosen in
- * its place when it goes. `turn` counts up when another one is chosen here.
+ * Returns an interaction's actions, and the path of the one that is selected for editing. The selection follows its
+ * action if other users move it, and becomes null if they remove it. `turn` increases each time the user selects an
+ * action.
  */
 function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
   const actions = useMemo(() => withElses(stored), [stored])
@@ -87,25 +91,25 @@ function useChosenAction(stored: readonly EnginePrototypeAction[] | undefined) {
   const { of, turn } = chosen
   const path = chosen.path && of !== actions ? followed(chosen.path, of, actions) : chosen.path
   if (of !== actions) setChosen({ path, of: actions, turn })
-  /** `next`: the list in which the path was found, where it was just written. */
+  /** Selects an action. After a change to the list, `next` must be the new list, to which the path refers. */
   const setPath = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
   return { actions, path, turn, setPath }
 }
 
-/** The floating panel of one interaction: its trigger and what it does. */
+/** A popover for editing one interaction: its trigger and its actions. */
 export function InteractionDetails({ open: asked, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([asked.node])
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const wereOpen = useRef(variablesOpen)
-  // it would lie over their window, and lists them as they were before
+  // close this popover when the variables window opens, because it would cover the window and list outdated variables
   useEffect(() => {
     if (variablesOpen && !wereOpen.current) onClose()
     wereOpen.current = variablesOpen
   }, [variablesOpen, onClose])
   const live = liveInteractions(node?.prototypeInteractions)
-  // those of other programs may have no ids
+  // interactions from other programs may have no ids, so follow the opened one by its position in the list
   const entry = useEntry(asked, asked.index, live)
   const open = { ...asked, index: entry?.index ?? -1 }
   const interaction = live[placeOf(live, open)]
@@ -192,12 +196,15 @@ interface ListProps {
   chosen: ActionPath | null
   onChoose: (path: ActionPath) => void
   onRemove: () => void
-  /** The layer has variants to change to. */
+  /** Whether there are variants that an action could change the layer to. */
   changeTo: boolean
   onAdd: (kind: string, after: ActionPath) => void
 }
 
-/** The interaction's actions in the order in which they run; those of a conditional stand under their branch. */
+/**
+ * Lists an interaction's actions in the order in which they run. The actions of a conditional are listed below their
+ * branch.
+ */
 function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: ListProps) {
   const t = useT()
   const variables = useExpressionVariables()
@@ -219,7 +226,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
     <div className="prototype-actions" role="group" aria-label={t('Actions')}>
       {actions.map((action, top) => (
         <Fragment
-          // actions have no names of their own
+          // the index is the key, because actions have no ids
           key={top}
         >
           {row(action, { top })}

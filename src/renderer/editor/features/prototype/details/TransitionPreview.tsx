@@ -5,13 +5,16 @@ import './preview.css'
 interface Props {
   animation: Animation
   direction: Direction
-  /** A CSS timing function. */
+  /** A CSS timing function, for example `ease-in`. */
   timing: string
-  /** In seconds. */
+  /** Duration of the transition, in seconds. */
   duration: number
 }
 
-/** A small screen that gives way to the next one as the chosen transition does: once, and whenever one points at it. */
+/**
+ * A small picture of two screens that demonstrates the chosen transition. It plays after each change, and while the
+ * pointer is over it.
+ */
 export const TransitionPreview = ({ animation, direction, timing, duration }: Props) => (
   <div
     aria-hidden="true"

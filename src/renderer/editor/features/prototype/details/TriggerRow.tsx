@@ -26,14 +26,14 @@ export type Write<Value> = (next: Value, label?: string, info?: ChangeInfo) => v
 interface Props {
   interaction: EnginePrototypeInteraction
   live: readonly EnginePrototypeInteraction[]
-  /** The layer has a video. */
+  /** Whether the layer has a video, which adds triggers such as the video's end. */
   video: boolean
   onChange: Write<EnginePrototypeInteraction>
 }
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
 
-/** What sets the interaction off. */
+/** Settings for what triggers an interaction, such as a click, a key or a delay. */
 export function TriggerRow({ interaction, live, video, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -112,7 +112,10 @@ export function TriggerRow({ interaction, live, video, onChange }: Props) {
   )
 }
 
-/** Takes every key as it is pressed; only Tab goes on. */
+/**
+ * A button that records the key that the user presses while it has the focus. Tab isn't recorded, so that it can move
+ * the focus.
+ */
 function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: number[]) => void }) {
   const t = useT()
   const onKeyDown = (event: KeyboardEvent) => {
@@ -123,7 +126,7 @@ function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: 
     if (!MODIFIERS.has(event.key)) onRecord(keyTriggerOf(event.nativeEvent))
   }
   return (
-    // as what is typed into, it has Escape before the window around it
+    // because of `data-typed`, Escape is recorded too instead of closing the popover
     <button type="button" className="prototype-key" data-typed="" aria-label={t('Key')} onKeyDown={onKeyDown}>
       {keyTriggerLabel(codes) || t('Type a key')}
     </button>

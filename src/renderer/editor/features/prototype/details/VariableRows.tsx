@@ -40,7 +40,7 @@ const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
 export function SetVariable({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
-  // times and easings have no value that an action could give them
+  // actions can't set variables for durations and easings
   const variables = useMemo(
     () =>
       ed.engine.destroyed
@@ -53,7 +53,8 @@ export function SetVariable({ action, onChange }: Props) {
   const stored = action.targetVariableData
   const { boolValue, floatValue = 0, textValue = '', colorValue } = stored?.value ?? {}
   const type = chosen && String(chosen.resolvedType)
-  // an alias or an expression isn't one of its type's own values: a field would write over it unseen
+  // A value that refers to another variable or is an expression is only shown. A field for a plain value would
+  // overwrite it without the user noticing.
   const computed = stored?.dataType === 'ALIAS' || stored?.dataType === 'EXPRESSION'
   const data = (value: EngineVariableAnyValue, kind = type) => ({
     targetVariableData: {

@@ -2,13 +2,14 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import type { Choice } from '../../../../../shared/prototype/actions.ts'
 import type { IconName, MenuEntry, SelectOption } from '../../../../design/index.ts'
 
-/** The shared menus as the controls take them. */
+/** Converts choices into options for a `Select`, with translated labels. */
 export const selectOptions = <Value extends string>(choices: readonly Choice<Value>[]) =>
   choices.map(
     (choice): SelectOption<Value> =>
       choice === '-' ? choice : { value: choice.value, label: t(choice.label), disabled: choice.disabled },
   )
 
+/** Converts choices into entries of a menu, with translated labels and icons. */
 export const menuEntries = (choices: readonly Choice[]) =>
   choices.map(
     (choice): MenuEntry =>

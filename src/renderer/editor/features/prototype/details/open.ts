@@ -1,11 +1,14 @@
 import type { Placement } from '../../../../design/index.ts'
 
-/** The interaction whose details are open. */
+/** The interaction whose details are open, and where their popover is placed. */
 export interface OpenInteraction {
   node: string
-  /** Found by its id where it has one: others may remove those before it meanwhile. */
+  /**
+   * Identifies the interaction, because its index changes if other users remove one before it. Interactions from other
+   * programs may have no id.
+   */
   id?: string
-  /** Its place among the layer's live interactions. */
+  /** Index in the layer's list of interactions, not counting deleted ones. */
   index: number
   anchor: Element | DOMRect
   placement?: Placement

@@ -11,7 +11,7 @@ const either: EnginePrototypeAction = {
   conditionalActions: [{ actions: [back, close] }, { actions: [link] }],
 }
 
-test('a new action follows the chosen one, in its branch, and is chosen then', () => {
+test('adds an action after the selected one, in the same branch, and selects it', () => {
   const top = addAction([back, close], { top: 0 }, 'URL')
   expect(top.actions.map(actionKind)).toEqual(['BACK', 'URL', 'CLOSE'])
   expect(top.path).toEqual({ top: 1 })
@@ -27,7 +27,7 @@ test('a new action follows the chosen one, in its branch, and is chosen then', (
   expect(addAction([], { top: 0 }, 'BACK')).toMatchObject({ actions: [back], path: { top: 0 } })
 })
 
-test('after a removal the one before is chosen, or the conditional whose branch is empty', () => {
+test('removing an action selects the previous one, or the conditional if its branch is empty', () => {
   expect(removeAction([back, close], { top: 1 })).toEqual({ actions: [back], path: { top: 0 } })
   const one = removeAction([either], { top: 0, branch: 0, index: 1 })
   expect(one.path).toEqual({ top: 0, branch: 0, index: 0 })
@@ -37,7 +37,7 @@ test('after a removal the one before is chosen, or the conditional whose branch 
   expect(isListed(empty.actions)).toBe(true)
 })
 
-test('an edit of an action that is gone changes nothing', () => {
+test('changing an action that no longer exists has no effect', () => {
   expect(withAction([either], { top: 0, branch: 1, index: 4 }, back)).toEqual([either])
   expect(withAction([back], { top: 3 }, close)).toEqual([back])
   const changed = withAction([either], { top: 0, branch: 1, index: 0 }, back)
@@ -45,7 +45,7 @@ test('an edit of an action that is gone changes nothing', () => {
   expect(either.conditionalActions![1]!.actions).toEqual([link])
 })
 
-test('a last branch that waits for something is no else: one is put behind it', () => {
+test('adds an else branch if the last branch has a condition', () => {
   const [asked, open] = [{ condition: { value: { boolValue: true } }, actions: [back] }, { actions: [close] }]
   const none = { actions: [] }
   const edited = (...conditionalActions: (typeof open)[]) =>
@@ -57,30 +57,36 @@ test('a last branch that waits for something is no else: one is put behind it', 
 })
 
 test.each([
-  ['one before it goes', { top: 1 }, [back, link], [link], { top: 0 }],
-  ['it goes itself', { top: 0 }, [back, link], [link], null],
-  ['it changes', { top: 1 }, [back, link], [back, { ...link, connectionURL: 'a.example' }], { top: 1 }],
+  ['a previous action is removed', { top: 1 }, [back, link], [link], { top: 0 }],
+  ['the action itself is removed', { top: 0 }, [back, link], [link], null],
   [
-    'one comes before its conditional',
+    'the action is changed',
+    { top: 1 },
+    [back, link],
+    [back, { ...link, connectionURL: 'a.example' }],
+    { top: 1 },
+  ],
+  [
+    'an action is added before its conditional',
     { top: 0, branch: 1, index: 0 },
     [either],
     [back, either],
     { top: 1, branch: 1, index: 0 },
   ],
   [
-    'a branch before its own goes',
+    'a previous branch is removed',
     { top: 0, branch: 1, index: 0 },
     [either],
     [{ ...either, conditionalActions: [{ actions: [link] }] }],
     { top: 0, branch: 0, index: 0 },
   ],
   [
-    'one before it in its branch goes',
+    'a previous action in its branch is removed',
     { top: 0, branch: 0, index: 1 },
     [either],
     [{ ...either, conditionalActions: [{ actions: [close] }, { actions: [link] }] }],
     { top: 0, branch: 0, index: 0 },
   ],
-])('an action stays chosen while others change the list: %s', (_, path, before, after, now) => {
+])('finds the selected action again after a change: %s', (_, path, before, after, now) => {
   expect(followed(path, before, after)).toEqual(now)
 })

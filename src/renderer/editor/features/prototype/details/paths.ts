@@ -2,12 +2,13 @@ import { wentTo } from '../../../../../shared/document/index.ts'
 import { type ActionKind, actionKind, actionOfKind, isElse } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 
-/** Actions by their places in an interaction: conditionals hold lists of their own. */
-
 type Action = EnginePrototypeAction
 type Actions = readonly Action[]
 
-/** `top` alone at a conditional stands for the conditional itself. */
+/**
+ * Identifies an action of an interaction. `top` is its index in the interaction's list. An action inside a conditional
+ * also has the index of its branch, and its own index in that branch.
+ */
 export interface ActionPath {
   top: number
   branch?: number
@@ -17,14 +18,14 @@ export interface ActionPath {
 export const samePath = (a: ActionPath, b: ActionPath): boolean =>
   a.top === b.top && a.branch === b.branch && a.index === b.index
 
-/** Null where nothing is any more: another step or another user may have taken it away. */
+/** Returns the action at a path. Null if there is none, for example because another user has removed it. */
 export function actionAt(actions: Actions, { top, branch, index = 0 }: ActionPath): Action | null {
   const action = actions[top]
   if (branch === undefined) return action ?? null
   return action?.conditionalActions?.[branch]?.actions?.[index] ?? null
 }
 
-/** Where an action is by now; null once it is gone. */
+/** Returns the path of an action after the list has changed, or null if the action was removed. */
 export function followed(
   { top, branch, index }: ActionPath,
   before: Actions,
@@ -57,11 +58,11 @@ export function withAction(actions: Actions, path: ActionPath, action: Action): 
 
 interface Changed {
   actions: Action[]
-  /** What is chosen then. */
+  /** Path of the action to select after the change. */
   path: ActionPath
 }
 
-/** One more action, right after the chosen one. */
+/** Adds an action after the one at `path`, in the same branch. */
 export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): Changed {
   const { top, branch, index } = path
   const added = actionOfKind(kind)
@@ -83,7 +84,10 @@ export function removeAction(actions: Actions, { top, branch, index = 0 }: Actio
   return { actions: next, path: left > 0 ? { top, branch, index: Math.max(0, index - 1) } : { top } }
 }
 
-/** The actions as they are edited: each conditional ends with an else, which plugins and agents may leave out. */
+/**
+ * Adds an `else` branch to each conditional without one. The panel always shows this branch, but plugins and agents may
+ * leave it out.
+ */
 export const withElses = (actions: Actions = []): Action[] =>
   actions.map((action) => {
     if (actionKind(action) !== 'CONDITIONAL') return action
@@ -96,6 +100,6 @@ export const withElses = (actions: Actions = []): Action[] =>
     return { ...action, conditionalActions: branches }
   })
 
-/** Whether an interaction needs the list of its actions. */
+/** Whether the panel shows a list of the actions. A single action has none, unless it's a conditional. */
 export const isListed = (actions: Actions): boolean =>
   actions.length > 1 || actions.some((action) => actionKind(action) === 'CONDITIONAL')

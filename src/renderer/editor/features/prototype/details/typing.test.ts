@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { finishedWords, suggested } from './typing.ts'
 
-test('words end at spaces, but strings keep theirs', () => {
+test('splits a condition at spaces, except for those inside strings', () => {
   for (const [text, ...words] of [
     ['count '],
     ['a == b ', 'a', '==', 'b'],
@@ -16,7 +16,7 @@ test('words end at spaces, but strings keep theirs', () => {
     expect(finishedWords(open)).toEqual([])
 })
 
-test('Enter takes a variable for a part of its name, never for a value or for another whole name', () => {
+test('suggests a variable by a part of its name, prefers an exact match, and suggests none for values', () => {
   const names = ['Heading 3', 'isTrue', 'counter', 'count']
   for (const value of ['3', '-3', '3)', 'true', '"count"']) expect(suggested(value, names)).toBe(-1)
   expect(suggested('count', names)).toBe(3)

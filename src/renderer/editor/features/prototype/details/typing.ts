@@ -1,17 +1,21 @@
 import { tokenize } from '../../../../../shared/prototype/expressions/index.ts'
 
-/** How a condition's words are read while somebody types them. */
-
-/** Strings are of one piece; an apostrophe within a word begins none. */
+/**
+ * Matches one word of a condition. Text in quotes belongs to a single word, but an apostrophe inside a word doesn't
+ * start a quoted text.
+ */
 const WORD = /(?:(?<![\p{L}\p{N}_])(?:"[^"]*"|'[^']*')|[^\s"']|(?<=[\p{L}\p{N}_])["'])+/gu
 
-/** The words of a text that ends with a space; none while a string is open, whose spaces are its own. */
+/**
+ * Splits a text into words if it ends with a space. Otherwise, or while a quotation mark is still open, the user hasn't
+ * finished the last word, and the result is empty.
+ */
 export const finishedWords = (text: string): string[] =>
   /\S\s+$/.test(text) && !text.replace(WORD, '').trim() ? text.match(WORD)! : []
 
 /**
- * Which of the listed names Enter takes for what is typed: that very name before longer ones. None (-1) for numbers,
- * strings, true and false, which mean themselves.
+ * Returns the index of the variable name that Enter inserts for the typed text, or -1 for none. An exact match takes
+ * precedence. Numbers, strings, `true` and `false` are values, so no variable is suggested for them.
  */
 export function suggested(typed: string, names: readonly string[]): number {
   const tokens = tokenize(typed, [])

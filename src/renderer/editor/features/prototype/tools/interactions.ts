@@ -21,7 +21,10 @@ type Interaction = EnginePrototypeInteraction
 export const lookupOf = ({ ed }: ToolEnv): Lookup =>
   reactionLookup(ed.engine, (type, given, at, problems) => fromTool(type, false, given, at, problems))
 
-/** A layer that something can start from. */
+/**
+ * Returns the layer with the given id. Refuses ids that don't exist, and pages, because only layers can have
+ * interactions.
+ */
 export function sourceInfo(lookup: Lookup, id: unknown): FoundLayer {
   const found =
     lookup.node(normId(id)) ??
@@ -39,7 +42,10 @@ const storedOf = ({ ed }: ToolEnv, id: string): Interaction[] =>
 const why = (status: Status) =>
   `status ${status}${status === E_READONLY ? ': read-only — a library copy' : ''}`
 
-/** Inside an open write, which a refusal takes back. */
+/**
+ * Replaces a layer's interactions, and applies the settings of overlays that they open. Must be called within
+ * `env.write`, which reverts all changes if one of them is refused.
+ */
 function writeInteractions(
   env: ToolEnv,
   id: string,
@@ -56,7 +62,10 @@ function writeInteractions(
   }
 }
 
-/** Problems name what they are about from the call's own arguments on. */
+/**
+ * Refuses the request if there are errors. Each error starts with the path to the wrong argument, whose leading dot is
+ * removed.
+ */
 const refuseFor = (errors: readonly string[]) => {
   if (errors.length > 0) refuse(errors.map((error) => error.replace(/^\./, '')).join('; '))
 }
@@ -91,7 +100,7 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   return result(env, ids)
 }
 
-/** Which of a layer's live interactions is meant. */
+/** Returns the index of the interaction that the arguments specify, either by its id or by its index. */
 function pickIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
   const count = live.length
   if (count === 0) refuse(`${id} has no interactions.`)

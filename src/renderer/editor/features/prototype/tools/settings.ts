@@ -15,7 +15,7 @@ import { lookupOf } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-/** The page that is named, by id or name, or the caller's own. */
+/** Returns the id of the page that is specified by its id or name. Without either, that is the agent's current page. */
 function pageRef(env: ToolEnv, pageId: unknown): string {
   if (pageId === undefined || pageId === null || pageId === '')
     return pageOf(env) || refuse('No current page.')
@@ -33,7 +33,10 @@ const FORMS =
 const PRESETS =
   'IPHONE_16, IPHONE_16_PRO, IPHONE_16_PRO_MAX, IPHONE_SE, GOOGLE_PIXEL_8, SAMSUNG_GALAXY_S24, ANDROID_COMPACT, IPAD_MINI, IPAD_PRO_11, IPAD_PRO_13, MACBOOK_AIR, MACBOOK_PRO_14, MACBOOK_PRO_16, DESKTOP, APPLE_WATCH …'
 
-/** The device to store: null for none, undefined where nothing changes or it came with a problem. */
+/**
+ * Converts an argument into the device to store, where null means no device. Returns undefined if the argument is
+ * missing or invalid. For invalid ones, it adds an error message.
+ */
 export function deviceOfArg(value: unknown, errors: string[]): PrototypeDevice | null | undefined {
   const problem = (text: string) => void errors.push(text)
   if (value === undefined) return undefined
@@ -78,7 +81,7 @@ const PROTO_FIELDS = [
   ...['prototypeScrollbar', 'prototypeScrollbarColor', 'prototypeScrollbarWidth'],
 ]
 
-/** A page's whole prototype: what the device is, where flows start, and what each layer does. */
+/** Returns a page's whole prototype: its device, its flows, and the interactions and settings of its layers. */
 function prototypeOf({ ed: { engine } }: ToolEnv, page: string) {
   const {
     name = '',

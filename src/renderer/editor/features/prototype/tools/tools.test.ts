@@ -25,7 +25,7 @@ async function screens() {
 
 const CLICK = { type: 'ON_CLICK' }
 
-test('screens are linked, links change and go', async () => {
+test('adds, updates and removes interactions', async () => {
   const { ed, json, text, home, menu, button } = await screens()
   const actions = [{ type: 'OPEN_OVERLAY', destinationId: menu, overlay: { position: 'TOP_LEFT' } }]
   const added = await json('add_interaction', { nodeIds: [button, button], trigger: CLICK, actions })
@@ -51,7 +51,7 @@ test('screens are linked, links change and go', async () => {
   expect(await text('update_interaction', { nodeId: button, index: 2, trigger: CLICK })).toBe(
     `index: 0–1 (${button} has 2 interactions).`,
   )
-  // one that can't be leaves every layer as it was
+  // an error for one of the layers leaves all of them unchanged
   const bad = { nodeIds: [home, button], trigger: {}, actions: [{ type: 'NAVIGATE', destinationId: home }] }
   expect(await text('add_interaction', bad)).toMatch(/^trigger\.type: .*; actions\[0\]\.destinationId: /)
   expect((await json('get_prototype')).interactions).toHaveLength(1)
@@ -65,7 +65,7 @@ test('screens are linked, links change and go', async () => {
   expect(await text('add_interaction', { nodeId: '0:1', trigger: CLICK, actions })).toContain('is a page')
 })
 
-test('flows come one after the other, and keep their names', async () => {
+test('adds flows one after the other, and keeps their names when they change', async () => {
   const { json, text, home, menu, button } = await screens()
   await json('set_flow_starting_point', { nodeId: home })
   const { flows } = await json('set_flow_starting_point', {
@@ -86,7 +86,7 @@ test('flows come one after the other, and keep their names', async () => {
   )
 })
 
-test('a page gets its device, and layers scroll', async () => {
+test('sets the device of a page and the scrolling of layers', async () => {
   const { ed, json, text, home } = await screens()
   const nodes = [{ nodeId: home, overflowDirection: 'VERTICAL' }]
   const set = await json('set_prototype_settings', { pageId: 'Page 1', device: 'IPHONE_16', nodes })

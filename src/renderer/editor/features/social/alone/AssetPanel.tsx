@@ -7,7 +7,10 @@ import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
 import { EditorLayers } from '../../left-panel/Layers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
 
-/** Left of a post that is shown alone: its layers, below the agents where there are some. */
+/**
+ * The left panel while a single post is open. It contains the chats with agents, or without agents the file's name, and
+ * the layers of the post.
+ */
 export function AssetPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)

@@ -9,7 +9,7 @@ import { openPost, setSocialView, useFocusCamera, useFocusedPost } from '../../.
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
-/** Goes to the post that is shown alone and back, and lists the others beside it. */
+/** Moves the view to the post that is open, and shows a list of all posts for switching between them. */
 export function SocialFocus() {
   const ed = useEditor()
   const focus = useFocusedPost()
@@ -22,7 +22,7 @@ function Posts({ focus }: { focus: string | null }) {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
-  // the way back stands in the rail
+  // the button that leads back to the grid is usually in the navigation strip; show it here while that is hidden
   const railAway = useUi((ui) => ui.navMinimized === true || ui.uiMinimized)
   const rows = useMemo(() => {
     const byId = new Map(board.posts.map((post) => [post.id, post]))
@@ -52,7 +52,7 @@ interface PostCellProps {
   selected: boolean
 }
 
-/** Only the cell of a post that changed is drawn again. */
+/** A post in the list. It's memoised, so that only posts that have changed are rendered again. */
 const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProps) {
   const cell = useRef<HTMLButtonElement>(null)
   useEffect(() => {
@@ -74,7 +74,10 @@ const PostCell = memo(function PostCell({ ed, id, name, selected }: PostCellProp
   )
 })
 
-/** A post's small picture, upright or `asPlaced` on the page. Lists give its name instead. */
+/**
+ * A small image of a post. With `asPlaced`, it's rotated as on the page. Screen readers skip the image, so lists must
+ * name the post themselves.
+ */
 export function PostThumb({ post, asPlaced = false }: { post: string; asPlaced?: boolean }) {
   const ed = useEditor()
   const placed = asPlaced && ed.engine.readNode(post, { fields: ['transform'] })?.transform

@@ -4,7 +4,10 @@ import { endAll } from '../../../ends.ts'
 import { focusedPost, isAnimated, onBoard } from '../../../social/board.ts'
 import { shownPost } from '../../../social/camera.ts'
 
-/** Whether the selection plays on a timeline where something moves. On a board only the post shown alone has one. */
+/**
+ * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a
+ * single post is open.
+ */
 function isShown(ed: EditorController): boolean {
   const { engine } = ed
   if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
@@ -20,7 +23,10 @@ function isShown(ed: EditorController): boolean {
   }
 }
 
-/** Shows the timeline under an animated post, and the design's fields when somebody takes one of its easings. */
+/**
+ * Shows the timeline while an animated post is selected. If the user selects an easing in it, the right panel switches
+ * to the Design tab, where easings are edited.
+ */
 export function attachTimeline(ed: EditorController): () => void {
   const { ui, store } = ed
   let segments = ui.get().motion?.selectedSegments
@@ -37,7 +43,7 @@ export function attachTimeline(ed: EditorController): () => void {
       segments = motion?.selectedSegments
       if (mode === 'social' && segments?.length) ui.set({ socialSideTab: 'design', socialPanelTab: 'design' })
     }
-    // the playhead is told here, too
+    // ignore other changes to the UI state, because it also changes each time the playhead moves
     const now = [mode, socialView, socialAsset].join()
     if (now !== place) follow()
     place = now

@@ -12,7 +12,10 @@ import { type BoardContainer, containersOf } from './containers.ts'
 import { useThrough } from './through.ts'
 import './board.css'
 
-/** What holds the posts of each format: a name, room for one more, and how to get them out. */
+/**
+ * The containers on a board, each with the posts of one format. They show the format's name, and buttons for adding a
+ * post and for exporting all.
+ */
 export function BoardLabels() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
@@ -28,7 +31,7 @@ function Containers() {
   const containers = useMemo(() => {
     const posts = new Map(board.posts.map((post) => [post.id, post]))
     return containersOf(layoutOfBoard(board), posts)
-    // names follow the language, and the brands' own formats
+    // the names of the containers depend on the language and on the formats that brands define
   }, [board, locale, brands])
   useCanvasBoxes(ed, layer, [containers])
   return (
@@ -40,7 +43,7 @@ function Containers() {
   )
 }
 
-/** The container's own ground: everywhere but under posts. */
+/** Returns the areas of a container's background. It's drawn over the canvas, so the areas leave out the posts. */
 function groundOf({ frame, ring, place, empty }: Pick<BoardContainer, 'frame' | 'ring' | 'place' | 'empty'>) {
   const { x, y, width: w, height: h } = frame
   const { pad } = BOARD

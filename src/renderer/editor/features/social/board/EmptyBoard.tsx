@@ -15,7 +15,7 @@ declare module '../../../controller/ui-state.ts' {
 
 const STARTERS = ['instagram.post', 'instagram.story', 'instagram.reel', 'linkedin.landscape']
 
-/** Asks what to begin with. */
+/** Offers formats and templates for the first post of an empty board. */
 export function EmptyBoard() {
   const t = useT()
   const ed = useEditor()
@@ -46,9 +46,9 @@ export function EmptyBoard() {
             disabled={viewOnly}
             tooltip={`${width} × ${height}`}
             onClick={() => {
-              // beside other designs it may lie out of sight
+              // if there are other designs on the page, the new post could be outside the view
               makePost(ed, id, { zoom: !onBoard(ed) })
-              // with the place for the next one
+              // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
               if (section && onBoard(ed)) glide(ed, headedView(section.grids[0]!.frame))
             }}

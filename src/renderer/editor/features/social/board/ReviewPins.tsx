@@ -19,10 +19,13 @@ import { editorWriter } from '../../../social/records.ts'
 import { box, useCanvasBoxes } from './canvas-boxes.ts'
 import { useThrough } from './through.ts'
 
-/** px that a hand may slip between press and release. */
+/** Distance in px that the pointer may move during a click. */
 const SLIP = 4
 
-/** On a board a way into each post; over a post that is worked on, what the checks found. */
+/**
+ * On a board, shows a badge on each post for opening it. While a single post is open, shows a pin for each problem that
+ * was found in it.
+ */
 export function ReviewPins() {
   const ed = useEditor()
   const focus = useFocusedPost()
@@ -39,7 +42,7 @@ export function ReviewPins() {
   return rows.length > 0 && <Pins rows={rows} />
 }
 
-// ---------------------------------------------------------------- into a post
+// ---------------------------------------------------------------- badges that open a post
 
 function Badges({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
@@ -66,7 +69,7 @@ interface PostBadgeProps {
   selected: boolean
 }
 
-/** Only those of posts that changed are drawn again. */
+/** The badge of a post. It's memoised, so that only badges of posts that have changed are rendered again. */
 const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBadgeProps) {
   const { id, x, y, width, height } = post
   return (
@@ -81,7 +84,10 @@ const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBad
 const holds = (post: BoardPost, x: number, y: number) =>
   x >= post.x && x <= post.x + post.width && y >= post.y && y <= post.y + post.height
 
-/** The canvas keeps its pointer: badges only watch where it is, and what is pressed there. */
+/**
+ * Makes the badges react to the pointer. The canvas still receives all pointer events, so this only observes whether
+ * they happen over a badge.
+ */
 function usePressedBadge(
   ed: EditorController,
   layer: RefObject<HTMLDivElement | null>,
@@ -102,7 +108,7 @@ function usePressedBadge(
       return null
     }
     const follow = (event: PointerEvent) => {
-      // posts that are dragged leave their badges behind
+      // hide the badges while a button is pressed, because they don't move with a post that is being dragged
       layer.current?.toggleAttribute('data-pressed', event.buttons !== 0)
       const area = ed.canvas?.getBoundingClientRect()
       if (!area || ed.engine.destroyed) return
@@ -121,7 +127,7 @@ function usePressedBadge(
       hot = next
     }
     const down = (event: PointerEvent) => {
-      // with a key held the hand selects further posts, or copies
+      // a click with a modifier selects several posts or copies one, so it doesn't open the post
       const isPlain =
         event.button === 0 && !(event.shiftKey || event.altKey || event.ctrlKey || event.metaKey)
       const badge = isPlain && event.target === ed.canvas ? badgeAt(event) : null
@@ -133,7 +139,7 @@ function usePressedBadge(
       press = null
       if (!began || ed.store.tool !== 'MOVE') return
       if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > SLIP) return
-      // the canvas ends its own press first
+      // the canvas must process the end of the press first
       setTimeout(() => !ed.engine.destroyed && openPost(ed, began.post))
     }
     const end = new AbortController()
@@ -149,11 +155,11 @@ function usePressedBadge(
   }, [ed, layer, rows])
 }
 
-// ---------------------------------------------------------------- what was found
+// ---------------------------------------------------------------- pins for problems
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The one whose pin was pressed last. */
+    /** The problem whose pin the user has clicked last, or that an agent has been asked to fix. */
     socialProblem?: { post: string; problem: string } | null
   }
 }
@@ -164,7 +170,10 @@ interface Card {
   anchor: HTMLElement
 }
 
-/** A post's pins follow it in one piece; only their distances change with the zoom. */
+/**
+ * Positions the pins of a post for a camera. The post's element is moved as a whole, so that only zooming changes the
+ * pins inside it.
+ */
 function placePins(element: HTMLElement, { x, y }: BoardPost, camera: Camera) {
   element.style.transform = `translate(${x * camera.zoom + camera.x}px, ${y * camera.zoom + camera.y}px)`
   for (const pin of element.querySelectorAll<HTMLElement>('[data-x]')) {
@@ -192,7 +201,7 @@ function useCameraPlacement(
   }, [ed, layer, rows, place])
 }
 
-/** Where a pin stands in the room that its post takes. */
+/** Returns a pin's position relative to the post's bounds on the page, which also works for rotated posts. */
 function pinPlace({ x, y, transform }: Pick<BoardPost, 'x' | 'y' | 'transform'>, box: ProblemBox) {
   const seen = boundsOf(transform, box.x, box.y, box.width, box.height)
   return { 'data-x': seen.x - x, 'data-y': seen.y - y }
@@ -226,7 +235,7 @@ function Pins({ rows }: { rows: readonly BoardPost[] }) {
                 type="button"
                 className="social-pin"
                 {...pinPlace(post, problem.box!)}
-                // two about one layer stand beside each other
+                // pins for the same position are shown next to each other
                 style={{
                   translate: `${20 * all.slice(0, index).filter((other) => isSamePlace(other, problem)).length}px`,
                 }}
@@ -255,7 +264,10 @@ interface ProblemCardProps {
   onClose: () => void
 }
 
-/** Mends a problem, or hands it to whoever can. */
+/**
+ * Fixes a problem of a post. If that can't be done automatically, an agent gets the task, or without agents a message
+ * asks the user to fix it.
+ */
 export function fixOrAsk(ed: EditorController, post: BoardPost, problem: PostProblem): void {
   const fix = async () => {
     if (hasAgents()) return fixWithAgent(ed, post, problem)

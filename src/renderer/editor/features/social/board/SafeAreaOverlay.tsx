@@ -8,7 +8,9 @@ import { bandsOf, useBandTones } from './tones.ts'
 
 const NONE: readonly BoardPost[] = []
 
-/** Has the engine draw the bands that platforms lay their own controls over. */
+/**
+ * Marks the areas of each post that social media platforms cover with their own controls. The engine draws the marks.
+ */
 export function SafeAreaOverlay() {
   const ed = useEditor()
   const { posts } = useSocialBoard()

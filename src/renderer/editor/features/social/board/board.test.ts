@@ -5,7 +5,10 @@ import { bandTone } from './tones.ts'
 
 const BANDS = { top: 10, right: 0, bottom: 0, left: 0 }
 
-/** Ten by twenty pixels, whose upper half is the band; a share of that is of the first colour. */
+/**
+ * Creates an image of 10 × 20 pixels whose upper half is the band. In the band, `share` of the pixels have the first
+ * colour.
+ */
 function picture(share: number, color: number[], rest: number[]) {
   const pixels = new Uint8ClampedArray(10 * 20 * 4)
   for (let i = 0; i < 200; i++) pixels.set([...(i < share * 100 ? color : rest), 255], i * 4)
@@ -17,18 +20,18 @@ test.each([
   ['half red', picture(0.5, [230, 30, 20], [128, 128, 128]), 'yellow'],
   ['red and yellow', picture(0.5, [230, 30, 20], [230, 200, 20]), 'green'],
   ['a little red', picture(0.1, [230, 30, 20], [30, 60, 220]), 'red'],
-])('bands over a picture that is %s stand out from it', (_, pixels, tone) =>
+])('chooses a colour that stands out from an image that is %s', (_, pixels, tone) =>
   expect(bandTone(pixels, { width: 10, height: 20 }, BANDS)).toBe(tone),
 )
 
-test('a container leaves no gap between its posts and what is free', () => {
+test('a container’s gaps and free areas fill all the space around its posts', () => {
   const posts: BoardItem[] = [
     { id: '1:1', formatId: 'brand:b:own', x: 0, y: 0, width: 100, height: 200 },
     { id: '1:2', formatId: 'brand:b:own', x: 200, y: 0, width: 70, height: 150 },
   ]
   const [own] = containersOf(boardLayout(posts, SOCIAL_ORDER), new Map(posts.map((post) => [post.id, post])))
   expect(own).toMatchObject({ name: 'Other sizes', ids: ['1:1', '1:2'] })
-  // two gutters between three columns, and none between rows
+  // two gaps between the three columns, and none between rows
   expect(own!.ring.map(({ w }) => w)).toEqual([80, 80])
   expect(own!.place).toMatchObject({ x: 64 + 2 * 180, w: 100, h: 200 })
   expect(own!.empty).toEqual([

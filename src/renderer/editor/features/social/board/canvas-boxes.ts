@@ -1,26 +1,30 @@
 import { type RefObject, useLayoutEffect } from 'react'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** Where an element stands over the canvas. */
+/** Position and size of an HTML element over the canvas. */
 export interface CanvasBox {
-  /** On the page. */
+  /** Position on the page, in page units. */
   x: number
   y: number
-  /** In px of the screen. */
+  /** Additional distance from that position, in px on the screen. */
   dx?: number
   dy?: number
-  /** Its lower edge stands so many px above the point. */
+  /** If set, the element is placed above the point, at this distance in px. */
   above?: number
-  /** Its middle stands on the point. */
+  /** Whether the element's centre is placed on the point. */
   center?: boolean
-  /** On the page; without them the element keeps its own size. */
+  /** Width in page units. Without it, the element keeps its own width. */
   w?: number
-  /** More px of width. */
+  /** Additional width in px on the screen. */
   grow?: number
+  /** Height in page units. Without it, the element keeps its own height. */
   h?: number
 }
 
-/** The attribute that carries it: a pan moves the elements without drawing any again. */
+/**
+ * Returns an attribute with the element's position, which `useCanvasBoxes` reads. Elements can then follow the view
+ * without being rendered again.
+ */
 export const box = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
 
 type Camera = EditorController['store']['camera']
@@ -28,12 +32,15 @@ type Camera = EditorController['store']['camera']
 interface Placed {
   text: string
   box: CanvasBox
-  /** The view for which the element was placed last. */
+  /** The camera for which the element was positioned last. */
   view: Camera
 }
 const placed = new WeakMap<HTMLElement, Placed>()
 
-/** Null where an element stands as it should: of hundreds mostly one has moved. */
+/**
+ * Returns the box of an element that has to be positioned again. Null if neither its box nor the camera has changed,
+ * which is the case for most elements.
+ */
 function boxToPlace(element: HTMLElement, view: Camera): CanvasBox | null {
   const text = element.dataset.box
   if (!text) return null
@@ -67,7 +74,10 @@ function placeAll({ store }: EditorController, layer: HTMLElement) {
   }
 }
 
-/** Keeps the boxes in a layer over the canvas where they belong, while the view moves and when `deps` change. */
+/**
+ * Positions the elements in a layer over the canvas that have the attribute of `box`. This is repeated when the camera
+ * moves and when `deps` change.
+ */
 export function useCanvasBoxes(
   ed: EditorController,
   layer: RefObject<HTMLElement | null>,

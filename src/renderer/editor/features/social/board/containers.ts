@@ -7,24 +7,24 @@ interface Area extends Point {
   w: number
   h: number
 }
-/** What is drawn around the posts of a grid, in page units. */
+/** The container around all posts of one format on a board. All positions and sizes are in page units. */
 export interface BoardContainer {
   key: string
   formatId: string
   name: string
   ids: readonly string[]
   frame: Box
-  /** The bands between the cells. */
+  /** The gaps between the columns and between the rows. */
   ring: Area[]
-  /** The next free cell. */
+  /** The free cell for the next post. */
   place: Area
-  /** Cells, and rests of cells, that nothing stands in. */
+  /** Other free cells, and the free parts of cells that their post doesn't fill. */
   empty: Area[]
 }
 
 const CLOSE = 0.5
 
-/** `posts`: their boxes by their ids. */
+/** Returns the containers of a board. `posts` contains the size of each post, by its id. */
 export function containersOf(
   { sections, places }: BoardLayout,
   posts: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,
@@ -59,7 +59,7 @@ export function containersOf(
       const empty: Area[] = []
       const [end, edge] = [next.x + column, x + width]
       if (end < edge - CLOSE) empty.push({ x: end, y: next.y, w: edge - end, h: nextHeight })
-      // the tallest post of each row, by its top
+      // height of the tallest post in each row, by the row's position
       const rows = new Map<number, number>()
       for (const id of ids) {
         const top = places.get(id)?.y ?? Number.NaN
@@ -72,7 +72,7 @@ export function containersOf(
         const { width: own, height } = sizeOf(id)
         const end = place.y + height
         if (bottom > end + CLOSE) empty.push({ x: place.x, y: end, w: column, h: bottom - end })
-        // a turned post makes all columns of its grid wider
+        // a rotated post makes all columns of its grid wider, so other posts don't fill their cells
         if (column > own + CLOSE) empty.push({ x: place.x + own, y: place.y, w: column - own, h: height })
       }
       const place = { ...next, w: column, h: nextHeight }

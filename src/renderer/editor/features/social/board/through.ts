@@ -1,10 +1,13 @@
 import { type PointerEvent, useMemo } from 'react'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** px that a hand may slip between press and release. */
+/** Distance in px that the pointer may move during a click. */
 const SLIP = 4
 
-/** For buttons over the canvas: the wheel, a drag and the other buttons of the mouse are the canvas's all the same. */
+/**
+ * Returns event handlers for a button over the canvas. The button only handles clicks. The wheel, drags and other mouse
+ * buttons work on the canvas as if the button weren't there.
+ */
 export function useThrough(ed: EditorController) {
   return useMemo(() => {
     let press: globalThis.PointerEvent | null = null
@@ -18,13 +21,13 @@ export function useThrough(ed: EditorController) {
     return {
       onWheel: (event: React.WheelEvent) =>
         void ed.canvas?.dispatchEvent(new WheelEvent('wheel', event.nativeEvent)),
-      // the keyboard stays with the canvas, which would give its press up without it
+      // keep the focus on the canvas, because it would cancel the press when it loses the focus
       onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
       onContextMenu: (event: React.MouseEvent) => event.preventDefault(),
       onPointerDown: ({ nativeEvent, currentTarget }: PointerEvent) => {
         if (nativeEvent.button !== 0) return toCanvas(nativeEvent)
         press = nativeEvent
-        // a quick hand is out of a small button with its first step
+        // without capture, a fast movement would leave the small button before it receives an event
         currentTarget.setPointerCapture(nativeEvent.pointerId)
       },
       onPointerMove: ({ clientX, clientY }: PointerEvent) => {

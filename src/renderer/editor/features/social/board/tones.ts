@@ -9,21 +9,19 @@ import type { BoardPost } from '../../../social/board.ts'
 import { shows } from '../../../social/camera.ts'
 import { SAFE_COLORS } from '../toolbar/safe-area-look.ts'
 
-/** A colour for the bands over a post that its picture doesn't have there. */
-
-/** Of the longer side, in px. */
+/** Length in px of the longer side of the image in which colours are counted. */
 const SAMPLE = 96
-/** After the last change. */
+/** Time in ms to wait after the last change before colours are counted again. */
 const DELAY_MS = 600
 const IDLE_MS = 2000
-/** A tone that covers less of the bands is free. */
+/** A colour is suitable if it covers less than this share of the bands. */
 const SHARE = 0.15
 
 export type Tone = (typeof SAFE_COLORS)[number]['id']
 
 export const bandsOf = ({ data, size }: BoardPost): Insets => safeAreaOf(data.formatId, size.x, size.y).insets
 
-/** In degrees round the wheel, red at 0; null for greys and what is nearly black. */
+/** Returns the hue of a colour in degrees, where red is 0. Null for greys and very dark colours. */
 function hueOf(r: number, g: number, b: number): number | null {
   const most = Math.max(r, g, b)
   const spread = most - Math.min(r, g, b)
@@ -36,6 +34,10 @@ function hueOf(r: number, g: number, b: number): number | null {
 const isIn = (hue: number, [from, to]: readonly [number, number]) =>
   from < to ? hue >= from && hue < to : hue >= from || hue < to
 
+/**
+ * Returns a colour for marking the bands at a post's edges. It is the first colour that hardly occurs there in the
+ * post's image, so that the marks stand out.
+ */
 export function bandTone(
   { pixels, width, height }: Pick<EnginePixels, 'width' | 'height'> & { pixels: ArrayLike<number> },
   size: { width: number; height: number },
@@ -71,12 +73,14 @@ const toneOf = ({ engine }: EditorController, post: BoardPost): Tone => {
 }
 
 interface Measured {
-  /** Of the post's picture. */
+  /** Version of the post's image for which the tone was determined. */
   version: number
   tone: Tone
 }
 
-/** The tones of the posts that are seen; the map is another one only when some tone is. */
+/**
+ * Returns the colour for marking the bands of each visible post. The map is only replaced when a colour has changed.
+ */
 export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): ReadonlyMap<string, Tone> {
   const [tones, setTones] = useState<ReadonlyMap<string, Tone>>(new Map())
   const measured = useRef(new Map<string, Measured>())
@@ -100,7 +104,7 @@ export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): 
         (post) => known.get(post.id)?.version !== pictures.version(post.id) && shows(view, post),
       )
       if (!row) return setTones((now) => (isSame(now, known) ? now : tonesIn(known)))
-      // one at a time: without a graphics card a picture takes a while
+      // process one post at a time, because drawing its image takes a while without a graphics card
       cancelIdle = whenIdle(() => {
         if (ed.engine.destroyed) return
         known.set(row.id, { version: pictures.version(row.id), tone: toneOf(ed, row) })

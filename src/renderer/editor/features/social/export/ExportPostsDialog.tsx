@@ -18,7 +18,7 @@ import { readPost } from '../../../social/records.ts'
 import { PostThumb } from '../alone/SocialFocus.tsx'
 import './export.css'
 
-/** One line about a file that is planned. */
+/** Describes a planned file in one line: its size, format, quality and maximum file size. */
 function planSummary(plan: PostExportPlan): string {
   const { width, height, still, animated, slides, codec, fps, bitrate = 0, durationSec, maxBytes } = plan
   const parts = [`${width} × ${height}`]
@@ -68,7 +68,7 @@ function ExportPosts({ ids }: { ids: readonly string[] }) {
       wanted = false
     }
   }, [plans])
-  // a dialog that goes away with its file stops what it does
+  // stop the export if the dialog disappears, for example because the file is closed
   useEffect(() => () => running.current?.abort(), [])
 
   const close = () => {
@@ -95,7 +95,7 @@ function ExportPosts({ ids }: { ids: readonly string[] }) {
       const isNoted = result.posts.some(
         ({ error, warnings }, i) => error || warnings.length > (warned[i] ?? 0),
       )
-      // whoever thinks better of a place to save may choose again
+      // the user cancelled the choice of a folder, so keep the dialog open to let them try again
       if (!saved && result.files.length) return
       if (isNoted) setNoted(result)
       else close()
@@ -107,7 +107,7 @@ function ExportPosts({ ids }: { ids: readonly string[] }) {
     }
   }
   if (noted) return <Results result={noted} onClose={close} />
-  /** For all slides of a carousel: they are one post. */
+  /** Sets the preset of a post. For a carousel, this applies to all slides, because they are exported as one post. */
   const choose = (post: string, preset: string) => {
     const data = readPost(ed, post)
     const slides = data ? groupSlides(ed, post, data) : [post]
@@ -250,7 +250,7 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
   )
 }
 
-/** What became of each post, where something isn't as it was planned. */
+/** Lists the exported posts with their errors and new warnings. It's only shown if there are any. */
 function Results({ result, onClose }: { result: PostExportResult; onClose: () => void }) {
   const t = useT()
   return (

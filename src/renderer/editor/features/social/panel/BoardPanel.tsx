@@ -22,12 +22,15 @@ function goToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
   glide(ed, { x: x + width / 2, y: y + height / 2, zoom })
 }
 
-/** The whole board, while nothing of it is selected. */
+/**
+ * The right panel while nothing on the board is selected. It shows the brand, the number of posts in each status, the
+ * grids, problems, and a button for exporting.
+ */
 export function BoardPanel() {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
-  // brands name formats of their own
+  // render again when the brands have been loaded, because they define formats of their own
   useBrands()
   const exportable = useUi(() => canExport(ed))
   const { posts } = board

@@ -9,7 +9,7 @@ import { Field } from './fields.tsx'
 
 const NONE = ''
 
-/** Which brand posts wear, and which of its products they are about. */
+/** Fields for the brand of the given posts, and for the product that they are about. */
 export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; disabled: boolean }) {
   const t = useT()
   const ed = useEditor()

@@ -40,7 +40,10 @@ import { BrandFields } from './BrandFields.tsx'
 import { commitPost, commitPosts, useLeaving } from './commit.ts'
 import { Caption, CommitArea, DateTimeInput, Field, Hashtags, Problems } from './fields.tsx'
 
-/** The selected posts' fields, or what a template says of the selected layer. */
+/**
+ * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a
+ * text or an image, this shows the slot's settings instead.
+ */
 export function PostSection() {
   const ed = useEditor()
   const board = useSocialBoard()
@@ -50,14 +53,14 @@ export function PostSection() {
   const slot = selected.length ? null : selectedSlot(ed, board.posts)
   useDocumentVersion(slot ? 255 : 0)
   if (slot) return <SlotInfo slot={slot} />
-  // a layer in it stands for its post
+  // if a layer inside a post is selected, show the fields of that post
   const around = selected.length ? null : focusedPost(ed)
   const posts = around ? [around] : selected
   if (!posts.length) return null
   return <PostFields key={posts.map(({ id }) => id).join()} board={board} posts={posts} />
 }
 
-/** What all of them say, or that they differ. */
+/** Returns the value that all posts have in common, or `MIXED` if they differ. */
 function common<Value extends string | number | null>(
   posts: readonly BoardPost[],
   read: (data: PostData) => Value,
@@ -73,7 +76,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const t = useT()
   const ed = useEditor()
   const disabled = useUi((ui) => ui.viewOnly === true)
-  // they name their own formats
+  // render again when the brands have been loaded, because they define formats of their own
   useBrands()
   const ids = posts.map(({ id }) => id)
   const [first] = posts as [BoardPost]
@@ -91,7 +94,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
       showToast({ kind: 'error', message: (error as Error).message })
     }
   }
-  // of several posts, the tags that all have; the others stay with each
+  // If several posts are selected, only the hashtags that all of them have can be edited. The others are kept.
   const shared = first.data.hashtags.filter((tag) => posts.every(({ data }) => data.hashtags.includes(tag)))
   const setHashtags = (next: readonly string[]) =>
     commitPosts(ed, () => {
@@ -208,7 +211,7 @@ interface CampaignNameProps {
   disabled: boolean
 }
 
-/** Exported files are named after it. */
+/** A field for the name of a campaign, which also appears in the names of exported files. */
 function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
   const t = useT()
   const ed = useEditor()
@@ -237,7 +240,10 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
   )
 }
 
-/** Makes slides of posts. Their order is the board's. */
+/**
+ * A switch that combines the selected posts into one carousel, or separates them again. The slides are in the same
+ * order as on the board.
+ */
 function OneCarousel({
   board,
   posts,
@@ -278,7 +284,10 @@ interface SelectedSlot {
   chars: number | null
 }
 
-/** Of the one selected layer, when it lies in a post. */
+/**
+ * Returns the settings of the selected slot. Null if several layers are selected, or if the selected layer isn't a slot
+ * of a post.
+ */
 function selectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
   const { selection } = ed
   const [id] = selection

@@ -17,12 +17,12 @@ import './panel.css'
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
     socialSideTab?: 'design' | 'prototype'
-    /** What a post's panel shows; unset is "design". */
+    /** The open tab of the panel for a single post. The default is "design". */
     socialPanelTab?: 'design' | 'post'
   }
 }
 
-/** Follows a fact of the selection and of the board. */
+/** Returns a value that depends on the selection and on the board, and keeps it up to date. */
 function useChosen<Value>(read: (ed: EditorController) => Value): Value {
   const ed = useEditor()
   const subscribe = useMemo(
@@ -37,7 +37,7 @@ function useChosen<Value>(read: (ed: EditorController) => Value): Value {
 
 const useSelectedPostCount = (): number => useChosen((ed) => selectedPosts(ed).length)
 
-/** Whoever takes one post wants to write about it; whoever takes what lies in it, to design. */
+/** Opens the Post tab when a single post is selected, and the Design tab when a layer inside a post is selected. */
 function useFittingTab() {
   const ed = useEditor()
   useEffect(() => {
@@ -53,7 +53,10 @@ function useFittingTab() {
   }, [ed])
 }
 
-/** The right panel of the social mode: the board, several posts, or one with its design. */
+/**
+ * The right panel of files for social media. It shows the settings of the board, of several selected posts, or of a
+ * single one.
+ */
 export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
@@ -116,7 +119,7 @@ export function SocialRightPanel() {
   )
 }
 
-/** Several posts at once. */
+/** Fields and actions for several selected posts. */
 function BulkPanel() {
   const t = useT()
   const ed = useEditor()

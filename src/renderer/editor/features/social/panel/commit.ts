@@ -4,7 +4,10 @@ import { type EditorController, WriteRefused } from '../../../controller/control
 import { setPost } from '../../../social/posts.ts'
 import { editorWriter } from '../../../social/records.ts'
 
-/** Writes what somebody typed. A hand that drags something by now doesn't cost a word: it is written right after. */
+/**
+ * Writes changes to posts. While the user is dragging something, writing isn't possible, so the changes are written
+ * right afterwards. Nothing that was typed gets lost.
+ */
 export function commitPosts(ed: EditorController, write: () => void): void {
   try {
     write()
@@ -18,8 +21,8 @@ export const commitPost = (ed: EditorController, ids: readonly string[], patch: 
   commitPosts(ed, () => setPost(ed, editorWriter(ed), ids, patch))
 
 /**
- * What is typed and not yet committed. Whoever chooses another post in mid-sentence takes the field away before it is
- * left: then it is committed to what it was typed for.
+ * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field
+ * disappears before it loses the focus. The text in the ref is then committed to the post for which it was typed.
  */
 export function useLeaving(commit: (text: string) => void) {
   const typed = useRef<string | null>(null)

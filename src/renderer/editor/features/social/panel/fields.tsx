@@ -27,7 +27,7 @@ function FieldLabel({ label, counter, over }: { label: string; counter?: string;
 
 const two = (value: number) => String(value).padStart(2, '0')
 
-/** As the field writes it, in the computer's time zone. */
+/** Converts a timestamp to the format of a `datetime-local` field, in the device's time zone. */
 function localDateTime(ms: number | null): string {
   if (ms === null) return ''
   const at = new Date(ms)
@@ -42,7 +42,10 @@ interface DateTimeInputProps {
   onCommit: (ms: number | null) => void
 }
 
-/** Commits when it is left: on its way a year is 2, and a day nothing. */
+/**
+ * A field for a date and time. It only commits when it loses the focus, because the value isn't complete while the user
+ * types, for example a year that starts with 2.
+ */
 export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInputProps) {
   const shown = localDateTime(value)
   const [draft, setDraft] = useState<string | null>(null)
@@ -57,7 +60,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
     const text = typed.current
     typed.current = null
     setDraft(null)
-    // half a date reads as none: that clears nothing
+    // the value of an incomplete date is empty, which must not delete the stored date
     if (text !== null && !input.validity.badInput) commit(text)
   }
   return (
@@ -68,7 +71,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
       aria-label={label}
       disabled={disabled}
       value={draft ?? shown}
-      // else a year has six digits, and the time that is typed behind four of them goes into it
+      // without a maximum, the year accepts six digits, and digits meant for the time would be added to it
       max="9999-12-31T23:59"
       onChange={({ currentTarget }) => {
         if (currentTarget.validity.badInput) return
@@ -93,23 +96,26 @@ interface CommitAreaProps {
   rows: number
   disabled: boolean
   placeholder?: string
-  /** Commits in pauses too. Not for several posts at once: Escape couldn't give each its own text back. */
+  /**
+   * Whether the text is also committed when the user pauses. Don't use this for several posts, because Escape couldn't
+   * restore their different texts.
+   */
   inPauses?: boolean
   onCommit: (text: string) => void
-  /** Every change of what is typed; null once the field is left. */
+  /** Called with the text after each change, and with null when the field loses the focus. */
   onDraft?: (text: string | null) => void
 }
 
-/** Whoever pauses that long, in ms, has it written down: a crash takes no more than the last words. */
+/** Pause in ms after which the typed text is committed, so that a crash only loses the last few words. */
 const PAUSE_MS = 1500
 
-/** Commits when it is left; Escape takes back what was typed. */
+/** A text area that commits when it loses the focus. Escape restores the previous text. */
 export function CommitArea(props: CommitAreaProps) {
   const { label, value, rows, disabled, placeholder, inPauses, onCommit, onDraft = () => {} } = props
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => text !== value && onCommit(text)
   const typed = useLeaving(commit)
-  /** What stood there first, and what the last pause left in its place. */
+  /** Set if text was committed during a pause: the text before the user started to type, and the committed one. */
   const paused = useRef<{ before: string; after: string } | null>(null)
   useEffect(() => {
     if (!inPauses || draft === null || draft === value) return
@@ -121,7 +127,7 @@ export function CommitArea(props: CommitAreaProps) {
   }, [draft])
   const takeBack = () => {
     typed.current = null
-    // somebody else's words since then stay
+    // only restore the previous text if no other user has changed it since then
     if (paused.current?.after === value) onCommit(paused.current.before)
   }
   const leave = () => {
@@ -238,7 +244,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
     edit('')
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    // with nothing typed Undo is for the tags
+    // while the field is empty, shortcuts such as Undo apply to the document, and so to the hashtags
     if (!text && (event.ctrlKey || event.metaKey)) return
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
@@ -248,7 +254,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
       event.currentTarget.blur()
     } else if ([' ', 'Enter', ','].includes(key) || (key === '#' && /[^#]/.test(text))) {
       commit()
-      // the next tag begins with this one
+      // a typed "#" also starts the next hashtag, so it's kept as text
       if (key !== '#') event.preventDefault()
     } else if (key === 'Backspace' && !text && hashtags.length > 0) onChange(hashtags.slice(0, -1))
   }
@@ -261,7 +267,7 @@ export function Hashtags({ hashtags, format, disabled, onChange }: HashtagsProps
         counter={most ? `${number(n)} / ${number(most)}` : number(n)}
         over={!!most && n > most}
       />
-      {/* a removed tag's button goes with it, and the next Backspace is for the other tags */}
+      {/* when a hashtag is removed, the focus moves from its button to the field */}
       <div className="social-tags" data-holds-focus="" data-disabled={disabled ? '' : undefined}>
         {hashtags.map((tag, i) => (
           <span key={tag} className="social-tag">
@@ -327,7 +333,7 @@ export function Problems({ post, disabled }: { post: BoardPost; disabled: boolea
   )
 }
 
-/** A caption over some other control. */
+/** A label above a control. */
 export const Field = ({
   label,
   children,

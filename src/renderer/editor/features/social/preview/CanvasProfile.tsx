@@ -10,7 +10,10 @@ import { useThrough } from '../board/through.ts'
 import { AvatarPicture, EditableField } from './parts.tsx'
 import './preview.css'
 
-/** Whose board it is, over its first posts. */
+/**
+ * The profile of the board's brand, with its picture, name and description. It's shown on the canvas above the first
+ * posts.
+ */
 export function CanvasProfile() {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
@@ -18,7 +21,7 @@ export function CanvasProfile() {
   return hasBrands() && onBoard(ed) && !alone && posts.length > 0 ? <Card /> : null
 }
 
-/** Over the first container's name, in px. */
+/** Distance between the profile and the first container, in px, which leaves space for the container's name. */
 const ABOVE = 48
 
 function Card() {

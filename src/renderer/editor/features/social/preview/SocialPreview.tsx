@@ -20,18 +20,23 @@ import './preview.css'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Of the right panel while it shows the phone, in px: it fits the panel's height. */
+    /**
+     * Width of the right panel in px while it contains the preview, chosen so that the phone fills the panel's height.
+     */
     socialPreviewWidth?: number
   }
 }
 
 type Screen = { at: 'profile' } | { at: 'post'; id: string } | { at: 'story'; ring: string; index: number }
 
-/** Height to width of a phone. */
+/** Ratio of a phone's height to its width. */
 const PHONE = 19.5 / 9
 const [NARROWEST, WIDEST] = [320, 437]
 
-/** The account as a phone shows it, played with as one would there. */
+/**
+ * Shows the brand's account as it would appear on a phone. Posts and stories can be opened there as in a platform's
+ * app.
+ */
 export function SocialPreview() {
   const ed = useEditor()
   const board = useSocialBoard()
@@ -245,14 +250,14 @@ function Caption({ post, handle }: { post: BoardPost; handle: string }) {
   )
 }
 
-/** Each story shows so long, in ms. */
+/** Time in ms for which each story is shown. */
 const STORY_MS = 5000
 
 interface StoryProps {
   ring: StoryRing
   index: number
   who: BrandProfile
-  /** Past either end it goes back to the profile. */
+  /** Called to show another story. An index before the first or after the last story leads back to the profile. */
   onIndex: (index: number) => void
 }
 

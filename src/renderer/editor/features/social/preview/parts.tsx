@@ -7,7 +7,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { type BrandProfile, postDate } from '../../../social/profile.ts'
 
-/** A post as the engine draws it, always as it is now. `size`: its longer side in px. */
+/** An image of a post, which is always up to date. `size` is the length of its longer side in px. */
 export function NodeImage({ id, size }: { id: string; size: number }) {
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
@@ -19,7 +19,10 @@ export function NodeImage({ id, size }: { id: string; size: number }) {
   )
 }
 
-/** A square picture fills the circle; a longer logo keeps its ends inside. */
+/**
+ * The brand's profile picture in a circle. A square image fills the circle, while a long logo is made small enough to
+ * fit inside.
+ */
 export function AvatarPicture({ who: { brand, avatar, initial, name } }: { who: BrandProfile }) {
   const { width = 1, height = 1 } = brand?.logos.find(({ id }) => id === avatar?.imageId) ?? {}
   const isLong = Math.max(width, height) > 1.1 * Math.min(width, height)
@@ -60,20 +63,20 @@ export function DateBadge({ post, onMedia }: { post: BoardPost; onMedia?: boolea
 interface EditableProps {
   value: string
   placeholder: string
-  /** Of the field that opens. */
+  /** Label of the input field, for screen readers. */
   label: string
   multiline?: boolean
   maxLength?: number
-  /** Text as it was typed, blanks at its ends and all. */
+  /** Whether spaces at the start and end of the text are kept. */
   raw?: boolean
   className?: string
-  /** Why it can't be edited. */
+  /** Why the text can't be edited. Null or unset if it can. */
   refusal?: string | null
   onCommit: (text: string) => void
   children?: ReactNode
 }
 
-/** A text that a double click turns into a field. */
+/** A text that becomes an input field on a double-click. */
 export function EditableField(props: EditableProps) {
   const {
     value,

@@ -8,7 +8,7 @@ import { pickSafeAreaLook, safeAreaEntries, toggleSafeAreas } from './safe-area-
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Counts up to ask for the menu of new posts. */
+    /** The menu for new posts opens each time this number increases. */
     socialNewPostMenu?: number
   }
 }
@@ -32,7 +32,7 @@ export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
   )
 }
 
-/** Among the tools at the canvas's bottom. */
+/** Buttons for social media posts in the toolbar, which is at the bottom of the canvas. */
 export function SocialToolbarSlot() {
   const t = useT()
   const ed = useEditor()

@@ -14,7 +14,7 @@ import { editorWriter, readPost } from '../../../social/records.ts'
 
 const ITEM = 'format:'
 
-/** All formats of the catalogue, then the brand's own. */
+/** Returns the menu entries for creating a post in one of the platforms' formats, or in one of the brand's own. */
 export function newPostEntries(brand: Brand | null): MenuEntry[] {
   const own = (brand?.formats ?? []).map(({ id, name, width, height }) => ({
     id: ITEM + brandFormatId(brand!.id, id),
@@ -26,12 +26,15 @@ export function newPostEntries(brand: Brand | null): MenuEntry[] {
 
 interface MakeOptions {
   campaignId?: string | null
-  /** The last post of the grid that it comes into. */
+  /** Last post in the grid to which the new post is added. */
   behind?: string | undefined
   zoom?: boolean
 }
 
-/** Makes a post and selects it; what goes wrong is told. Behind a slide it is the next one, in the same campaign. */
+/**
+ * Creates a post and selects it. Errors are shown in a toast. If `behind` is a slide of a carousel, the new post
+ * becomes the next slide.
+ */
 export function makePost(
   ed: EditorController,
   formatId: string,

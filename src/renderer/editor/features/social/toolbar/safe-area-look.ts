@@ -3,15 +3,15 @@ import type { MenuEntry } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 export interface SafeAreaLook {
-  /** From 0 to 1. */
+  /** Opacity of the marks, from 0 to 1. */
   opacity: number
-  /** "auto", or one of `SAFE_COLORS`. */
+  /** "auto", or the id of one of the `SAFE_COLORS`. */
   color: string
 }
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Bands that platforms cover show on posts unless this is false. */
+    /** Whether to mark the areas of posts that platforms cover with their own controls. Unset means true. */
     socialSafeAreas?: boolean
     safeAreaLook?: SafeAreaLook
   }
@@ -19,7 +19,10 @@ declare module '../../../controller/ui-state.ts' {
 
 const SAFE_AREA_OPACITIES = [0.15, 0.25, 0.4, 0.6] as const
 
-/** In the order in which one is sought that stands out; `hues` in degrees, round the wheel. */
+/**
+ * Colours for marking the covered areas. With "auto", the first one that hardly occurs in the post is used. `hues` is
+ * the range of hues in degrees that count as this colour, where 360 is followed by 0.
+ */
 export const SAFE_COLORS = [
   { id: 'red', label: 'Red', token: 'folder-red', hues: [345, 40] },
   { id: 'yellow', label: 'Yellow', token: 'folder-yellow', hues: [40, 75] },
@@ -40,7 +43,7 @@ const [OPACITY, COLOR] = ['opacity:', 'color:']
 
 export function pickSafeAreaLook({ ui }: EditorController, id: string): void {
   const look = safeAreaLook(ui.get())
-  // whoever chooses a look wants to see it
+  // show the marks when the user changes their appearance
   const set = (patch: Partial<SafeAreaLook>) =>
     ui.set({ safeAreaLook: { ...look, ...patch }, socialSafeAreas: true })
   if (id.startsWith(OPACITY)) set({ opacity: Number(id.slice(OPACITY.length)) })
@@ -75,7 +78,10 @@ const isLook = (value: unknown): value is SafeAreaLook => {
   return typeof opacity === 'number' && opacity > 0 && opacity <= 1 && typeof color === 'string'
 }
 
-/** The bands look the same when the file is opened again. */
+/**
+ * Restores the appearance of the marks when a file is opened, and saves later changes. Returns a function that stops
+ * this.
+ */
 export function keepSafeAreaLook({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}
   ui.set({

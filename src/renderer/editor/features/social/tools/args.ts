@@ -11,11 +11,13 @@ import { refuse, type ToolEnv, writeTargets } from '../../../agents/calls/env.ts
 import { readCampaigns, readPost } from '../../../social/records.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 
-/** What the tools of posts read of their arguments, and how they say that something is wrong with them. */
+/**
+ * Functions that read the arguments of the agents' tools for posts. They refuse wrong arguments with an explanation.
+ */
 
 export type Args = Readonly<Record<string, unknown>>
 
-/** Empty for what is no text. */
+/** Returns an argument without surrounding spaces. Empty if it isn't a text. */
 export const nameArg = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export const textsArg = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each): each is string => typeof each === 'string') : []
@@ -38,7 +40,7 @@ export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; 
   return layers.flatMap(({ id, data }) => (data ? [{ id, data }] : []))
 }
 
-/** Of the catalogue or of a brand. */
+/** Returns the format with the given id, which belongs to a platform or to a brand. */
 export async function formatArg(value: unknown, tool: string): Promise<SocialFormat | BrandFormat> {
   const id = nameArg(value)
   if (!id) refuse(`${tool}: formatId (list_formats lists them).`)
@@ -55,7 +57,7 @@ export async function brandArg(value: unknown, tool: string): Promise<Brand | nu
 export const campaignArg = (env: ToolEnv, page: string, id: string, why: string): Campaign =>
   readCampaigns(env.ed, page).find((each) => each.id === id) ?? refuse(why)
 
-/** As agents read them. */
+/** Describes a post's slots for agents. A slot is a layer that is meant to be filled with a text or an image. */
 export const slotViews = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
   slotsOf(ed, post).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
     nodeId,

@@ -52,7 +52,8 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     )
   const save = env.saveFiles ?? refuse("export_posts: files can't be saved from here.")
   const lying = await save(files.map(({ name, bytes }) => ({ name: lastName(name), data: bytes })))
-  // only now they are exported. The person may be drawing by now, and nothing is exported twice for it
+  // Mark the posts as exported only now that the files are saved. This waits until the user has finished a drag,
+  // because it would fail otherwise, and the export would have to be repeated.
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
     markExported(ed, (label, change) => env.write(label, change, exported), exported)
   const notes = [

@@ -4,7 +4,10 @@ import { applyTemplateTool, fillSlotsTool, newPostTool, saveTemplateTool } from 
 import { getBoard, listFormats, listTemplates } from './reading.ts'
 import { checkPostsTool, resizePostTool, setCampaignTool, setPostTool } from './records.ts'
 
-/** What agents do with posts. Their page is their own: the one that the person looks at may be another. */
+/**
+ * The agents' tools for social media posts. They work on the agent's own page, which isn't necessarily the page that
+ * the user sees.
+ */
 export const tools: AgentRuns = {
   get_board: getBoard,
   list_formats: listFormats,

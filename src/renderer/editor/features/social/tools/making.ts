@@ -27,18 +27,18 @@ import {
   slotViews,
 } from './args.ts'
 
-/** Whatever a post from a template waits for, fetched before anything is written. */
+/** Everything that is needed for creating a post from a template. It's loaded before anything is written. */
 interface Prepared {
   template: HeldTemplate
   brand: Brand | null
   picture: ImportedImage | null
-  /** Why the product's photo isn't there. */
+  /** Why the product's photo couldn't be loaded, or null. */
   problem: string | null
 }
 
 async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepared> {
   const key = nameArg(args.templateKey)
-  // a library may have been added since anybody looked
+  // the template may belong to a library that was added only a moment ago
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
   if (!templateByKey(ed, key)) refuse(`${tool}: no template ${key} (list_templates lists them).`)
   const brand = await brandArg(args.brandId, tool)
@@ -53,7 +53,7 @@ async function prepare({ ed }: ToolEnv, args: Args, tool: string): Promise<Prepa
   return { template, brand, picture, problem }
 }
 
-/** The last slide of the carousel that a new one goes on. */
+/** Returns the last slide of the carousel to which the new post is added. Null if the arguments don't ask for that. */
 function lastSlide(env: ToolEnv, args: Args, formatId: string) {
   if (!nameArg(args.behind)) return null
   const [{ id, data }] = postsArg(env, { nodeId: args.behind }, 'new_post') as [
@@ -87,7 +87,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   const { x, y } = args
   const nodeId = env.write('New post', () => {
     const { page } = ed.store
-    // the person may have gone to another page meanwhile
+    // the current page may have changed while the template was loading, so check the campaign again
     knownCampaign(page)
     if (campaign) setCampaign(ed, withinWrite, page, campaign)
     const slide = lastSlide(env, args, formatId)

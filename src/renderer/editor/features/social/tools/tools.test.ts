@@ -6,7 +6,7 @@ import { closeBoard, put, type TestBoard, testBoard } from '../../../social/fixt
 import { readPost } from '../../../social/records.ts'
 import { tools } from './index.ts'
 
-/** An agent at work on the second page, while the person looks at the first. */
+/** The page that the agent works on. The user is looking at another one. */
 const PAGE = '0:77'
 let ed: TestBoard
 let env: ToolEnv
@@ -47,10 +47,10 @@ const words = (characters: string, fontSize: number) => ({
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
 })
 
-test('slides made one behind another are one carousel', async () => {
+test('slides that are added after each other form one carousel', async () => {
   const formatId = 'instagram.carousel'
   const { nodeId: behind, campaignId } = await ask('new_post', { formatId, campaign: 'Autumn' })
-  // the next one comes last, whichever slide is named
+  // each new slide is added at the end, no matter which slide `behind` names
   const more = [
     await ask('new_post', { formatId, behind }),
     await ask('new_post', { formatId, behind }),
@@ -63,7 +63,7 @@ test('slides made one behind another are one carousel', async () => {
   expect(await say('new_post', { formatId: 'instagram.post', behind })).toContain('behind is a slide')
 })
 
-test('a campaign of posts is made, filled, checked and read on a page that nobody looks at', async () => {
+test('creates, fills, checks and reads a campaign on a page that isn’t shown', async () => {
   const first = await ask('new_post', { formatId: 'instagram.post', campaign: ' Autumn ', name: 'One' })
   expect(first).toMatchObject({ name: 'One', size: { width: 1080, height: 1350 }, slots: [] })
   const { campaignId, nodeId } = first
@@ -110,7 +110,7 @@ test('a campaign of posts is made, filled, checked and read on a page that nobod
   expect(readPost(ed, second.nodeId)?.campaignId).toBeNull()
 })
 
-test('posts count as exported once their files are safe', async () => {
+test('marks posts as exported once their files are saved', async () => {
   const { nodeId } = await ask('new_post', { formatId: 'instagram.post' })
   const full = "The file couldn't be saved: no space left on device"
   env.saveFiles = () => Promise.reject(new Error(full))
@@ -121,7 +121,7 @@ test('posts count as exported once their files are safe', async () => {
   expect(readPost(ed, nodeId)?.status).toBe('exported')
 })
 
-test('frames become posts, as long as they lie on the page itself', async () => {
+test('turns frames into posts if they are directly on the page', async () => {
   const frame = put(ed, PAGE, [0, 0, 500, 500], { type: 'FRAME', name: 'Plain' })
   const inner = put(ed, frame, [0, 0, 100, 100], { type: 'FRAME', name: 'Inner' })
   expect(await say('set_post', { nodeId: frame, caption: 'x' })).toBe(
