@@ -1,25 +1,31 @@
 /**
- * The engine's door for workers: the part of loading a document that needs neither the engine nor its page. It lies
- * apart from the other door, and imports few files, so that such a worker starts at once.
+ * The engine's interface for web workers: the part of opening a document that needs neither a page nor an engine
+ * instance. It is separate from `index.ts` and imports few files, so that a worker starts quickly.
  */
 import { type NodeIndex, NodeRows } from '../src/shared/schema/node-rows.ts'
 import { indexNodes } from './doc/traits.ts'
 import { indexTree, type TreeIndex } from './doc/unread.ts'
 
-/** What the engine notes of an encoded document before it loads it. */
+/**
+ * An index of an encoded document, built before the document is loaded. With it, opening a large file decodes only the
+ * nodes that are needed.
+ */
 export interface DocumentIndex {
   nodes: NodeIndex
   tree: TreeIndex
 }
 
-/** Null for broken or odd bytes, which are for the decoder. */
+/**
+ * Indexes an encoded document. Returns null if the bytes are damaged or unusual; the caller then decodes the whole
+ * document instead.
+ */
 export function indexDocument(bytes: Uint8Array): DocumentIndex | null {
   const nodes = indexNodes(bytes)
   const tree = nodes && indexTree(new NodeRows(nodes.rows))
   return tree && { nodes, tree }
 }
 
-/** The index's large parts: they can be handed to another thread. */
+/** Lists the large arrays of an index, so that a worker can transfer them to another thread without copying. */
 export const arraysOf = ({ nodes, tree }: DocumentIndex) => [
   nodes.rows,
   nodes.numbered,

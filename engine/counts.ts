@@ -1,14 +1,24 @@
-/** The work of layout and text since the module was loaded; `stats()` tells it. */
+/** Counts the work of layout and text since the module was loaded. `stats()` returns these numbers. */
 export const counts = {
-  /** Trees that were laid out, and the layers in them. */
+  /** Number of layer trees that were laid out; `laidLayers` counts the layers in them. */
   layouts: 0,
   laidLayers: 0,
-  /** Texts whose glyphs were gathered, whether shaped for them or known. */
+  /**
+   * Number of times that the glyphs of a text layer were collected, whether they were shaped for it or already cached.
+   */
   shapedTexts: 0,
-  /** Stretches shaped for texts; titles and badges on the canvas aren't among them. */
+  /**
+   * Number of runs of text that were shaped for text layers. Labels drawn over the canvas, such as frame names, don't
+   * count.
+   */
   textShapings: 0,
-  /** Texts whose glyphs were given their places in a box: only who draws, exports or edits one needs that. */
+  /**
+   * Number of times that the glyphs of a text layer were positioned in its box. Only drawing, exporting and editing a
+   * text need that.
+   */
   placedTexts: 0,
-  /** Texts whose letters were outlined for copies of their documents. */
+  /**
+   * Number of text layers whose glyph outlines were stored in a copy of the document, for devices that lack the font.
+   */
   outlinedTexts: 0,
 }

@@ -12,11 +12,12 @@ import type { FileNames } from './doc/names.ts'
 import type { PresentCalls } from './player/types.ts'
 
 /**
- * The engine as pages see it: every call, event and number. References are GUID texts "s:l" ("I…;…" inside
- * instances), records are in engine form: texts for GUIDs, names for enumerations.
+ * Everything that pages can call, listen to and pass to the engine. Layers are named by their GUID as text,
+ * "session:local", and layers inside an instance by "I…;…". Records are in engine form: GUIDs as text, enumeration
+ * values by name.
  */
 
-// ---------------------------------------------------------------- numbers
+// ---------------------------------------------------------------- status codes, flags and names
 
 export const OK = 0
 export const E_HANDLE = -1
@@ -27,7 +28,7 @@ export const E_MEMORY = -5
 export const E_READONLY = -6
 export const E_INTERNAL = -7
 export const E_UNSUPPORTED = -8
-/** 0 for success, a negative code otherwise. */
+/** The result code of a call: 0 for success, a negative error code otherwise. */
 export type Status = number
 export const Status = {
   OK,
@@ -48,7 +49,7 @@ export const MOD_SHIFT = 1
 export const MOD_ALT = 2
 export const MOD_CTRL = 4
 export const MOD_META = 8
-/** Command on a Mac, Control elsewhere; set beside the key it stands for. */
+/** Command on a Mac, Control elsewhere. Set in addition to the flag of the key itself. */
 export const MOD_PRIMARY = 16
 
 export const POINTER_CAPTURE = 1
@@ -68,7 +69,10 @@ export const READ_VISIBLE_ONLY = 4
 
 export const OUTLINE_FLAGS = { group: 1, stateGroup: 2, derived: 4, slotHost: 8, flow: 16 } as const
 
-/** Field groups of NODES_CHANGED; the two lowest are all that a canvas drag changes. */
+/**
+ * Groups of layer fields. The `fieldGroupMask` of a `NODES_CHANGED` event says in which groups a layer changed. While a
+ * layer is dragged or resized, only the first two groups change.
+ */
 export const FieldGroup = {
   GEOMETRY: 1,
   SHAPE: 2,
@@ -79,7 +83,7 @@ export const FieldGroup = {
   TEXT: 64,
   REST: 128,
 } as const
-/** What a row of the layer list shows. */
+/** The group of the fields that a row of the layers panel shows, such as name and visibility. */
 export const DETAIL_GROUPS = FieldGroup.DETAILS
 export const LAYOUT_GROUP = FieldGroup.LAYOUT
 export const COLOR_GROUPS = FieldGroup.COLORS
@@ -87,7 +91,7 @@ export const COLOR_GROUPS = FieldGroup.COLORS
 export const IMAGE_STRAIGHT = 1
 export const IMAGE_DISPLAY_P3 = 2
 
-/** In this order: the engine takes a tool as its place in the list. */
+/** The names of all canvas tools. */
 export const ENGINE_TOOLS = [
   'MOVE',
   'SCALE',
@@ -115,7 +119,7 @@ export const ENGINE_TOOLS = [
 ] as const
 export type EngineToolName = (typeof ENGINE_TOOLS)[number]
 
-/** The tools for a path that is being edited. */
+/** The names of the tools for editing a vector path. */
 export const VECTOR_TOOLS = [
   'MOVE',
   'LASSO',
@@ -129,11 +133,11 @@ export const VECTOR_TOOLS = [
 ] as const
 export type VectorTool = (typeof VECTOR_TOOLS)[number]
 
-// ---------------------------------------------------------------- records
+// ---------------------------------------------------------------- records and options
 
 export type { Point }
 export interface Camera {
-  /** screen = page × zoom + (x, y), in canvas CSS pixels. */
+  /** Camera offset in CSS pixels of the canvas: canvas position = page position × zoom + (x, y). */
   x: number
   y: number
   zoom: number
@@ -149,7 +153,7 @@ export interface NodeRecord extends EngineNodeChange {
   guid: string
   type: NonNullable<EngineNodeChange['type']>
   childIds?: string[]
-  /** A layer inside an instance. */
+  /** Whether the layer is inside an instance, and therefore has no record of its own. */
   derived?: boolean
   slotHost?: boolean
 }
@@ -160,13 +164,13 @@ export interface Refusal {
 }
 export interface CommandResult {
   status: Status
-  /** What the command made, the principal one first. */
+  /** Ids of the layers that the command created, the main one first. */
   created: string[]
-  /** Only with E_INVALID. */
+  /** Why the command was refused. Only set with the status `E_INVALID`. */
   error?: Refusal
 }
 export interface EnginePixels {
-  /** Straight alpha, rows from the top. */
+  /** RGBA with straight (not premultiplied) alpha, rows from top to bottom. */
   pixels: Uint8ClampedArray<ArrayBuffer>
   width: number
   height: number
@@ -175,14 +179,14 @@ export interface TraceOptions {
   mode: 'FULL_COLOR' | 'GRAYSCALE' | 'BLACK_WHITE'
   colors: number
   grays: number
-  /** BLACK_WHITE: from here on it is white */
+  /** In mode BLACK_WHITE: the lightness from which a pixel counts as white. */
   threshold: number
 }
 
-/** Shapes found in a picture. */
+/** The vector shapes that tracing found in an image. */
 export interface Traced {
   layers: { color: [r: number, g: number, b: number]; path: PathData }[]
-  /** Too detailed: traced at half size */
+  /** Whether the image was too detailed, so that it was traced at half its size. */
   exceeded: boolean
 }
 
@@ -200,18 +204,20 @@ export interface LayerChanges {
   removed: string[]
 }
 export interface EngineStats {
-  /** 'software': drawn by the processor, since the graphics card is a program or missing. */
+  /**
+   * What draws the canvas. 'software' means the processor, because there is no graphics card or only an emulated one.
+   */
   gfx: 'webgpu' | 'webgl2' | 'software' | 'none'
   nodes: number
-  /** Script time of the last frame in ms. */
+  /** Script time of the last frame in milliseconds. */
   frame: number
-  /** Layers painted for the last frame. */
+  /** Number of layers painted for the last frame. */
   layers: number
   pictures: number
   tiles: number
-  /** Living CanvasKit objects that this engine owns. */
+  /** Number of CanvasKit objects that this engine holds. */
   objects: number
-  /** Texts whose letters were outlined for copies of the document so far. */
+  /** Number of text layers whose glyph outlines were stored in copies of the document so far. */
   outlinedTexts: number
   [count: string]: number | string
 }
@@ -232,7 +238,7 @@ export interface BoardGrid {
   more: BoxNumbers[]
   frame?: BoxNumbers
 }
-/** Bands along a post's edges that platforms lay their own controls over. */
+/** Margins of a social media post that the platform covers with its own controls. The canvas tints them. */
 export interface SafeArea {
   id: string
   insets: { top: number; right: number; bottom: number; left: number }
@@ -266,7 +272,7 @@ export interface ViewOptions {
   smartQuotes?: boolean
   rotateWithArrows?: boolean
   ctrlClickMenus?: boolean
-  /** Where interactions lead, and handles that pull new ones out of layers. */
+  /** Draws arrows from layers to the screens that their interactions open, and handles to create new interactions. */
   prototypeLinks?: boolean
 }
 
@@ -274,7 +280,7 @@ export interface EngineOptions {
   sessionID?: number
   theme?: 'DARK' | 'LIGHT'
   wire?: 'json' | 'kiwi'
-  /** `software` draws in memory, beside a canvas that has the graphics card. */
+  /** `software` always draws on the processor, even if there is a graphics card. */
   gfx?: 'auto' | 'webgpu' | 'webgl2' | 'software'
 }
 
@@ -290,12 +296,15 @@ interface Field {
   height: number
 }
 export interface EngineEvents {
-  /** One committed change that must be stored. Comes last of all events of its call. */
+  /** A change was committed and must be stored. This event comes after all other events of the same call. */
   DOCUMENT_CHANGED: DocumentChange
-  /** A peer's change was applied; nothing to store. */
+  /** A change by another user was applied. It is stored already. */
   PEER_CHANGED: DocumentChange
   NODES_CHANGED: { refs: string[]; fieldGroupMask: number[] }
-  /** `parents`: null for an unknown extent. `gone`: what left the document, or its page. */
+  /**
+   * Layers were added, removed or reordered. `parents`: ids of the layers whose lists of children changed, or null for
+   * too many to list. `gone`: ids of the layers that left the document or their page.
+   */
   STRUCTURE_CHANGED: { parents: string[] | null; gone: string[] }
   SELECTION_CHANGED: { pageId: string; refs: string[] }
   CURRENT_PAGE_CHANGED: { pageId: string }
@@ -322,27 +331,36 @@ export interface EngineEvents {
     thumbHash?: string
     thumbnailHash?: string
     maxDevicePx?: number
-    /** The canvas draws from a copy in memory, whose longer side has at least so many pixels. */
+    /**
+     * The longer side, in pixels, of the scaled copy that the canvas will draw. The page can create that copy together
+     * with the image.
+     */
     copySide?: number
   }
   COMPONENTS_CHANGED: { refs: string[] }
   STYLES_CHANGED: object
   VARIABLES_CHANGED: object
   MOTION_CHANGED: object
-  /** What a person set became a keyframe at the playhead. */
+  /** A field that the user changed became a keyframe at the playhead. */
   KEYFRAME_SET: object
   COLOR_PICK: Point
   REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
   REQUEST_RENAME: Field
   GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
-  /** A note on a layer was pressed, or a layer with the tool for notes: `index` is -1 then. `dot`: it has no card. */
+  /**
+   * The user clicked an annotation, or a layer with the annotation tool; `index` is -1 then. `dot`: whether the
+   * annotation shows as a dot instead of a card.
+   */
   ANNOTATION_OPEN: Box & { ref: string; index: number; dot: boolean }
-  /** A distance's label was pressed. */
+  /** The user clicked the label of a pinned measurement. */
   MEASUREMENT_EDIT: Box & { id: string; text: string }
-  /** A design's status was pressed, its mark of changes, or the place where it gets one. */
+  /**
+   * The user clicked a design's status label ('status'), its mark for changes since then ('changed'), or the button
+   * that gives it a first status ('mark').
+   */
   DEV_STATUS: Box & { ref: string; action: 'status' | 'changed' | 'mark' }
   PROTOTYPE_CONNECTED: { refs: string[] }
-  /** `label`: the link's middle on the canvas. */
+  /** The user clicked an interaction's arrow. `label`: a box on the canvas, at the middle of the arrow. */
   PROTOTYPE_CONNECTION_SELECTED: {
     node: string
     index: number
@@ -351,33 +369,39 @@ export interface EngineEvents {
   DRAW_TOOL_SAMPLED: Record<string, unknown>
   HAPTIC: object
   AI_BUTTON: object
-  /** The canvas asks for a cursor; `onCursor` hears it. */
+  /** The canvas needs another mouse cursor. Listen with `onCursor`. */
   CURSOR: { kind: string; angle: number }
-  /** A canvas gesture was refused. */
+  /** An action of the user on the canvas was refused. */
   REFUSED: Refusal
-  /** A right click without a drag. `misspelled`: on that word of the text being edited, which is selected now. */
+  /**
+   * The user clicked the canvas with the right button, without dragging. `misspelled`: the word under the pointer, if
+   * it is misspelled in the text being edited. That word is selected now.
+   */
   CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null; misspelled?: string }
 }
-/** What can be seen of a picture before it is there. */
+/** Previews of an image that can show until the image itself has loaded. */
 export interface Placeholder {
-  /** Of the picture, as 40 hexadecimal digits. */
+  /** The hash of the image, as 40 hexadecimal digits. */
   hash: string
   thumbHash: Uint8Array | null
-  /** The hash of its small copy. */
+  /** The hash of a small version of the image. */
   thumbnail: string | null
 }
 export interface DocumentChange {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label?: string
-  /** Whose write it was; absent for the user's own. */
+  /** The number of the agent or plugin that wrote the change. Absent for the user's own changes. */
   actor?: number
-  /** Engine form on the JSON wire, schema form (decoded on first read) on the binary one. */
+  /**
+   * The change as a message. GUIDs are text if the engine's `wire` option is 'json', and objects if it is 'kiwi'.
+   * Converted when first read.
+   */
   readonly message: EngineMessage | Message
-  /** The nodes that the message names. */
+  /** Ids of the nodes in the message. */
   readonly refs: readonly string[]
-  /** The encoded message. */
+  /** The message in its binary encoding, created when first read. */
   readonly bytes: Uint8Array
-  /** It gives layers other places and plain values alone: no pictures are named. */
+  /** Whether the change only sets positions, sizes and simple values. Such a change refers to no images. */
   readonly plain?: boolean
   payload?: number
 }
@@ -394,18 +418,23 @@ export type EngineEvent<T extends EngineEventType = EngineEventType> = {
 
 // ---------------------------------------------------------------- calls
 
-/** For whoever reads whole records again: to compare thousands takes as long as to read them. */
+/**
+ * For callers that read the same whole records again and again. Comparing thousands of records takes as long as reading
+ * them, so the engine reports the fields that changed.
+ */
 export interface Reread {
-  /** The records that the reader has, in the order of the layers it asks for. */
+  /** The records that the caller has, in the order of the requested layers. */
   known: readonly (NodeRecord | null)[]
-  /** Gets the names of the fields that are others in some layer, or `ANY_FIELD` where that isn't known. */
+  /**
+   * Receives the names of the fields that changed in any of the layers, or `ANY_FIELD` if the engine can't tell which.
+   */
   changed: Set<string>
 }
 export const ANY_FIELD = '*'
 
 export interface ReadCalls {
   readNode(ref: string, options?: { fields?: string[]; childIds?: boolean }): NodeRecord | null
-  /** Missing nodes are left out: match by `guid`, never by place. */
+  /** Reads the records of several layers. Missing layers are left out, so match the results by `guid`, not by index. */
   readNodes(
     refs: readonly string[],
     options?: {
@@ -413,11 +442,14 @@ export interface ReadCalls {
       childIds?: boolean
       subtree?: boolean
       visibleOnly?: boolean
-      /** For lists: on a large page just opened, boxes may still be the stored ones. */
+      /**
+       * Skips pending layout. On a large page that was just opened, positions and sizes may then be the stored ones.
+       * For lists.
+       */
       rough?: boolean
       /**
-       * For searches through whole pages: just the named fields, with their defaults, or all that are stored. Reading
-       * leaves no note, so that changes of what instances show aren't told because of it.
+       * Reads only the requested fields, with default values filled in, or all stored fields. For searches through
+       * whole pages. Layers inside instances that are read this way don't cause change events later.
        */
       glance?: boolean
       limit?: number
@@ -429,7 +461,10 @@ export interface ReadCalls {
   getSelection(): { pageId: string; refs: string[] }
   componentInfo(ref: string): ComponentInfo | null
   documentFonts(): FontName[]
-  /** The same in parts: reads on for up to so many ms, and answers null while something remains. */
+  /**
+   * Does the same as `documentFonts`, but in time slices of up to `ms` milliseconds. Returns null until all fonts are
+   * found.
+   */
   documentFontsNext(ms: number): FontName[] | null
   fontInfo(family: string, style: string): FontInfo | null
   textLayout(ref: string): TextLayoutInfo | null
@@ -438,9 +473,12 @@ export interface ReadCalls {
     range: { from: number; to: number },
   ): { values: Partial<EngineNodeChange>; mixed: string[] } | null
   textSelection(): string
-  /** The same with their look, as plain data. */
+  /** The text selected in the text being edited, with its formatting, as plain data. Null without such a selection. */
   copiedWords(): CopiedWords | null
-  /** The words that the selected layers show, a paragraph a text: what other programs get of a copy. */
+  /**
+   * The visible text of the selected layers, one paragraph per text layer. Other applications get it when the layers
+   * are copied.
+   */
   selectionWords(): string
   variableCollections(options?: { includeRemote?: boolean }): VariableCollectionInfo[]
   variables(collection?: string | null, options?: { includeRemote?: boolean }): VariableInfo[]
@@ -451,24 +489,36 @@ export interface ReadCalls {
   boundVariables(ref: string): { target: string; variable: string; resolved: unknown }[]
   resolveVariable(variable: string, ref?: string): unknown
   styles(kind?: string | null, options?: { includeRemote?: boolean }): StyleInfo[]
-  /** `within`: only the components in these layers, for whoever looks through a large file piece by piece. */
+  /**
+   * Lists the document's own components, styles and variables. `within` limits the list to components inside these
+   * layers, to search a large file piece by piece.
+   */
   localAssets(options?: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] }): AssetInfo[]
-  /** Within an open step the keys belong to that step. Empty where the person may not edit. */
+  /**
+   * Gives these assets (or all) a permanent key if they lack one, and returns the keys. Assets keep an empty key if the
+   * user may not edit the file.
+   */
   ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
   libraryUsage(): Record<string, unknown>[]
   layerTree(page?: string): NodeRecord[]
   layerChanges(page: string, version: number): LayerChanges | null
-  /** Places, kinds and children of some layers of a page, without laying anything out. */
+  /** Reads the parents, kinds and children of some layers of a page, without running layout. */
   layerRows(page: string, refs: readonly string[]): { version: number; nodes: NodeRecord[] }
   layerOutline(page?: string): LayerOutline | null
-  /** Topmost first, locked layers and containers included, never the page. */
+  /**
+   * Finds the layers at a point of the canvas, topmost first. Includes locked layers and all containers, but not the
+   * page.
+   */
   hitTest(x: number, y: number): string[]
   screenToWorld(x: number, y: number): Point
   getCamera(): Camera
   viewCenter(): Point
-  /** What of the page panels leave in view; null before the canvas has a size. */
+  /** The part of the page that no panel covers, in page units. Null before the canvas has a size. */
   viewBox(): Box | null
-  /** What a line that begins at a place of the page is drawn in until somebody chooses a colour: it can be seen there. */
+  /**
+   * Returns the default colour for a new line that starts at this point of the page: one that is visible on the
+   * background there.
+   */
   inkAt(at: Point): { r: number; g: number; b: number; a: number }
   commandState(name: CommandName): number
   devInfo(): { hits: { annotations: unknown[] }; measurements: unknown[] }
@@ -478,86 +528,110 @@ export interface ReadCalls {
     [value: string]: unknown
   }): Record<string, unknown> | null
   listBrushes(): Record<string, unknown>[]
-  /** No gesture, step or actor write is open. */
+  /** Whether no drag, undo step or agent's write is open. */
   idle(): boolean
   stats(): EngineStats
   memoryBytes(): number
   heapUsed(): number
   undoState(): UndoState
-  /** When the step was made that undo takes back, 0 without one. No two have the same time. */
+  /** When the step that undo would revert was made. 0 if there is none. Each step has a different time. */
   undoAt(): number
   blob(index: number): Uint8Array | null
   newGuid(): string
   guideAt(x: number, y: number): string | null
-  /** The upright page box of layers, without strokes and effects. */
+  /** The bounding box of layers on the page, without strokes and effects. */
   pageBox(refs: readonly string[]): Box | null
-  /** Layers of a page with image paints. */
+  /** Finds the layers of a page that have image fills or strokes. */
   images(page?: string): { ref: string; hashes: string[] }[]
 }
 
 export interface LoadOptions {
-  /** The page to show. */
+  /** The id of the page to show. */
   page?: string
-  /** It is the open document, read once more: whoever writes in a text goes on there once all calls are told. */
+  /** Whether this is the open document, read again. The user can then go on typing in the text that is being edited. */
   again?: boolean
 }
 
-/** Null clears a field. */
+/** Fields to write. Null clears a field. */
 export type WrittenFields = { [K in keyof EngineNodeChange]?: Readonly<EngineNodeChange[K]> | null }
 
-/** A document as it was once, as another engine of the same page takes it. */
+/** The state of a document at one moment, which another engine in the same page can load. */
 export interface DocumentMoment extends Moment {
-  /** Of texts whose fonts may be missing. */
+  /** Glyph outlines of texts whose fonts may be missing. */
   letters: readonly DerivedTextData[]
 }
 
 export interface WriteCalls {
-  /** Writes schema fields; null clears one. */
+  /** Writes fields of layers. Null clears a field. */
   setProps(refs: readonly string[], fields: WrittenFields, options?: { keepChildren?: boolean }): Status
-  /** The same for layers that get different fields, as one write. */
+  /** Writes different fields to different layers in one undo step. */
   setEach(writes: readonly { refs: readonly string[]; fields: WrittenFields }[]): Status
   applyChanges(message: EngineMessage, kind: ChangeKind): Status
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status
-  /** A decoded message becomes the document's own, and so do bytes: they are read as needed and must stay as they are. */
+  /**
+   * Loads a document. The engine keeps a decoded message and changes it. It also keeps bytes and decodes them when
+   * needed, so the caller must not change them.
+   */
   loadKiwi(document: Uint8Array | Message, options?: LoadOptions): Status
   loadPageOf(other: { readonly handle: number }, page: string): Status
-  /** What the document is now, for another engine; whatever comes later isn't in it. Takes no time worth a word. */
+  /**
+   * Captures the current state of the document for another engine. Later changes don't affect it. Takes almost no time,
+   * as nothing is copied or encoded.
+   */
   takeMoment(): DocumentMoment | null
   loadMoment(moment: DocumentMoment, options?: { page?: string }): Status
-  /** The number of top-level nodes pasted. */
+  /** Pastes copied layers and returns how many top-level layers were created. */
   paste(message: EngineMessage, options?: PasteOptions): number
   pasteKiwi(bytes: Uint8Array, options?: PasteOptions): number
-  /** `refs`: these layers in place of the selected ones. */
+  /** Encodes the selected layers for the clipboard, or the layers in `refs`. */
   encodeSelectionKiwi(options?: { cut?: boolean; refs?: readonly string[] }): Uint8Array | null
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
-  /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */
+  /**
+   * Moves layers into a parent, keeping their order. `index` counts the parent's other children, from back to front.
+   * Returns how many layers were moved.
+   */
   moveNodes(refs: readonly string[], parent: string, index: number, options?: MoveOptions): number
-  /** Where new layers go that are meant for an instance's slot, which gets layers of its own by it; null for no slot. */
+  /**
+   * Returns the layer to which new children of an instance's slot must be added. If the slot still shows the
+   * component's layers, copies of them are created first. Null if the layer isn't a slot.
+   */
   slotContent(ref: string): string | null
   setSelection(refs: readonly string[]): void
-  /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
+  /** Highlights layers until the pointer moves over the canvas. The first one counts as the layer under the pointer. */
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
-  /** What the file's ids and its library go by; links to its layers lead to the same name, where no other is given. */
+  /**
+   * Sets the key of the document's file, which identifies its assets in other files. `names` holds other keys of the
+   * same file, and the address for links to its layers.
+   */
   setFileKey(fileKey: string, names?: Partial<Omit<FileNames, 'key'>>): void
-  /** For an engine that was made before its document was known; before that is loaded. */
+  /**
+   * Sets the session number for new ids. For an engine that was created before its document was known; call this before
+   * loading the document.
+   */
   setSessionID(sessionID: number): void
   setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void
   setTheme(theme: 'DARK' | 'LIGHT'): void
   importUndoHistory(bytes: Uint8Array): boolean
-  /** Of the user's steps none can be undone any more. */
+  /** Clears the user's undo and redo history. */
   forgetUndoHistory(): void
   exportUndoHistory(): Uint8Array
-  /** Does part of that ahead, for so many ms; answers whether some is left. */
+  /**
+   * Encodes part of the undo history in advance, for up to `ms` milliseconds, so that `exportUndoHistory` is fast.
+   * Returns whether some is left.
+   */
   prepareUndoHistory(ms: number): boolean
   setStyleRange(range: { from: number; to: number } | null): void
   setTextDirection(ref: string, direction: 'LTR' | 'RTL'): Status
   startVectorEdit(ref: string): Status
   setVectorEditTool(tool: string): void
   endVectorEdit(): void
-  /** For paths that the pen was drawing when the application ended without a word: their rows make room for them. */
+  /**
+   * Lets auto layout make room for paths that were still being drawn with the pen when the application closed
+   * unexpectedly. Until then they lie on top of the layout.
+   */
   letFlow(refs: readonly string[]): void
   startPaintEdit(ref: string, options: { paints: 'fillPaints' | 'strokePaints'; index: number }): Status
   setPaintEditStop(stop: number): void
@@ -575,11 +649,11 @@ export interface StepCalls {
   txnBeginRun(label: string, join: boolean): Status
   txnBeginAmend(label: string): Status
   /**
-   * Within a step begun by `txnBeginRun`: until `endAside` selection and page are the program's own, and the person's
-   * view stays. Commands that select or show what they make go there.
+   * Within a step begun by `txnBeginRun`: gives the running program its own selection and current page until
+   * `endAside`. Commands then select and show what they create there, without changing what the user sees.
    */
   beginAside(options: { refs: readonly string[]; page?: string }): Status
-  /** Answers what was left selected. */
+  /** Ends `beginAside` and returns the ids of the layers that the program left selected. */
   endAside(): string[]
   txnCommit(): Status
   txnCancel(): Status
@@ -606,11 +680,14 @@ export interface StepCalls {
 export interface ViewCalls {
   setViewport(width: number, height: number, ratio: number, pixelWidth: number, pixelHeight: number): void
   setViewportInsets(left: number, top: number, right: number, bottom: number): void
-  /** How far a bar that floats over the canvas reaches up into the part that no panel covers; 0 without one. */
+  /** Sets the height that a toolbar floating over the canvas covers at the bottom; 0 without one. */
   setBottomBar(height: number): void
-  /** How far a panel that floats over the canvas reaches in from the right; 0 without one. */
+  /** Sets the width that a panel floating over the canvas covers on the right; 0 without one. */
   setRightCard(width: number): void
-  /** How far a card over a board, or a bar over a design that shows alone, reaches into the view; 0 without one. */
+  /**
+   * Sets the height that is covered at the top of the view, by the card over a board of posts or by the bar over a
+   * design that is shown alone; 0 without one.
+   */
   setBoardCard(height: number): void
   setViewOptions(options: ViewOptions): void
   setCamera(camera: Camera): void
@@ -627,7 +704,7 @@ export interface ViewCalls {
     modifiers: number,
     pressure: number,
     clicks: number,
-    /** Mouse 0, pen 1, touch 2. */
+    /** Pointer device: 0 mouse, 1 pen, 2 touch. */
     kind: number,
     time: number,
   ): number
@@ -641,17 +718,26 @@ export interface ViewCalls {
     flags: number,
   ): void
   key(phase: 'down' | 'up', code: string, key: string, modifiers: number, repeat?: boolean): number
-  /** "" deletes the selection. */
+  /** Types into the text being edited, in place of the selection. An empty text deletes the selection. */
   textInput(text: string): void
-  /** Puts copied words in place of the selection, as far as they are sound. */
+  /**
+   * Replaces the selection in the text being edited with formatted text from `copiedWords`. Returns `E_INVALID` if the
+   * data is damaged.
+   */
   pasteWords(words: CopiedWords): Status
   textComposition(text: string, selectionStart: number, selectionEnd: number): void
   textCompositionEnd(text: string): void
   blur(): void
-  /** `thickness`: of the ruler strip in px, where the guide is dropped again. */
+  /**
+   * Starts dragging a new guide out of a ruler. `thickness`: the ruler's, in CSS pixels. Releasing the guide over the
+   * ruler removes it.
+   */
   startGuide(axis: 'X' | 'Y', x: number, y: number, thickness: number): Status
   setSpacingHighlight(mask: number): void
-  /** Up to two lines, empty while somebody is about to write; null for none. The point is the page's. */
+  /**
+   * Sets the cursor chat that the user is typing next to the pointer, up to two lines; null for none. An empty text
+   * shows an empty bubble. `point` fixes the bubble to a position on the page.
+   */
   setLocalChat(chat: string | null, point?: Point | null, opacity?: number): void
   setAnnotationView(shown: boolean, dev: boolean): void
   setAnnotationFilter(category: string | null): void
@@ -659,15 +745,21 @@ export interface ViewCalls {
   setSafeAreas(areas: SafeArea[]): void
   setFocus(node: string | null): void
   setBoard(grids: BoardGrid[]): void
-  /** Posts dropped on a grid since the last call. */
+  /** Returns the posts that the user dropped on a grid of a board since the last call, or null. */
   takeBoardDrop(): { grid: string; ids: string[] } | null
   setPresence(peers: Peer[]): void
   setMotion(state: Record<string, unknown>): void
-  /** `screens`: lay out what a prototype shows, not whole pages. */
+  /**
+   * Sets whether the document is only a subset of a larger one (`subset`). The engine then records which nodes are
+   * missing, for `takeLacking`. `screens` has no effect.
+   */
   setPartial(state: { subset: boolean; screens?: boolean }): void
-  /** Computes what hidden pages and a copy with derived fields still lack for up to so many ms; true while something remains. */
+  /**
+   * Works ahead for up to `ms` milliseconds: lays out pages that weren't shown yet, and computes the derived fields of
+   * document copies. Returns whether some of it remains.
+   */
   deriveNext(ms: number): boolean
-  /** Ids that were needed but are missing, since the last call. */
+  /** Returns ids of nodes that were needed since the last call but aren't in the document. */
   takeLacking(): string[]
 }
 
@@ -687,9 +779,10 @@ export interface PictureCalls {
     refs: readonly string[],
     settings: Record<string, unknown>,
     /**
-     * `rows`: of a picture only those from the first up to the second, for whoever draws it in pieces; `shadowless`: a
-     * picture without the shadows that the layers themselves cast; `spare`: a picture that fits into a piece of this memory
-     * takes it out of the list.
+     * `rows`: renders only the rows of the image from the first up to the second number, to export a large image in
+     * strips.
+     * `shadowless`: leaves out the shadows of the exported layers themselves.
+     * `spare`: memory for the pixels. A buffer of the right size is taken out of this list and reused.
      */
     options?: {
       allowPending?: boolean
@@ -700,9 +793,12 @@ export interface PictureCalls {
     },
   ): ExportResult
   /**
-   * A PDF one page at a time, from 0, for whoever can't wait for the whole at once; after the last page the file. A page
-   * that shows pictures is `next` again: each further call draws some for `sliceMs`, or all. Whoever asks compresses them
-   * before the file is asked for, and sees to it that the document stays as it is. `spare` is as above.
+   * Writes one page of a PDF, starting with 0, so that a long export doesn't block. After the last page, returns the
+   * finished file.
+   * `next` is the page to pass to the following call. It stays the same while images of that page remain to be drawn:
+   * each call draws images for `sliceMs`, by default all of them. The caller must compress the returned images before
+   * requesting the file, and must keep the document unchanged meanwhile. `spare` is memory that can be reused for
+   * pixels.
    */
   exportPage(
     refs: readonly string[],
@@ -726,29 +822,44 @@ export interface PictureCalls {
     ref: string,
     image: EnginePixels,
   ): { status: 'ok'; frame: string } | { status: 'busy' } | { status: 'error'; code: Status }
-  /** `traced`: shapes of the picture that a worker has found; tracing here holds up the page. */
+  /**
+   * Traces the image with new options. `traced`: the result if a worker has traced it already; otherwise tracing blocks
+   * the page.
+   */
   vectorizeUpdate(
     options: Record<string, unknown>,
     traced?: Traced,
   ): { layers: number; exceeded: boolean } | null
   vectorizeEnd(apply: boolean): string | null
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
-  /** `copies`: made beside the page, so that drawing needn't make them; they are the engine's then. */
+  /**
+   * Adds a decoded image. The engine takes over the bitmap, and `copies`: scaled versions that were created in a
+   * worker, so that drawing doesn't have to create them.
+   */
   addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly PictureCopy[]): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
-  /** A picture that was asked for is here and gets decoded, or did: exports needn't give it up as lost meanwhile. */
+  /**
+   * Says whether a requested image has arrived and is being decoded. Exports keep waiting for such an image instead of
+   * treating it as missing.
+   */
   imageDecoding(hash: string, isDecoding: boolean): void
   imageFailed(hash: string): void
-  /** Gives paints what they lack to show before their picture is there; it is no undo step. */
+  /**
+   * Adds previews to all paints whose images lack them, outside the undo history. `more`: whether some layers are left
+   * for another call.
+   */
   addPlaceholders(pictures: readonly Placeholder[]): { status: Status; more: boolean }
   imageColorFlags(): number
   maxTextureSize(): number
   encodeAssets(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
   encodeAssetsKiwi(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
-  /** Payloads are messages of either form, their bytes, or records with one of those. */
+  /**
+   * Adds a library's assets to the document. Each payload is a message with one asset, its encoded bytes, or an object
+   * that has one of these as `message` or `bytes`.
+   */
   importAssets(payloads: readonly unknown[], options: LibraryImport): LibraryResult<ImportedAsset>
   updateAssets(payloads: readonly unknown[], options: LibraryUpdate): LibraryResult<UpdatedAsset>
-  /** Another name of `updateAssets`, for callers that know it by this one. */
+  /** The same function as `updateAssets`, under the name that some callers use. */
   applyLibraryUpdate(payloads: readonly unknown[], options: LibraryUpdate): LibraryResult<UpdatedAsset>
 }
 
@@ -756,10 +867,13 @@ export interface MotionCalls {
   motionTimeline(root: string | null): TimelineModel | null
   motionFieldStates(nodes: string[]): Record<string, unknown>
   motionResolved(node: string): ResolvedMotion | null
-  /** At rest, parents first; null for what is no design. */
+  /**
+   * Returns a design's layers as vector shapes without animation, parents before children. Null if the layer isn't a
+   * design.
+   */
   motionShapes(root: string, run?: number): MotionShape[] | null
   motionSamples(root: string, times: readonly number[], run?: number): MotionSamples | null
-  /** The picture that such a shape lacks, in its own space. */
+  /** Renders a layer that can't be expressed as vector shapes, in the layer's own coordinates. */
   motionRaster(
     root: string,
     node: string,
@@ -772,13 +886,16 @@ export interface MotionCalls {
     scale: number,
     options?: MotionFrameOptions,
   ): (EnginePixels & { lacking?: Lacking }) | null
-  /** What a film shows then, for threads without an engine; null for what only `motionRenderFrame` draws. */
+  /**
+   * Records the drawing commands of one video frame, to be painted by a thread without an engine. Returns null for
+   * frames with photos, which need `motionRenderFrame`.
+   */
   motionRecordFrame(root: string, timeUs: number, scale: number, run?: number): RecordedFrame | null
-  /** Nothing more is asked for an export: its copy of the document goes. */
+  /** Frees the copy of the document that was kept for the export with this number. */
   motionRunEnded(run: number): void
 }
 
-/** `bytes` tell the drawing library what to do. */
+/** One video frame as drawing commands: `bytes` hold them in CanvasKit's serialized form. */
 export interface RecordedFrame {
   bytes: Uint8Array<ArrayBuffer>
   width: number
@@ -787,39 +904,47 @@ export interface RecordedFrame {
 }
 
 export interface MotionFrameOptions {
-  /** Draws with what is there, else 'busy' is answered while something is on its way. */
+  /** Draws with the images and fonts that have loaded. Otherwise the call returns null while any are still loading. */
   allowPending?: boolean
-  /** A number per export: all that it asks for shows the document as it was at the first, until `motionRunEnded`. */
+  /**
+   * The number of an export. All frames with the same number show the document as it was at the first one, until
+   * `motionRunEnded`.
+   */
   run?: number
-  /** As films need it: on white, with even sides. */
+  /** Renders for a video file: on a white background, with an even width and height. */
   film?: boolean
-  /** The pixels of a picture that nobody needs any more: the new one takes their place. */
+  /** The pixel array of a frame that is no longer needed. It is reused if the size fits. */
   into?: EnginePixels['pixels']
 }
 
 export interface MoveOptions {
   keepLocal?: boolean
   /**
-   * A layer there that they are to replace: free of the flow as it is, in its cell, tied to its edges. The first of them
-   * also takes over its connections and component properties.
+   * The id of a layer in the target that the moved layers replace. They take its place in auto layout, its grid cell
+   * and its constraints. The first one also takes over its prototype connections and component properties.
    */
   inPlaceOf?: string
-  /** One that they are to cover: in a flow they stand free. */
+  /** The id of a layer that the moved layers will cover. In auto layout they get an absolute position. */
   inFrontOf?: string
-  /** On a page: those that lie on a section go into it. */
+  /** On a page: moves layers that lie on a section into that section. */
   joinSections?: boolean
 }
 
 export interface PasteOptions {
-  /** Where the layers were on their page. */
+  /** Pastes the layers at the position that they had on their page. */
   inPlace?: boolean
-  /** With `inPlace`: somebody pointed at where they begin. The middle of a large photo may lie rows below. */
+  /**
+   * With `inPlace`: whether the user pointed at the position of the layers' top left corner. In auto layout, that point
+   * then decides between which neighbours they are inserted, instead of their centre.
+   */
   pointed?: boolean
-  /** A page or a container, wherever one is by now: on another page nothing gets selected. */
+  /**
+   * The id of the page or container to paste into. The pasted layers are only selected if they are on the current page.
+   */
   into?: string
 }
 
-/** Calls that go to one instance of the module and answer at once. */
+/** The calls of one engine instance that return their result immediately. */
 export interface EngineCalls
   extends ReadCalls,
     WriteCalls,
@@ -829,9 +954,9 @@ export interface EngineCalls
     MotionCalls,
     PresentCalls {}
 
-/** What the page-side object over one instance has besides its calls. */
+/** What the page's engine object has in addition to `EngineCalls`. */
 export interface EngineObject {
-  /** 0 once destroyed. */
+  /** The number of the engine instance; 0 once it is destroyed. */
   readonly handle: number
   readonly destroyed: boolean
   readonly headless: boolean
@@ -839,30 +964,39 @@ export interface EngineObject {
   readonly canvas: HTMLCanvasElement | null
   readonly gfxBackend: 'webgpu' | 'webgl2' | 'software'
   readonly gfxError: string | null
-  /** The last event of its kind while that mode is active. */
+  /**
+   * The last `TEXT_EDIT` event while a text is being edited, otherwise null. `vectorEdit` and `paintEdit` do the same
+   * for paths and gradients.
+   */
   readonly textEdit: EngineEvent<'TEXT_EDIT'> | null
   readonly vectorEdit: EngineEvent<'VECTOR_EDIT'> | null
   readonly paintEdit: EngineEvent<'PAINT_EDIT'> | null
   readonly returnToInstance: string | null
-  /** Why the last command was refused. */
+  /** Why the last command was refused; null if it wasn't. */
   readonly refusal: Refusal | null
   readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
   readonly motionRenderBusy: boolean
-  /** What the frame waits for that wasn't drawn. */
+  /** What the last requested video frame is waiting for, if it wasn't drawn. */
   readonly motionRenderAwaits: Awaited | null
   readonly frameTelemetry: FrameTelemetry
   onRender: (() => void) | null
 
   destroy(): void
-  /** Handlers of one type run in the order they were added, then those of `onAny`. */
+  /**
+   * Adds an event listener and returns a function that removes it. Listeners of one type run in the order in which they
+   * were added, before those of `onAny`.
+   */
   on<T extends EngineEventType>(type: T, handler: (event: EngineEvent<T>) => void): () => void
   onAny(handler: (event: EngineEvent) => void): () => void
   /**
-   * Runs many calls, of which listeners hear at the end and all at once: two hundred new layers are one change to a
-   * list. What they keep of the document is old until then.
+   * Runs several calls and reports their events together at the end, so that 200 new layers update a list only once.
+   * During `run`, data that listeners derived from the document is outdated.
    */
   together<T>(run: () => T): T
-  /** Own, undone and peers' changes alike, the latter with kind "SYSTEM"; GUIDs as text. */
+  /**
+   * Listens to all changes of the document: the user's own, undone ones and other users'. The latter have the kind
+   * "SYSTEM". GUIDs are text.
+   */
   onDocumentChanged(
     handler: (changes: EngineNodeChange[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,
   ): () => void
@@ -870,11 +1004,11 @@ export interface EngineObject {
   onCanvasChange(handler: (canvas: HTMLCanvasElement) => void): () => void
   onGfxError(handler: (message: string) => void): () => void
   changesOf(event: EngineEvent): EngineNodeChange[]
-  /** Dispatches what the engine has pending. */
+  /** Delivers the events that the engine has collected. */
   pump(): void
   moveTo(canvas: HTMLCanvasElement): void
   setPaused(on: boolean): void
-  /** Draws at once; a copy of the canvas is valid only in the same task. */
+  /** Draws immediately. Afterwards the canvas can be copied, but only in the same task. */
   frameNow(): void
   reportGfxError(message: string): void
   contextLost(): void
@@ -925,19 +1059,19 @@ export type ExportPage =
   | ({ status: 'busy' } & Awaited)
   | { status: 'error'; code: Status; message: string }
 
-/** A picture of a PDF that is still to be compressed. */
+/** An image of a PDF that the caller still has to compress. */
 export interface LoosePicture extends EnginePixels {
-  /** From 0 to 1 */
+  /** JPEG quality from 0 to 1. */
   quality: number
   take(compressed: CompressedPicture): void
 }
 export interface CompressedPicture {
   jpeg: Uint8Array<ArrayBuffer>
-  /** What shows through, packed with zlib; null where nothing does. */
+  /** The alpha channel, compressed with zlib; null for an opaque image. */
   alpha: Uint8Array<ArrayBuffer> | null
 }
 
-/** What an export was made without: so many pictures, and the fonts of so many texts. */
+/** How many images, and texts with missing fonts, an export couldn't draw properly. */
 export interface Lacking {
   images: number
   texts: number
@@ -945,9 +1079,9 @@ export interface Lacking {
 
 export interface LibraryImport {
   libraryKey: string
-  /** All that come, unless it says which. */
+  /** Keys of the assets to import. Without it, all assets in the payloads. */
   keys?: readonly string[]
-  /** Components and styles get another copy where the document has one. */
+  /** Whether components and styles are added again if the document already has a copy. */
   asNew?: boolean
 }
 export interface ImportedAsset {
@@ -955,22 +1089,22 @@ export interface ImportedAsset {
   key: string
   libraryKey: string
   kind: AssetKind | null
-  /** False where the document had it already. */
+  /** Whether the asset was added. False if the document had it already. */
   created: boolean
 }
 export interface AssetRedirect {
   fromKey: string
   toKey: string
-  /** Absent: the library that is updated. */
+  /** The key of the library that the replaced asset belongs to. By default, the library that is updated. */
   fromLibraryKey?: string
 }
 export interface LibraryUpdate {
   libraryKey: string
-  /** All that come, unless it says which. */
+  /** Keys of the assets to update. Without it, all assets in the payloads. */
   keys?: readonly string[]
-  /** Ids of the copies that are meant, where it isn't all of them. */
+  /** Ids of the local copies to update. Without it, all copies. */
   copies?: readonly string[]
-  /** Copies of some assets become those of others. */
+  /** Assets to replace by others, with all their uses. */
   redirects?: readonly AssetRedirect[]
 }
 export interface UpdatedAsset {
@@ -985,7 +1119,7 @@ export interface LibraryResult<Asset> {
 }
 export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
 
-// ---------------------------------------------------------------- answers of the engine's parts
+// ---------------------------------------------------------------- results of calls
 
 export interface FontName {
   family: string
@@ -995,7 +1129,7 @@ export interface FontInfo {
   axes: { tag: string; name: string; min: number; max: number; default: number }[]
   instances: Record<string, unknown>[]
   features: string[]
-  /** In em. */
+  /** In em, as are all other metrics here. */
   lineHeight: number
   ascent: number
   descent: number
@@ -1003,9 +1137,9 @@ export interface FontInfo {
   underlineOffset: number
   underlineThickness: number
 }
-/** Words of a text with their look. */
+/** Formatted text that was copied from a text layer. */
 export interface CopiedWords {
-  /** The text that they come from; null for one of another file. */
+  /** The id of the text layer that it was copied from; null if that is in another file. */
   ref: string | null
   textData: object
 }
@@ -1033,15 +1167,15 @@ export interface ComponentInfo {
   canPush?: boolean
   variantError?: string
   errorVariants?: string[]
-  /** The layer in its main component. */
+  /** The id of the corresponding layer in the main component. */
   source?: string
-  /** The instance around it. */
+  /** The id of the instance that contains the layer. */
   holder?: string
 }
 export interface ComponentPropertyInfo {
   id: string
   name: string
-  /** "Name#id". */
+  /** The name that plugins use for the property: "Name#id", or only the name for variant properties. */
   apiName: string
   type: 'BOOL' | 'TEXT' | 'NUMBER' | 'INSTANCE_SWAP' | 'VARIANT' | 'SLOT'
   value: unknown

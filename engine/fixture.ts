@@ -12,12 +12,15 @@ import type { EngineCalls, EngineEvent } from './engine.ts'
 import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'
 
-/** An engine for tests: no canvas, no module, every call at hand, every event kept. */
+/**
+ * An engine for tests. It has no canvas, runs without the wrapper that pages use, offers every call directly and
+ * collects all events.
+ */
 export type TestEngine = EngineCalls & {
   it: EngineInstance
-  /** Events since the last look. */
+  /** Returns the events since the last call. */
   events(): EngineEvent[]
-  /** The document as the store would hold it after all changes told so far. */
+  /** The document as it would be stored, built from the change events alone. */
   table: NodeTable
 }
 
@@ -90,7 +93,7 @@ export function blankDocument(): EngineMessage {
   return documentOf()
 }
 
-/** Numbers that are the same in every run. */
+/** Returns a random number generator that gives the same numbers in every run. */
 export function random(seed: number): () => number {
   let state = seed >>> 0
   return () => {

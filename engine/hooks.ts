@@ -15,128 +15,186 @@ import type { Box, Fields, GUID, Layer, Matrix, NodeChange, Vector } from './lay
 import type { Write } from './steps/write.ts'
 
 /**
- * The places where the engine's parts plug in. Each has a simple default, so that the engine runs while a
- * part is missing; `parts.ts` puts the real ones in.
+ * The functions by which the engine's parts (layout, text, components, painting and others) plug into its core. Each
+ * has a simple default, so that the core also runs without the part. `parts.ts` installs the real functions.
  */
 export interface Hooks {
   // ---------------------------------------------------------------- views: variables, styles, components
 
-  /** What variables, styles and properties lay over a stored node's record; null when the record alone rules. */
+  /**
+   * Returns the fields in which a layer shows other values than its record, because of variables, styles or component
+   * properties. Null if the record says it all.
+   */
   overlay(node: DocNode): Partial<Fields> | null
-  /** What an INSTANCE shows, back to front. */
+  /** Returns the layers that an instance shows, back to front. */
   sublayers(instance: DocNode): readonly Layer[]
-  /** The layers inside an instance that pages know of and must hear about. */
+  /** Returns the ids of an instance's inner layers that pages have read. Only changes of these have to be reported. */
   readInside(instance: DocNode): Iterable<string>
-  /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
+  /**
+   * Returns the shared layer tree that is painted for an instance. All equal instances share one. Null for layers that
+   * are painted themselves.
+   */
   paintedAs(layer: Layer): Layer | null
   /**
-   * What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. Of very many it
-   * may be what they showed before: they are `unsure` then.
+   * Returns the box around everything that an instance shows, if some of it is outside the instance's own box;
+   * otherwise null. `lines`: in outline mode, where nothing is clipped.
+   * If very many instances have changed, this returns the former box for some of them and adds them to `doc.unsure`.
    */
   overhang(instance: DocNode, lines: boolean): Box | null
-  /** Looks at one of those. Answers whether it shows something else than was said. */
+  /** Measures an instance from `doc.unsure`. Returns true if `overhang` had returned a wrong box for it. */
   hasOtherOverhang(instance: DocNode, lines: boolean): boolean
-  /** How far around an instance something in it may look that shows what lies beneath; 0 for nearly all. */
+  /**
+   * Returns how far around an instance its content can depend on what is painted behind it, as background blurs do. 0
+   * for nearly all instances.
+   */
   backdropReach(instance: DocNode): number
-  /** The layer behind a derived id "I…;…". */
+  /** Returns the layer with an id "I…;…", which names a layer inside an instance. */
   resolve(doc: Doc, id: string): Layer | null
-  /** Turns a write on what is shown into writes of records. */
+  /**
+   * Writes fields of a layer as the user sees it, by changing whichever record they come from. For a layer inside an
+   * instance, that is the instance's list of overrides.
+   */
   writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
-  /** Shows fields of a layer inside an instance that are in no record yet; null ends it. */
+  /**
+   * Shows new field values on a layer inside an instance without writing them, as while a colour is being picked. Null
+   * ends that.
+   */
   preview(layer: Layer, fields: Partial<NodeChange> | null): void
   /**
-   * Where layers go that are put into a slot of an instance: a node of its own, made when it has none yet. Null for
-   * any other layer.
+   * Returns the layer to which new children of an instance's slot must be added, and creates it if the slot has none
+   * yet. Null if the layer isn't a slot.
    */
   slotContent(it: EngineInstance, layer: Layer): DocNode | null
-  /** Layers that components put into slots, as layers of the slots' own, which can be copied there. */
+  /**
+   * Replaces layers that a component put into a slot by copies that belong to the instance, which can be edited.
+   * Returns other layers unchanged.
+   */
   ownInSlots(it: EngineInstance, layers: readonly Layer[]): readonly Layer[]
-  /** A colleague's change was applied: mends what it broke together with an own one. */
+  /** Runs after another user's change was applied. If both users filled the same empty slot, joins the two results. */
   met(it: EngineInstance): void
   /**
-   * A layer that a component places, with all in it, as layers of their own that lie on its page: parents first, and in
-   * no document.
+   * Copies a layer from inside an instance, with everything in it, as independent layers positioned on the page. They
+   * aren't added to the document. Parents come first.
    */
   loose(layer: Layer): readonly DocNode[]
-  /** Why these layers can't lie in that place: a component would come to show itself, or too many in one another. */
+  /**
+   * Returns why these layers can't be moved into a parent: a component would contain itself, or components would be
+   * nested too deeply. Null if they can.
+   */
   barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
-  /** Of nodes that are to go, hides away the components that are still shown elsewhere; answers those. */
+  /**
+   * Hides components that are about to be deleted but are still used by instances. Returns them, so that the caller
+   * doesn't delete them.
+   */
   keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
-  /** Takes out of nodes that are to go the components, variables and styles that something uses which stays. */
+  /** Removes from `going`, the nodes to be deleted, the components, variables and styles that remaining layers use. */
   keepUsed(doc: Doc, going: Set<DocNode>): void
-  /** Mains, styles and variables that copied nodes need beside them. */
+  /** Returns the components, styles and variables that copied layers need in another file. */
   assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
-  /** Which state of its content a copied asset has. */
+  /** Returns the version of a copied asset: a hash of its content. */
   stateOf(asset: DocNode): string | undefined
-  /** Takes pasted assets in, or finds the document's own. */
+  /** Adds the assets that come with pasted layers, or finds the document's own ones. */
   pasteAssets(
     write: Write,
     assets: readonly NodeChange[],
     message: Message,
-    /** Copied from this very document. */
+    /** Whether the layers were copied from this file or a branch of it. */
     same: boolean,
-    /** Old key to the GUID to use here: has the layers', gets the assets'. */
+    /** New ids by their ids in the copy. Contains the pasted layers, and receives the assets. */
     guids: Map<string, GUID>,
   ): void
   /**
-   * What a copy in `home` is that isn't a node like its source: an instance of a component. Null: the same with all
-   * below it.
+   * Returns the fields of an instance if `node`, copied into `home`, must become an instance: a copied component does.
+   * Null for an ordinary copy with all children.
    */
   copyAs(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
-  /** What a copied node needs in its record when what it lies in isn't copied with it. */
+  /**
+   * Returns the fields that a copied node needs if its parent isn't copied. A variant takes along the properties of its
+   * component set.
+   */
   alone(node: DocNode): Partial<NodeChange> | null
-  /** Nodes were made from these records, perhaps another file's: keep or drop layer keys and marks of assets. */
+  /**
+   * Runs after copies were created, from these records. Decides which copies keep their keys and their marks as
+   * published assets. `elsewhere`: the other file that they come from, if any.
+   */
   copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere): void
-  /** Of layers from another file: what they are here, where they were cut out while instances showed them. */
+  /**
+   * Finds components that were cut out of this file while instances still used them, and are now pasted back from
+   * another file. Returns the hidden components by their ids in the pasted message.
+   */
   comingBack(doc: Doc, layers: readonly NodeChange[], elsewhere: Elsewhere): ReadonlyMap<string, DocNode>
-  /** The effective record in schema form, with the box after layout. */
+  /** Returns all fields as the user sees them, in schema form, with position and size as computed by layout. */
   record(layer: Layer): NodeChange
-  /** A step of the user ends: what lies elsewhere now may have to change with its place. */
+  /**
+   * Runs when the user's undo step ends, before layout. Updates what depends on the position or parent of a layer: a
+   * component that was moved into a component set becomes a variant.
+   */
   moved(write: Write, written: Notes): void
-  /** The same once everything is laid out anew: true when it moved something, which needs that once more. */
+  /**
+   * Runs after layout at the end of the user's undo step, and enlarges component sets whose variants have grown.
+   * Returns true if anything moved, as layout must then run again.
+   */
   widened(write: Write, written: Notes): boolean
-  /** A whole document was loaded: fill the indexes. */
+  /** Runs after a document was loaded, to rebuild the indexes. */
   loaded(doc: Doc): void
-  /** Goes on with the indexes that could wait, until the time is up; answers whether they are whole. */
+  /**
+   * Continues building the indexes that aren't needed at once, until the time `until`. Returns whether they are
+   * complete.
+   */
   index(doc: Doc, until: number): boolean
   /**
-   * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
-   * different although their records are the same. `before` holds the old values of changed fields.
+   * Runs after every change of records, whoever made it. Updates the indexes, and marks layers that look different
+   * although their own record is unchanged. `changes` holds the old values of the changed fields.
    */
   changed(doc: Doc, changes: Notes, view: GestureView | null): void
-  /** Touches the instances that a gesture left behind out of view and that are in it now; all, when it is over. */
+  /**
+   * Updates the instances that were skipped during a gesture because they were out of view: those that are in view now,
+   * or all of them when the gesture is over.
+   */
   catchUp(doc: Doc, view: GestureView | null): void
   /**
-   * Lets go of the shared layers that no instance shows, or that nobody asked for since the last `unused`. Answers
-   * whether any have `ended`.
+   * Frees the shared layer trees of instances. 'idle': those that no instance shows any more. 'unused': also those that
+   * nobody needed since the last such call. 'all': every one. Returns whether any were freed.
    */
   release(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
-  /** How many sets of shared layers there are, and how many were ever built. */
+  /** Returns the number of shared layer trees, and how many were ever built. */
   bodies(doc: Doc): { bodies: number; bodiesBuilt: number }
 
   // ---------------------------------------------------------------- layout
 
-  /** A plain write on an instance as its record keeps it: most of what it shows itself is in its list of changes. */
+  /**
+   * Converts fields that are written on an instance into the form of its record, which stores most of them in its list
+   * of overrides.
+   */
   ownFields(instance: Readonly<NodeChange>, fields: Partial<NodeChange>): Partial<NodeChange>
-  /** Before fields of a node, or its list of children, are written: fold laid boxes into records. */
+  /**
+   * Runs before fields of a node (or, if `fields` is null, its list of children) are written. Stores positions and
+   * sizes computed by layout in the records if the write would otherwise lose them.
+   */
   beforeWrite(write: Write, node: DocNode, fields: Partial<NodeChange> | null, keepChildren: boolean): void
-  /** Before layout: instances that the open write took out of what sized them keep the size that they had. */
+  /**
+   * Runs before layout. Keeps the size of instances that the current write removed from the auto layout that determined
+   * it.
+   */
   keepSizes(doc: Doc): void
   /**
-   * Lays out everything the marked nodes reach, by `doc.place`. A node is marked when one of its fields, its
-   * children or its view changed; the number holds the changed field groups. A page is marked with all groups
-   * when it is shown or read for the first time: then it is laid out whole.
+   * Lays out all layers that depend on the marked nodes, and sets the results with `doc.place`. A node is marked with
+   * the groups of its fields that changed. A page that is shown or read for the first time is marked with all groups,
+   * and laid out completely.
    */
   layout(doc: Doc, marked: Marked): void
-  /** Whether the open write gives containers other sizes, which the layers in them follow. */
+  /** Whether the current write resizes containers, so that layout will move or resize their children. */
   resizes(doc: Doc): boolean
-  /** Which layout results an own write stores in the records. */
+  /** Returns the layers whose computed position and size must be stored in their records with the user's write. */
   stored(doc: Doc, written: Notes): Iterable<DocNode>
-  /** Where a drag over an auto-layout container drops; null when the container has no flow. */
+  /**
+   * Returns where a layer that is dragged over an auto layout container would be inserted. Null if the container has no
+   * auto layout.
+   */
   dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /**
-   * The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). `rest`: the
-   * layer without what a time makes of it, where that still shows.
+   * Returns the fields to write when the user resizes a layer: its size, and fixed sizing for the sides in `axes`.
+   * `rest`: the layer's fields without its animation, while the canvas shows an animation at some time.
    */
   resized(
     layer: Layer,
@@ -145,36 +203,45 @@ export interface Hooks {
     rest?: Partial<NodeChange>,
   ): Partial<NodeChange>
 
-  /** Texts are set in another face now; the pages are marked already. */
+  /** Runs after fonts were loaded. The affected pages are marked for layout already. */
   fontsBound(instance: EngineInstance): void
-  /** What a copy of the document carries so that it looks the same where its fonts are missing. */
+  /**
+   * Returns derived fields for a copy of the document, such as glyph outlines, so that it looks the same on devices
+   * without its fonts.
+   */
   derived(node: DocNode): Partial<NodeChange> | null
 
   // ---------------------------------------------------------------- painting
 
-  /** Paints a layer with all below it; the canvas stands in the layer's own space. */
+  /** Paints a layer and everything in it. The canvas must use the layer's own coordinates. */
   paint(canvas: Canvas, layer: Layer, look: Look): void
-  /** Paints siblings, masks among them; the canvas stands in their parent's space. */
+  /** Paints the children of one parent, applying masks among them. The canvas must use the parent's coordinates. */
   paintSiblings(canvas: Canvas, layers: readonly Layer[], look: Look): void
-  /** The box of a layer's own ink (strokes, effects), without its children, in its own space. */
+  /**
+   * Returns the box that a layer itself paints, with strokes and effects but without its children, in its own
+   * coordinates.
+   */
   drawnBox(layer: Layer): Box
-  /** The line around a layer, in its own space. */
+  /** Returns the path of a layer's outline, in its own coordinates. */
   outline(layer: Layer): PathData
-  /** Whether a point in the layer's own space lies on its ink, `reach` units around counted in. */
+  /** Whether a point in the layer's own coordinates is on its fill or stroke, or at most `reach` units away. */
   hits(layer: Layer, x: number, y: number, reach: number): boolean
 
   // ---------------------------------------------------------------- input
 
-  /** The mode that edits a layer after a double click or Enter, null when it has none. */
+  /**
+   * Returns the input mode for editing a layer after a double click or Enter, such as text or path editing. Null if the
+   * layer has none.
+   */
   edit(instance: EngineInstance, layer: Layer, at: Vector | null): InputMode | null
-  /** Tools that bring a mode of their own (PEN, PENCIL, TEXT …). */
+  /** Creates the input modes of tools that need one, such as the pen. */
   tools: Partial<Record<string, (instance: EngineInstance) => InputMode | null>>
-  /** Everything drawn over the content. */
+  /** Everything that is drawn over the document, such as selection boxes and frame names. */
   chrome: ChromeLayer[]
 
   // ---------------------------------------------------------------- calls and commands
 
-  /** Calls that parts answer; a call nobody answers gives its empty value. */
+  /** The functions behind the page's calls. A call without a function returns an empty result. */
   calls: {
     [K in keyof EngineCalls]?: (
       instance: EngineInstance,
@@ -184,13 +251,13 @@ export interface Hooks {
   commands: Partial<Record<CommandName, Command>>
 }
 
-/** What somebody sees while a gesture is open or a prototype runs. */
+/** The visible parts of a page while a gesture is open or a prototype runs. */
 export interface GestureView {
   page: DocNode | null
   boxes: readonly Box[]
 }
 
-/** What changed, by node. */
+/** The changes of a write, by node. */
 export interface Notes extends Iterable<[DocNode, NodeTrace]> {
   readonly size: number
   /** Nodes whose lists of children changed. */
@@ -200,79 +267,109 @@ export interface Notes extends Iterable<[DocNode, NodeTrace]> {
 }
 
 export interface NodeTrace {
-  /** Absent: the node existed before. */
+  /** Absent if the node existed before. */
   created?: true
-  /** Absent: the node still exists. */
+  /** Absent if the node still exists. */
   removed?: true
-  /** Old values of the changed fields, undefined for absent ones. */
+  /** Old values of the changed fields; undefined if the field was absent. */
   before: Partial<NodeChange>
-  /** Fields with the texts that showed while the record had none of its own. */
+  /**
+   * The text that an instance showed before its record got a text of its own. Other users' typing is merged from there.
+   */
   seen?: Partial<NodeChange>
-  /** The layer of an instance that a new one was made of. */
+  /**
+   * Which layer inside an instance this new layer was copied from. Other users' later changes to that layer then reach
+   * the new one.
+   */
   madeOf?: Shown
-  /** The fields that only layout wrote, when the write ended. */
+  /** The fields that only layout changed, set when the write ends. */
   laid?: string[]
-  /** How far the undo of a former build's step moved a group's origin, in its own space: since then that stays. */
+  /**
+   * How far an undo moved the origin of a group, in the group's own coordinates. Only undoing steps of older
+   * application versions does this.
+   */
   shift?: { x: number; y: number }
-  /** The layers in such a group that were moved, though their places in it are as before. */
+  /** Ids of the layers that moved with the origin of such a group, although their positions within it are unchanged. */
   put?: string[]
 }
 
 export interface DropSlot {
-  /** Place among the container's other children. */
+  /** Index among the container's other children. */
   index: number
-  /** The line that shows the place, in the container's space. */
+  /** The line that marks the insertion point, in the container's coordinates. */
   line?: { x1: number; y1: number; x2: number; y2: number }
-  /** Grid: the cell's box and the fields that put a layer there. */
+  /** In a grid: the box of the cell. `fields` are to be written to the layer, to put it there. */
   box?: Box
   fields?: Partial<NodeChange>
 }
 
-/** What a painter needs to know about the picture it paints into. */
+/** Paint settings: the surface to paint on, and how layers differ from the document while they are painted. */
 export interface Look {
   readonly kit: CanvasKit
   readonly instance: EngineInstance
-  /** Device pixels per unit of the layer's space, for what depends on the resolution. */
+  /** Device pixels per unit of the layer's own coordinates, for details that depend on the resolution. */
   readonly scale: number
-  /** Whether the scale is below 1. A recording that reads only this serves at other scales too. */
+  /** Whether `scale` is below 1. A recording that depends only on this can be reused at other scales. */
   readonly isFar?: boolean
-  /** Software surface: raster images only. */
+  /** Whether the surface is in memory and needs images there too, not on the graphics card. */
   readonly raster: boolean
   readonly view: Required<ViewOptions>
-  /** The picture leaves the engine: marks that only help on the canvas stay away. */
+  /** Whether the image is exported, so that aids for editing must not be painted. */
   readonly leaves?: boolean
-  /** Layers that are wanted without the shadows that they cast. */
+  /** Layers to paint without the shadows that they cast. */
   readonly shadowless?: readonly Layer[]
-  /** What a layer's video or animation shows while it plays. */
+  /** Returns the current frame of a layer's video or animated image while it plays. */
   mediaFrame?(layer: Layer): Image | undefined
-  /** Where a layer lies in its parent, while that isn't what layout says. */
+  /**
+   * Returns a layer's position in its parent if it differs from the one computed by layout, as when a prototype
+   * scrolls.
+   */
   place?(layer: Layer): Matrix
-  /** What stands for a layer that is on its way to another look. */
+  /** Returns the layer to paint instead while a prototype animates a change of this layer. */
   standIn?(layer: Layer): Layer | null
-  /** Whether a layer isn't painted with what lies around it, or it or its layers lie elsewhere than layout says. */
+  /**
+   * Whether a layer is painted separately from its surroundings, or it or something in it isn't where layout put it.
+   */
   isAway?(layer: Layer): boolean
-  /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
+  /**
+   * Paints one child; the canvas must use its parent's coordinates. Painters call this instead of painting children
+   * themselves, so that callers can replace it.
+   */
   child(canvas: Canvas, layer: Layer): void
-  /** The same look without bounds, where children are more than what the document has. */
+  /**
+   * The same settings without culling. Effects and repeats can bring content from outside the painted region into it.
+   */
   whole?: Look
 }
 
-/** A named command. */
+/** A command that pages, menus and plugins run by its name. */
 export interface Command {
-  /** What it takes: checked before it runs. */
+  /** Schema of the arguments. They are checked before the command runs. */
   args: TObject
-  /** Names the undo step; absent for commands that write nothing. */
+  /** The name of the undo step. Absent for commands that write nothing. */
   label?: string
-  /** Writes only what Dev Mode may change in files that are merely viewed; some do so now and then. */
+  /**
+   * Whether the command may run in Dev Mode while the user can't edit the file, because it only writes annotations,
+   * statuses and the like.
+   */
   dev?: boolean | ((instance: EngineInstance) => boolean)
-  /** Goes by where layers show at a time of the timeline; others find them as the document has them. */
+  /**
+   * Whether the command works with the positions that layers have at the current time of their timeline. Other commands
+   * see the document without animation.
+   */
   shown?: boolean
-  /** Works on copies of library assets too. */
+  /** Whether the command also works on local copies of library assets, which are otherwise read-only. */
   copies?: boolean
-  /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */
+  /**
+   * Whether the command is available. It must be fast, and only look at the selected layers' types and the indexes:
+   * menus check all commands at every redraw.
+   */
   enabled?(instance: EngineInstance, refs: readonly string[]): boolean
   checked?(instance: EngineInstance, refs: readonly string[]): boolean
-  /** Writes through `instance.write`; answers what it created. Refuses by `instance.refuse`. */
+  /**
+   * Runs the command. It writes through `instance.write`, returns the ids of the layers it created, and can refuse with
+   * `instance.refuse`.
+   */
   run(
     instance: EngineInstance,
     args: Record<string, unknown>,
@@ -282,7 +379,7 @@ export interface Command {
 
 const NO_LAYERS: readonly Layer[] = []
 
-/** The live table. Parts replace entries in `parts.ts`; nothing else writes here. */
+/** The installed functions. Only `parts.ts` and the functions it calls may replace them. */
 export const hooks: Hooks = {
   overlay: () => null,
   sublayers: () => NO_LAYERS,

@@ -1,4 +1,4 @@
-/** The engine's only door for pages. */
+/** The only file of the engine that pages import. */
 
 export type { Engine } from './calls/answered.ts'
 export { ENGINE_COMMAND_DOCS } from './commands/docs.ts'

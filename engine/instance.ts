@@ -40,7 +40,7 @@ import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
 import type { Write } from './steps/write.ts'
 
-/** What a view option is worth when nobody sets it. */
+/** The view options that apply until a page sets others. */
 export const DEFAULT_VIEW: Required<ViewOptions> = {
   pixelGrid: false,
   outlines: false,
@@ -72,7 +72,7 @@ export const DEFAULT_VIEW: Required<ViewOptions> = {
   prototypeLinks: false,
 }
 
-/** Options that change how layers are painted, not what is drawn over them. */
+/** View options that change how layers themselves are painted. A change of these discards all cached pixels. */
 const PAINTED_OPTIONS = [
   'outlines',
   'frameOutlines',
@@ -81,19 +81,22 @@ const PAINTED_OPTIONS = [
   'outlineObjectBounds',
 ] as const
 
-/** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
+/**
+ * In documents with more nodes than this, pages open with the positions and sizes that were stored. Layout follows in
+ * time slices.
+ */
 const MOST_AT_ONCE = 4000
 const NOTHING: readonly string[] = []
 const NO_FIELDS: ReadonlySet<string> = new Set()
 
-/** A command or write that was refused with a reason. */
+/** Thrown to refuse a command or write with a reason, which the user sees. */
 export class Refused extends Error {
   constructor(readonly refusal: Refusal) {
     super(refusal.code)
   }
 }
 
-/** A write that ends with a status of its own. */
+/** Thrown to end a command with a status code instead of a reason. */
 export class Failed extends Error {
   constructor(readonly status: number) {
     super(`status ${status}`)
@@ -101,7 +104,7 @@ export class Failed extends Error {
 }
 
 export interface Viewport {
-  /** CSS pixels. */
+  /** The canvas size in CSS pixels. */
   width: number
   height: number
   /** Device pixels per CSS pixel. */
@@ -121,7 +124,9 @@ export interface InstanceOptions {
   wire: 'json' | 'kiwi'
 }
 
-/** One live engine. It runs without a canvas, and without CanvasKit as long as nobody asks for a picture. */
+/**
+ * One running engine with one document. It can run without a canvas, and without CanvasKit unless something is drawn.
+ */
 export class EngineInstance implements StepsHost {
   handle = 0
   readonly doc: Doc
@@ -131,63 +136,65 @@ export class EngineInstance implements StepsHost {
   view: Required<ViewOptions> = { ...DEFAULT_VIEW }
   camera: Camera = { x: 0, y: 0, zoom: 1 }
   viewport: Viewport = { width: 0, height: 0, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
-  /** Covered by panels. */
+  /** How much of the canvas panels cover on each side, in CSS pixels. */
   insets: Insets = [0, 0, 0, 0]
-  /** What a bar over the canvas leaves free ends so far above the panels' lower edge. */
+  /** Height in CSS pixels that a toolbar covers above the lower panels. */
   bottomBar = 0
-  /** How far a panel that floats over the canvas reaches in from the right; around it the canvas shows. */
+  /**
+   * Width in CSS pixels that a panel floating over the canvas covers on the right. The canvas shows around that panel.
+   */
   rightCard = 0
-  /** How far the card over a board's first grid reaches up from there. */
+  /** Height in CSS pixels that the card over a board of posts covers at the top. */
   boardCard = 0
-  /** The view that shows everything, until it moves. */
+  /** The camera that last showed the whole page. Equal to `camera` until the view moves. */
   fitted: Camera | null = null
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
-  /** More layers that a page points out with that one. */
+  /** More layers to highlight together with `hover`, as a panel requested. */
   hoverMore: readonly string[] = []
   mode: InputMode | null = null
-  /** The canvas and what it shows; null headless. */
+  /** What draws the canvas; null without one. */
   canvas: CanvasView | null = null
   input: Hands | null = null
-  /** Null until somebody asks for one. */
+  /** The pages' layers in paint order; null until first needed. */
   scenes: PaintOrders | null = null
-  /** Null until somebody plays a prototype. */
+  /** The prototype player; null until a prototype is first played. */
   player: PlayerView | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
   nudge = { small: 1, big: 10 }
-  /** Only this design is drawn, hit and fitted. */
+  /** The id of the only design to show. Everything else on the page is neither drawn nor clickable. */
   focus: string | null = null
-  /** The ruler guide last clicked. */
+  /** The id of the ruler guide that was clicked last. Delete removes it. */
   guide: GUID | null = null
-  /** The interaction whose details are open, or its one link that was chosen on the canvas, where Delete means it. */
+  /** The prototype interaction that is open in the panel, or the single arrow that was clicked. Delete removes it. */
   link: InteractionRef | LinkRef | null = null
-  /** The distance for developers that was last pressed, by its id. Delete means it. */
+  /** The id of the pinned measurement that was clicked last. Delete removes it. */
   measurement: string | null = null
-  /** The point shown for turning the selection, on the page. */
+  /** The movable centre for rotating the selection, in page coordinates. */
   turningPoint: Vector | null = null
   glide: CameraMove | null = null
   peers: readonly Peer[] = []
-  /** What this person says beside their pointer; without a point it stands where the pointer was last. */
+  /** The cursor chat that this user is typing. Without a point, the bubble follows the pointer. */
   chat: { text: string; point: Vector | null; opacity: number } | null = null
   safeAreas: readonly SafeArea[] = []
-  /** A Social page's grids of posts. */
+  /** The grids of posts on a page of the social media editor. */
   board: readonly BoardGrid[] = []
   boardDrop: { grid: string; ids: string[] } | null = null
   readonly layerLog = new LayerLog()
-  /** The text behind the last failure. */
+  /** The message of the last error. */
   lastError = ''
 
   #kit: CanvasKit | null
   #page: string | null = null
   #selections = new Map<string, readonly string[]>()
-  /** An actor's own page and selection while it writes. */
+  /** The current page and selection of an agent or program while it writes; null otherwise. */
   #actor: { page: string | null; refs: readonly string[] } | null = null
   #events: EngineEvent[] = []
   #told: { page: string | null; refs: readonly string[]; undo: UndoState }
   #laidPages = new Set<DocNode>()
-  /** From the opening of a large page until its layout is done and shows. */
+  /** Whether stored positions are still being replaced by computed ones on a large page that was just opened. */
   #correcting = false
-  /** Whether the next tick has something new to draw. */
+  /** Whether the next frame has anything new to draw. */
   dirty = true
 
   constructor(options: InstanceOptions, kit: CanvasKit | null = null) {
@@ -203,13 +210,16 @@ export class EngineInstance implements StepsHost {
     if (!this.#kit) throw new Error('this engine runs without CanvasKit')
     return this.#kit
   }
-  /** The design in focus, while its page shows. */
+  /** The design to show alone, if its page is the current one. */
   get focused(): DocNode | null {
     const design = this.focus ? this.doc.node(this.focus) : null
     return design?.page && design.page === this.shownPage ? design : null
   }
   #posts: { board: readonly BoardGrid[]; ids: ReadonlySet<string> } | null = null
-  /** The posts of a board while all of it shows: each is one thing there, without a name of its own. */
+  /**
+   * Ids of the posts on a board while the whole board is shown. Each post then behaves as one object, without a name
+   * above it.
+   */
   get posts(): ReadonlySet<string> {
     if (!this.view.assetChrome || !this.board.length || this.focused) return NO_POSTS
     if (this.#posts?.board !== this.board)
@@ -219,15 +229,15 @@ export class EngineInstance implements StepsHost {
   get headless() {
     return this.canvas === null
   }
-  /** The person only looks at the file; an agent may be working on it all the same. */
+  /** Whether the user can't edit the file. Agents may still be writing to it. */
   get readOnly(): boolean {
     return this.viewer !== null && this.#actor === null
   }
-  /** Nobody may write here, not even notes: the store would have to keep that in a copy of its own. */
+  /** Whether nothing can be written at all, not even annotations. */
   get viewsOnly(): boolean {
     return this.viewer !== null && !this.viewer.devEdits
   }
-  /** Whether the person may write what Dev Mode writes: notes, distances, statuses. */
+  /** Whether the user may write what Dev Mode writes, such as annotations, measurements and statuses. */
   get mayNote(): boolean {
     return this.viewer?.devEdits ?? true
   }
@@ -243,11 +253,11 @@ export class EngineInstance implements StepsHost {
   get pageKey(): string | null {
     return this.#actor ? this.#actor.page : this.#page
   }
-  /** Whether selection and page are a program's own now, and not the person's. */
+  /** Whether `selection` and `page` currently belong to a program or agent instead of the user. */
   get aside(): boolean {
     return this.#actor !== null
   }
-  /** The page on the canvas, whoever writes. */
+  /** The page that the canvas shows, even while an agent works on another one. */
   get shownPage(): DocNode | null {
     return this.doc.node(this.#page)
   }
@@ -262,13 +272,13 @@ export class EngineInstance implements StepsHost {
   }
 
   #found: { refs: readonly string[]; population: number; layers: readonly Layer[] } | null = null
-  /** The layers selected on the canvas, looked up once for all frames that show them. */
+  /** The layers that the user selected, cached because every frame needs them. */
   get shownLayers(): readonly Layer[] {
     const refs = this.shownSelection
     const { population } = this.doc
     if (this.#found?.refs === refs && this.#found.population === population) return this.#found.layers
     const layers = this.layers(refs)
-    // those in instances are named anew as these change
+    // layers inside instances get new objects when the instance changes, so they can't be cached
     this.#found = layers.some(({ holder }) => holder) ? null : { refs, population, layers }
     return layers
   }
@@ -293,25 +303,25 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  /** Selects for a person: whoever was editing the text or the points of other layers is done with them. */
+  /** Selects layers for the user. If other layers are selected than before, this ends editing a text or path. */
   choose(refs: readonly string[]) {
     if (!sameRefs(refs, this.shownSelection)) this.leaveMode()
     this.select(refs)
   }
 
-  /** Ends what somebody has in hand, and writes nothing more of it. */
+  /** Cancels the user's current drag and any open write, and leaves text or path editing. */
   letGo() {
     this.input?.cancel()
     if (this.steps.open && this.steps.open !== 'system') this.steps.cancel()
     this.setMode(null)
   }
 
-  /** A person turns to something else than the text or the points that are being edited. */
+  /** Ends editing a text or path, because the user turned to something else. */
   leaveMode() {
     if (this.mode && !this.#actor) this.setMode(null)
   }
 
-  /** Known ids in their order, without layers below another listed one. */
+  /** Returns the ids of existing layers, without those whose ancestors are listed too. */
   #outermost(refs: readonly string[]): string[] {
     const layers = new Map<string, Layer>()
     for (const ref of refs) {
@@ -350,7 +360,7 @@ export class EngineInstance implements StepsHost {
 
   // ---------------------------------------------------------------- writing
 
-  /** What undo and redo would do now. Whoever only looks takes back notes and the like alone. */
+  /** What undo and redo would do now. In a read-only file, the user can only undo annotations and the like. */
   undoState(): UndoState {
     return this.steps.undoState(!this.readOnly ? null : this.mayNote ? DEV_FIELDS : NO_FIELDS)
   }
@@ -372,7 +382,7 @@ export class EngineInstance implements StepsHost {
     this.raise({ type: 'REFUSED', ...refusal })
   }
 
-  /** Whether nothing changed since boxes and views were last brought up to date. */
+  /** Whether layout and indexes are up to date with all changes. */
   get settled(): boolean {
     return this.doc.recent.size === 0 && this.doc.marked.size === 0
   }
@@ -382,7 +392,7 @@ export class EngineInstance implements StepsHost {
     if (doc.trace) hooks.keepSizes(doc)
     const view = this.#gestureView()
     const changed = doc.recent.size > 0
-    // a part may touch further layers while it hears of the changes
+    // handling changes can mark further layers as changed
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
       doc.recent = new Trace(true, recent.size)
@@ -393,7 +403,7 @@ export class EngineInstance implements StepsHost {
     const isLaidOut = doc.marked.size > 0
     if (isLaidOut) hooks.layout(doc, doc.marked.take())
     const isPlayed = doc.pose?.playInstances(isLaidOut) ?? false
-    // what plays in instances changes no layout around them
+    // animation inside instances doesn't change the layout around them
     if (isPlayed) doc.marked.take()
     if ((isLaidOut || isPlayed || doc.stale.colors.size) && followSources(doc)) this.settle()
   }
@@ -406,22 +416,25 @@ export class EngineInstance implements StepsHost {
     return { page: this.shownPage, boxes: [{ ...this.toPage(0, 0), width, height }] }
   }
 
-  /** Runs with all layers as the document has them, whatever time of a timeline they show. */
+  /** Runs `fn` with all layers as they are in the document, without the animation that the canvas shows. */
   atRest<T>(fn: () => T): T {
     return this.doc.pose ? this.doc.pose.atRest(fn) : fn()
   }
 
-  /** Runs writes that go by what people see at such a time. */
+  /** Runs writes that refer to what the user sees, including the animation at the current time. */
   asShown<T>(fn: () => T): T {
     return this.doc.pose ? this.doc.pose.asShown(fn) : fn()
   }
 
-  /** Frees what instances have shown, with its pictures. */
+  /** Frees the shared layer trees of instances, with their cached pixels. `what` says which, as for `Hooks.release`. */
   release(what: 'idle' | 'unused' | 'all') {
     if (hooks.release(this.doc, what)) this.canvas?.dropEnded()
   }
 
-  /** A page is laid out when it is first shown or read: a small one at once, a large one while it shows already. */
+  /**
+   * Prepares a page for being shown or read. In a small document its layout runs next; in a large one it follows later,
+   * in time slices.
+   */
   open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
@@ -430,7 +443,7 @@ export class EngineInstance implements StepsHost {
     this.#correcting ||= this.doc.owed.size > 0
   }
 
-  /** Lays a page out whole, now. */
+  /** Lays out a whole page now. */
   layOut(page: DocNode) {
     this.open(page)
     const { owed, marked } = this.doc
@@ -438,18 +451,18 @@ export class EngineInstance implements StepsHost {
     this.settle()
   }
 
-  /** Whether some layers still have, or show with, the boxes that they were stored with. */
+  /** Whether some layers still show stored positions and sizes instead of computed ones. */
   get owesLayout(): boolean {
     return this.#correcting || this.doc.unsure.size > 0
   }
 
-  /** Goes on with the indexes of a large document and the layout of its pages until the time is up. */
+  /** Continues indexing and laying out a large document until the time `until`. */
   layOutOwed(until: number) {
     const { doc } = this
     if (!hooks.index(doc, until)) return
     this.settle()
     this.scenes?.follow()
-    // what this corrects is painted once, at its end, also when the rest is deleted meanwhile
+    // repaint only once, when all corrections are done
     this.#correcting = true
     this.scenes?.postponeDamage(true)
     try {
@@ -468,7 +481,7 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  /** Learns what many instances show outside their boxes. */
+  /** Measures instances that may show content outside their boxes, until the time `until`. */
   #lookBeyond(until: number) {
     const { doc, view } = this
     for (const instance of doc.unsure) {
@@ -479,7 +492,7 @@ export class EngineInstance implements StepsHost {
     this.scenes?.follow()
   }
 
-  /** Lays out what a layer lies in, for somebody who reads it or goes by its box. */
+  /** Completes the pending layout around a layer before its position or size is read. */
   layOutAround({ node }: Layer) {
     if (!node.page) return
     this.open(node.page)
@@ -490,7 +503,7 @@ export class EngineInstance implements StepsHost {
     if (this.doc.owed.size) for (const layer of this.selected) this.layOutAround(layer)
   }
 
-  /** Pages nobody looked at yet. */
+  /** Pages that were never shown or read, and so have no layout yet. */
   unlaidPages(): DocNode[] {
     return this.doc.pages.filter((page) => !this.#laidPages.has(page))
   }
@@ -503,14 +516,14 @@ export class EngineInstance implements StepsHost {
     }
   }
 
-  /** A change from elsewhere was applied. */
+  /** Reports that a change by another user was applied. */
   peerChanged(message: Message) {
     this.raise(withMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
   }
 
   historyChanged() {}
 
-  /** Texts set in another face now: measured and drawn anew. */
+  /** Measures and draws all texts again, because fonts were loaded. */
   fontsChanged() {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
@@ -523,14 +536,17 @@ export class EngineInstance implements StepsHost {
 
   #fontsCame = false
 
-  /** What the parts store for a new font waits until no write is open. */
+  /** Lets layout and text store their results for new fonts, as soon as no write is open. */
   #takeFonts() {
     if (!this.#fontsCame || this.steps.open) return
     this.#fontsCame = false
     hooks.fontsBound(this)
   }
 
-  /** After a whole document came in; `again`: the same one as before. */
+  /**
+   * Resets all state after a whole document was loaded. `again`: it is the same document as before, so text editing can
+   * continue.
+   */
   loaded(page: string | null, again = false) {
     this.steps.forget()
     this.doc.pose?.forget()
@@ -560,7 +576,10 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  /** The changes that followed the document may still come. */
+  /**
+   * Whether the open document was just loaded again. The editing mode continues once later changes have been applied
+   * too.
+   */
   #isReadAnew = false
 
   encode({ derived = false } = {}): Message {
@@ -582,7 +601,7 @@ export class EngineInstance implements StepsHost {
     this.view = view
     this.redraw()
     if (PAINTED_OPTIONS.every((name) => old[name] === view[name])) return
-    // outlines reach beyond frames that cut off what lies in them
+    // outlines also show layers that frames clip
     this.scenes?.forget()
     this.canvas?.lookChanged()
   }
@@ -603,7 +622,7 @@ export class EngineInstance implements StepsHost {
   }
 
   setCamera(camera: Camera) {
-    // nobody's view follows what a program makes
+    // what a program creates must not move the user's view
     if (this.aside) return
     const { x, y, zoom } = this.camera
     if (camera.x === x && camera.y === y && camera.zoom === zoom) return
@@ -611,7 +630,10 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  /** `more`: outlined with it until the pointer moves over the canvas. */
+  /**
+   * Sets the layer under the pointer. `more`: other layers to highlight with it until the pointer moves over the
+   * canvas.
+   */
   setHover(ref: string | null, more = NOTHING) {
     const same = this.hover === ref
     if (same && !more.length && !this.hoverMore.length) return
@@ -621,7 +643,7 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  /** The part of the canvas that no panel covers, in CSS pixels, with a rim for whoever magnifies its edge. */
+  /** The part of the canvas that no panel covers, in CSS pixels, extended by a small margin under the panels. */
   get seen(): Box {
     const [left, top, right, bottom] = this.insets.map((inset) => Math.max(0, inset - RIM)) as Insets
     const { width, height } = this.viewport
@@ -641,7 +663,7 @@ export class EngineInstance implements StepsHost {
     const { camera } = this
     return { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }
   }
-  /** From canvas pixels into a layer's own space. */
+  /** Converts a position on the canvas into a layer's own coordinates. */
   toLayer(layer: Layer, x: number, y: number): Vector {
     const page = this.toPage(x, y)
     return apply(invert(layer.node.type === 'CANVAS' ? IDENTITY : this.doc.pageMatrix(layer)), page.x, page.y)
@@ -650,13 +672,13 @@ export class EngineInstance implements StepsHost {
   #toldMotion = 0
   #toldCamera: Camera = this.camera
 
-  /** Everything that happened since the last call, in the order in which pages must hear it. */
+  /** Returns all events since the last call, in the order in which pages must receive them. */
   takeEvents(): EngineEvent[] {
     this.#collect()
     if (!this.#events.length) return []
     const events = this.#events
     this.#events = []
-    // stable: events of one rank stay in the order in which they were raised
+    // the sort is stable: events of equal rank keep their order
     return events.sort((a, b) => rankOf(a) - rankOf(b))
   }
 
@@ -715,7 +737,7 @@ export class EngineInstance implements StepsHost {
     }
     const refs = this.selection
     const known = sameRefs(told.refs, refs)
-    // equal ones also take the old ones' place: comparing them again and again, each by its letters, takes long
+    // keep the new array even if it is equal, as comparing it again later is slow
     told.refs = refs
     if (!known) this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     const undo = this.undoState()
@@ -750,9 +772,9 @@ export class EngineInstance implements StepsHost {
   }
 }
 
-/** The layers that pages know of, with the groups of their fields that changed. */
+/** Returns the ids of the changed layers that pages know, with the groups of their fields that changed. */
 function changedLayers({ nodes, bits }: Marked) {
-  // with all its room from the start: growing would copy them several times
+  // allocate the full length, as growing arrays would be copied several times
   const refs = new Array<string>(nodes.length)
   const masks = new Array<number>(nodes.length)
   let count = 0
@@ -771,7 +793,7 @@ function changedLayers({ nodes, bits }: Marked) {
   return { refs, masks }
 }
 
-/** With what pages read inside of instances. */
+/** Returns the ids of removed nodes, and of the layers that pages have read inside removed instances. */
 function goneLayers(gone: ReadonlySet<DocNode>): string[] {
   const refs: string[] = []
   for (const node of gone) {
@@ -811,7 +833,7 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
   return true
 }
 
-/** The message is encoded, and turned into the page's form, only when somebody reads it. */
+/** Adds the message to an event. It is encoded and converted only when a listener reads it. */
 function withMessage(
   event: object,
   change: Message | PlainChange,

@@ -7,13 +7,14 @@ import type { EngineInstance } from './instance.ts'
 import type { Box, Layer, Matrix, Vector } from './layer.ts'
 
 /**
- * What the engine's core (document, steps, instance) and the parts that plug into it ask of each other: pointer and
- * keys, modes, what is drawn over the page. The parts themselves stand in `hooks.ts`.
+ * Interfaces between the engine's core (document, undo steps, instance) and the parts that plug into it: pointer and
+ * keyboard input, editing modes, the canvas, and drawing over the page. The functions that parts install are in
+ * `hooks.ts`.
  */
 
 export interface PointerInput {
   type: number
-  /** Canvas CSS pixels. */
+  /** Position in CSS pixels of the canvas. `page` is the same point in page coordinates. */
   x: number
   y: number
   page: Vector
@@ -41,151 +42,169 @@ export interface KeyInput {
   repeat: boolean
 }
 
-/** A mode that takes the canvas's input: text editing, vector editing, gradient handles. */
+/** A mode that receives the canvas's input while something is edited: a text, a path, a gradient. */
 export interface InputMode {
-  /** False leaves the event to the canvas. */
+  /** Handles a pointer event. Returns false to leave it to the canvas; if it was a press, that also ends the mode. */
   pointer(event: PointerInput): boolean
   key(event: KeyInput): boolean
-  /** What commands on the selected layers mean meanwhile, by their names: while a path is edited, its points. */
+  /**
+   * Commands that this mode runs instead of the usual ones, by name. While a path is edited, for example, they change
+   * the selected points and not the layer.
+   */
   readonly commands?: Readonly<Record<string, () => void>>
   cursor?(event: PointerInput): { kind: string; angle?: number } | null
-  /** What the menu of a right click is about; null leaves it to the layers. */
+  /**
+   * Returns what the context menu at the pointer is about, here a misspelled word. Null shows the usual menu for
+   * layers.
+   */
   menu?(event: PointerInput): { misspelled: string } | null
   draw?(pen: ChromePen): void
-  /** Nodes changed that this mode didn't write. */
+  /** Notifies the mode of changed nodes, for example through undo, a panel or another user. */
   outside?(nodes: readonly DocNode[]): void
   blur?(): void
   cameraMoved?(): void
-  /** The document was read anew, and this mode goes on in it; without this it would have ended. */
+  /** Continues the mode after the same document was loaded again. Without this method, loading ends the mode. */
   readAnew?(): void
-  /** The mode is over; it commits what it holds. */
+  /** Ends the mode and commits what was being edited. */
   end(): void
-  /** True while it holds an open write (a resting caret doesn't). */
+  /** Whether the mode has an open write. False while a text cursor merely blinks. */
   readonly busy: boolean
-  /** A drag is under way that takes the view along at the canvas's edge. */
+  /** Whether a drag is in progress that scrolls the view when the pointer reaches the canvas's edge. */
   readonly dragging?: boolean
-  /** Letters reach it as text, the space among them. */
+  /** Whether keys type text, including the space bar. */
   readonly typing?: boolean
-  /** Milliseconds until it wants the next frame, null for none. */
+  /** Milliseconds until the mode needs the next frame, or null for none. */
   nextFrame?(): number | null
 }
 
-/** What an engine's hands offer: the pointer and keys on its canvas (`input/input.ts`). */
+/** The canvas's pointer and keyboard input, implemented in `input/input.ts`. */
 export interface Hands {
-  /** Space is held: drags pan, or leave a moved layer where it belongs. */
+  /**
+   * Whether the space bar is held. Drags then pan the view; a layer that is already being moved stays in its parent.
+   */
   readonly space: boolean
   readonly gesture: Gesture | null
-  /** Where the pointer was last. */
+  /** The last pointer event. */
   readonly last: PointerInput | null
-  /** Moves wait for the next frame. */
+  /** Whether pointer moves are held back until the next frame, so that only the last one is processed. */
   coalesce: boolean
   pointer(event: PointerInput): number
   key(event: KeyInput): number
-  /** Takes a move that waits. */
+  /** Processes a pointer move that was held back. */
   flush(): void
-  /** Once a frame: a drag near the canvas's edge takes the view along. */
+  /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
   tick(): void
   blur(): void
   cancel(): void
-  /** Begins to edit a layer as a double click there does; false when nothing in it can be edited. */
+  /** Starts editing a layer, as a double click at this position does. Returns false if it has nothing to edit. */
   edit(layer: Layer, at: PointerInput | null): boolean
-  /** A drag out of a ruler of this thickness begins. */
+  /** Starts dragging a new guide out of a ruler with this thickness in CSS pixels. */
   startGuide(axis: 'X' | 'Y', thickness: number): void
   draw(pen: ChromePen): void
 }
 
-/** One drag. Every update starts from the state at the press, so that moves never add up errors. */
+/** One drag. Each update starts from the state when the button was pressed, so that rounding errors don't add up. */
 export interface Gesture {
-  /** Names the undo step; absent for drags that write nothing. */
+  /** The name of the undo step. Absent for drags that write nothing. */
   readonly label?: string
   move(pointer: PointerInput): void
   release(pointer: PointerInput): void
-  /** What a cancelled gesture showed beside the document. */
+  /** Reverts what the cancelled drag has changed outside the document, such as a preview on the canvas. */
   cancel?(): void
-  /** Layers that it moves all alike; the same list as long as they are the same. */
+  /**
+   * The layers that are moved together without changing otherwise, so that the canvas can move an image of them. It
+   * must be the same array as long as the layers are the same.
+   */
   readonly carried?: readonly DocNode[]
-  /** It changes sizes, which people read meanwhile. */
+  /** Whether the drag changes sizes. The size label then stays visible. */
   readonly sizes?: boolean
   cursor?: { kind: string; angle?: number }
   draw?(pen: ChromePen): void
 }
 
-/** What an engine tells its canvas, and what others read there (`paint/canvas.ts`). */
+/** The engine's canvas, implemented in `paint/canvas.ts`. */
 export interface CanvasView {
   readonly element: HTMLCanvasElement
-  /** The processor draws, from copies in memory. */
+  /** Whether the processor draws the canvas, using images in memory instead of the graphics card. */
   readonly software: boolean
   readonly pen: ChromePen
-  /** Parts of what it shows are still to be painted, in further frames. */
+  /** Whether parts of the view are still missing, and will be painted in the next frames. */
   unfinished: boolean
   resized(): void
-  /** Another page shows. */
+  /** Clears cached pixels after another page was opened. */
   pageShown(): void
-  /** Another document. */
+  /** Clears cached pixels after a document was loaded. */
   loaded(): void
   documentChanged(changes: Changes): void
   textsChanged(): void
-  /** Everything is painted in another way. */
+  /** Clears cached pixels because everything is painted differently now, for example as outlines. */
   lookChanged(): void
-  /** Lets go of what is kept of shared layers that no instance shows any more. */
+  /** Frees what is cached for shared layers of instances that nothing shows any more. */
   dropEnded(): void
   stats(): Partial<EngineStats>
   usedBytes(): number
 }
 
-/** What an engine tells the paint orders of its pages (`scene/scenes.ts`). */
+/** The layers of all pages in paint order, implemented in `scene/scenes.ts`. */
 export interface PaintOrders {
-  /** Brings them up to what changed since they were last asked. */
+  /** Updates the paint order and the layers' boxes after changes of the document. */
   follow(): void
   forget(): void
-  /** While this is on, what looks different now is kept from the painter, until it is released. */
+  /** While on, collects the changed areas of the page without repainting them, until `releaseDamage`. */
   postponeDamage(on: boolean): void
   releaseDamage(): void
 }
 
-/** What an engine's prototypes ask of its frames (`player/player.ts`). */
+/** The prototype player, implemented in `player/player.ts`. */
 export interface PlayerView {
-  /** One runs, and shows in place of the page. */
+  /** Whether a prototype is running, and is shown instead of the page. */
   readonly active: boolean
-  /** Where the designs on show lie; null without a run. */
+  /** Where on the page the visible designs are; null if no prototype is running. */
   readonly view: GestureView | null
-  /** A page tells of a video or an animation that it plays for a layer; false when none is asked for there. */
+  /**
+   * Receives the playback state of a layer's video or animated image. Returns false if the prototype doesn't play it.
+   */
   mediaPlayed(id: string, report: MediaReport): boolean
-  /** Runs with the document as it is without what a prototype did to it. */
+  /** Runs `fn` with the document as it is without the running prototype's changes. */
   aside<T>(fn: () => T): T
-  /** Takes in what somebody else has changed. */
+  /** Applies another user's change to the document while a prototype is running. */
   meet<T>(apply: () => T): T
-  /** Lays out what can come next, until the time is up; answers whether more is left. */
+  /** Lays out the screens that the user can open next, until the time `until`. Returns whether some are left. */
   prepareNext(until: number): boolean
-  /** No frames come for a while: its time stands still. */
+  /** Stops the prototype's clock, because no frames will be drawn for a while. */
   pause(): void
-  /** Once a frame, before it is drawn. */
+  /** Runs once per frame, before it is drawn. */
   tick(): void
-  /** Something began to wait since the last frame: when the next one is due has to be asked again. */
+  /** Whether a delay or timer has started since the last frame, so that `nextFrame` must be checked again. */
   readonly waits: boolean
-  /** Milliseconds until it wants the next frame, null for none. */
+  /** Milliseconds until the prototype needs the next frame, or null for none. */
   nextFrame(): number | null
 }
 
-/** A move of the camera that takes a few frames. */
+/** An animated camera movement. */
 export interface CameraMove {
   readonly to: Camera
-  /** False once it has arrived. */
+  /** Moves the camera one frame further. Returns false when it has arrived. */
   step(): boolean
 }
 
-/** What draws over the content: screen pixels, theme colours, constant sizes. */
+/**
+ * Draws over the document, in CSS pixels: lines and text keep their size at every zoom, and colours follow the theme.
+ */
 export interface ChromePen {
   readonly kit: CanvasKit
   readonly canvas: import('canvaskit-wasm').Canvas
   readonly instance: EngineInstance
-  /** Device pixels per CSS pixel. The canvas stands in CSS pixels. */
+  /** Device pixels per CSS pixel. The canvas is scaled so that coordinates are in CSS pixels. */
   readonly ratio: number
   color(name: string): Float32Array
-  /** The pen's own paint for lines, good until it is asked for again. */
+  /** Returns the paint for lines. There is only one, so use it before the next call. */
   stroke(color: string, width?: number): import('canvaskit-wasm').Paint
   line(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
-  /** A box given in a layer's or the page's space by `matrix`, drawn with a screen-constant line. */
+  /**
+   * Draws the outline of a box of this size. `matrix` converts its coordinates to the page; the line width is in CSS
+   * pixels.
+   */
   outline(matrix: Matrix, size: Vector, color: string, width?: number): void
   rect(box: Box, fill: string | null, stroke?: string | null, radius?: number): void
   dot(x: number, y: number, radius: number, fill: string, stroke?: string): void
@@ -193,38 +212,48 @@ export interface ChromePen {
   measure(text: string, size?: number): number
 }
 
-/** One thing drawn over the content, back to front by `order`. */
+/**
+ * One kind of thing drawn over the document, such as frame names. Those with a higher `order` are drawn later, on top.
+ */
 export interface ChromeLayer {
   readonly name: string
   readonly order: number
   draw(pen: ChromePen): void
-  /** Milliseconds until it wants the next frame, null for none. */
+  /** Milliseconds until the next frame is needed, or null for none. */
   nextFrame?(instance: EngineInstance): number | null
-  /** The pointer moved or a modifier changed, and nothing is pressed; answers the cursor over a handle. */
+  /**
+   * Handles pointer moves and modifier keys while no button is pressed. Returns the cursor if the pointer is over a
+   * handle.
+   */
   hover?(event: PointerInput, instance: EngineInstance): { kind: string; angle?: number } | null
-  /** Takes a press before the layers under it do. */
+  /**
+   * Handles a press before the layers below receive it. Returns true if it is done, false or null to leave the press to
+   * others, or what a click or drag does.
+   */
   press?(event: PointerInput, instance: EngineInstance): boolean | Press | null
 }
 
-/** An interaction of a layer, held while others may change the list. */
+/**
+ * An interaction of a layer, described so that it is found again after other users changed the list of interactions.
+ */
 export interface InteractionRef {
   node: string
-  /** Among the layer's live interactions, as they were. */
+  /** Its index among the layer's active interactions, at the time when this reference was created. */
   index: number
   id?: string
 }
 
-/** What one arrow on the canvas stands for: a single action of an interaction. */
+/** An arrow on the canvas, which stands for a single action of an interaction. */
 export interface LinkRef extends InteractionRef {
-  /** Its place among all actions of the interaction, those of branches too. */
+  /** The index of the action among all actions of the interaction, including those in conditional branches. */
   action: number
-  /** How many those were. */
+  /** The number of all those actions at the time. */
   actions: number
 }
 
-/** What a press has begun: a click unless the pointer moves on. */
+/** What a press on the canvas leads to: a click, or a drag if the pointer moves on. */
 export interface Press {
-  /** Without it a drag means what lies under whoever took the press. */
+  /** Starts a drag. Without this function, a drag goes to whatever is under the pressed object. */
   drag?(p: PointerInput): Gesture | null
   click?(p: PointerInput): void
 }

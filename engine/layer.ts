@@ -7,112 +7,130 @@ import type { Write } from './steps/write.ts'
 
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
-/** What a layer's fields are worth once absent ones stand for their defaults. */
+/** The fields of a layer, with default values in place of absent fields. */
 export type Fields = Omit<NodeChange, Answered> & { [K in Answered]-?: NonNullable<NodeChange[K]> }
 
-/** A layer's box after layout, in the space of its parent. The values are never changed in place. */
+/**
+ * Position and size of a layer as computed by layout, in its parent's coordinates. The objects are never changed in
+ * place.
+ */
 export interface Laid {
   readonly size: Vector
   readonly transform: Matrix
 }
 
-/** A letter, a word or a line of a text that moves by itself. */
+/** A character, word or line of a text that is animated by itself, at one moment. */
 export interface ElementPose {
-  /** Its characters. */
+  /** Indexes of its first character, and of the one after its last. */
   from: number
   to: number
-  /** Where it rests, in the layer's space. */
+  /** Its box without animation, in the layer's coordinates. */
   box: Box
-  /** In the layer's space, from where it rests. */
+  /** Its movement relative to that position, in the layer's coordinates. */
   matrix: Matrix
   opacity: number
-  /** In place of the fills' own, by their places. */
+  /**
+   * Animated colours that replace those of the layer's fills, by the index of the fill. Null keeps a fill's own colour.
+   */
   colors: readonly (Color | null)[] | null
-  /** It ends at where it rests. */
+  /** Whether it is clipped to its box without animation. */
   clips: boolean
 }
 
-/** What a time of the timeline makes of a layer. */
+/** The effect of animation on a layer at one time of the timeline. */
 export interface Posed {
-  /** Laid over everything else that the layer shows. */
+  /** Animated field values. They replace all other values of the layer. */
   readonly fields: Partial<Fields> | null
-  /** Where layout puts it. */
+  /** The position that layout gives the layer, without animation. */
   rest: Matrix
-  /** Its size at rest, while motion gives it another: its children were recorded in that. */
+  /**
+   * The layer's size without animation, if animation changes it. The children's recorded positions refer to this size.
+   */
   readonly space: Vector | null
-  /** Null for layers that move as one. */
+  /** Animated characters, words or lines of a text. Null if the layer moves as a whole. */
   readonly elements: readonly ElementPose[] | null
-  /** Where it shows when layout puts it there. */
+  /** Returns the animated position for a layer that layout puts at `rest`. */
   placed(rest: Matrix, size: Vector): Matrix
 }
 
-/** A design that shows at a time, for those who write layers in it. */
+/** Shows one design at a time of its timeline, and lets writes see the document without animation. */
 export interface Posing {
-  /** Whether layers show at that time now: while commands write, they are as the document has them. */
+  /** Whether layers currently show that time. While commands write, they are as in the document. */
   readonly shows: boolean
-  /** That time. */
+  /** The time in microseconds. */
   readonly timeUs: number
-  /** The design that does. */
+  /** The design whose animation is shown. */
   readonly design: DocNode | null
-  /** Brings layers to that time once they changed, or off it for those who write by the document itself. */
+  /** Updates the animated layers after changes, or removes the animation while a write needs the plain document. */
   follow(changed: boolean): void
   /**
-   * Brings what instances show to that time, in the sizes that they have by now; `resized`: some may have another one.
-   * Answers whether any looks different.
+   * Updates the animation inside instances. `resized`: whether layout may have given some of them another size. Returns
+   * whether any instance looks different.
    */
   playInstances(resized: boolean): boolean
-  /** Runs with all layers as the document has them. */
+  /** Runs `fn` with all layers as they are in the document. */
   atRest<T>(fn: () => T): T
-  /** Runs writes that go by what people see, as their hands do. */
+  /** Runs writes that refer to what the user sees, such as those of a drag. */
   asShown<T>(fn: () => T): T
-  /** A call's own write: at rest, unless it goes by what people see. */
+  /** Runs a call's own write: without animation, unless `asShown` is running. */
   inCall<T>(fn: () => T): T
-  /** Layers stay as the document has them until this write is over. */
+  /** Keeps the animation off until this write is over. */
   restDuring(write: Write): void
-  /** Whether a hand that pulls at a layer's box scales it by keyframes: groups and vectors have no size to animate. */
+  /**
+   * Whether resizing this layer on the canvas sets keyframes for its scale. That is so for groups and vectors, which
+   * have no size to animate.
+   */
   scales(layer: DocNode): boolean
-  /** Another document came in. */
+  /** Resets the state after another document was loaded. */
   forget(): void
-  /** What is left of a hand's write once keyframes have taken their part; null when it isn't about motion. */
+  /**
+   * Turns the animated part of the user's write into keyframes. Returns the remaining fields to write, or null if the
+   * write has nothing to do with animation.
+   */
   divert(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null
 }
 
 /**
- * One layer as it is shown. Everything that needs a look, a size or a child reads through this, so that
- * layers inside instances need no second code. A stored node is its own simplest layer.
+ * A layer as the user sees it. Everything that needs appearance, size or children reads through this interface, so that
+ * layers inside instances need no code of their own. A stored node implements it directly.
  */
 export interface Layer {
-  /** "s:l", or "I…;…" inside an instance. */
+  /** "session:local", or "I…;…" for a layer inside an instance. */
   readonly id: string
-  /** The stored record that is shown: inside an instance, the layer of the main component. */
+  /** The stored node behind the layer. Inside an instance, that is the layer of the main component. */
   readonly node: DocNode
-  /** The instance around it, null outside instances. */
+  /** The instance that contains the layer, or null outside instances. */
   readonly holder: Layer | null
-  /** Inside instances: pictures of it are old, though nothing of it changed. */
+  /** For layers inside instances: discards cached pixels of the layer, though none of its fields changed. */
   redraw?(): void
   readonly parent: Layer | null
-  /** As shown, back to front. */
+  /** The children as the user sees them, back to front. An instance has those of its component. */
   readonly children: readonly Layer[]
-  /** Rises when any value in this layer or below it changes. */
+  /** Increases when any value of this layer or its descendants changes. */
   readonly rev: number
-  /** The effective value in schema form, with the default filled in; `size` and `transform` as recorded. */
+  /**
+   * Returns the value of a field as the user sees it, in schema form, with defaults filled in. `size` and `transform`
+   * are the recorded ones; `laid` has those computed by layout.
+   */
   get<K extends keyof Fields>(field: K): Fields[K]
   /**
-   * One record with all that `get` answers, absent fields absent: quicker for who reads many. Null while a view lies
-   * over the stored one.
+   * All values that `get` returns as one record, for quick reading of many fields; absent fields stay absent. Null if
+   * the values first have to be combined with variables, styles or overrides.
    */
   readonly whole?: Readonly<Partial<NodeChange>> | null
-  /** While its design shows at a time of its timeline and something moves the layer. */
+  /** The effect of animation on this layer; null or absent if it isn't animated at the moment. */
   readonly posed?: Posed | null
-  /** What layout has read of `whole`. */
+  /** The fields that layout has read from `whole`, cached. */
   boxed?: BoxFields | null
   readonly laid: Laid
-  /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
+  /** Whether this layer is shared by all equal instances, and so has no position on a page. */
   readonly shared?: true
-  /** The layer that this one shows for a moment, in another look: nothing is kept for it itself. */
+  /**
+   * The real layer, if this one only replaces it during an animation. Nothing must be cached for such a replacement.
+   */
   readonly standsFor?: Layer
-  /** Its shadow is that of all that it shows, whatever its fill. */
+  /** Whether the layer casts the shadow of everything that it shows, whatever its fill is. */
   readonly castsPicture?: boolean
-  /** A shared layer that instances no longer show: what is kept for it can go. */
+  /** Whether no instance shows this shared layer any more, so that everything cached for it can be freed. */
   readonly ended?: boolean
 }

@@ -1,6 +1,6 @@
 /**
- * Puts the parts into the kernel's hooks. Each part has one function of its own that fills in what it
- * does (`installLayout(hooks)`), called here; importing this file makes the engine whole.
+ * Installs all parts of the engine in `hooks`. Each part has its own function for that, such as `installLayout(hooks)`.
+ * Importing this file makes the engine complete.
  */
 import { clipboardCalls } from './calls/clipboard.ts'
 import { overlayCalls } from './calls/overlays.ts'
@@ -29,7 +29,7 @@ import { presentCalls } from './player/calls.ts'
 import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
-// first: all others read and write layers through it
+// first, as all other parts read and write layers through components
 installComponents(hooks)
 installLayout(hooks)
 Object.assign(
@@ -59,14 +59,14 @@ installLook(hooks)
 installOut(hooks)
 installVector(hooks)
 installText(hooks)
-// over what those do with a layer's fields and places
+// wraps functions of the parts above, so it must come after them
 installMotion(hooks)
 const { moved } = hooks
 hooks.moved = (write, written) => {
   moved(write, written)
   followMeasured(write, written)
 }
-// last: it puts everything drawn over the page in order
+// last: sorts everything that is drawn over the page
 installChrome(hooks)
 
 export { hooks }

@@ -1,12 +1,14 @@
-/** What is kept to be quick, such as decoded pictures and tiles of pixels, has its usual room unless memory is scarce. */
+/**
+ * The share of their usual size that caches may use, such as those of decoded images and painted tiles. Below 1 when
+ * memory is scarce.
+ */
 let share = 1
 
-/** So much of a usual room, whatever it is counted in. */
+/** Returns the current limit for a cache with this usual limit, in whatever unit that is given. */
 export const roomFor = (usual: number): number => Math.ceil(usual * share)
 
 /**
- * From now on such things get less room, and a document that needs the memory more. Enough tiles are left for a large
- * screen.
+ * Makes all caches smaller, to leave more memory for a large document. Enough painted tiles remain for a large screen.
  */
 export const keepLess = (): void => {
   share = 0.4

@@ -22,21 +22,21 @@ import { ownAssets } from './list.ts'
 import { isRedirected, type Pairs, pairedByKey, pairedByName } from './pairs.ts'
 import { isCutAway, isStandIn, originKey } from './stand-ins.ts'
 
-/** An asset that comes with pasted layers. */
+/** An asset (component, style or variable) that comes with pasted layers. */
 export interface Arriving {
   root: NodeChange
-  /** Itself and all in it. */
+  /** The records of the asset and of everything in it. */
   layers: NodeChange[]
-  /** What it is called in its own file. */
+  /** The asset's key in its own file. */
   key: string
-  /** Whose it is, where that is published. */
+  /** The key of the library that the asset belongs to, if it is published. */
   library: string | undefined
 }
 
-/** What the document has for an asset that arrives, and which of its layers are which. */
+/** The document's own copy of an asset that comes with pasted layers. */
 interface Known {
   node: DocNode
-  /** Null where they have the same ids. */
+  /** Which arriving layer corresponds to which layer here. Null if they have the same ids. */
   pairs: Pairs | null
 }
 
@@ -49,7 +49,7 @@ const contentOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
 
 const setOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
 
-/** The assets that come with pasted layers, and which of them are here already. */
+/** The assets that come with pasted layers. Finds out which of them the document already has. */
 export class Arrivals {
   readonly all: readonly Arriving[]
   readonly #treeOf = new Map<string, Arriving>()
@@ -61,7 +61,7 @@ export class Arrivals {
     private readonly doc: Doc,
     assets: readonly NodeChange[],
     private readonly message: Message,
-    /** They have their ids from this very file, or from a branch of it. */
+    /** Whether the layers come from this file or a branch of it, so that their ids are valid here. */
     private readonly same: boolean,
   ) {
     for (const layer of assets) {
@@ -83,7 +83,7 @@ export class Arrivals {
       key:
         originKey(root) ||
         (isOurFile(pasteFileKey) ? assetKey(pasteFileKey, id) : formerKey(pasteFileKey, id, name)),
-      // a file has no copies of its own assets
+      // a file has no library copies of its own assets
       library: isCalled(this.doc.file, published) ? undefined : published,
     }
   }
@@ -91,7 +91,7 @@ export class Arrivals {
   find(asset: Arriving): Known | null {
     let known = this.#known.get(asset)
     if (known === undefined) {
-      // components may hold each other
+      // prevents endless recursion, as components may contain each other
       this.#known.set(asset, null)
       known = this.#find(asset)
       this.#known.set(asset, known)
@@ -111,7 +111,7 @@ export class Arrivals {
     return brush && this.#paired(brush, asset)
   }
 
-  /** This file's own asset, which comes back. */
+  /** Finds this file's own asset if it is pasted back into the file. */
   #own({ root, key }: Arriving): Known | null {
     const { doc, message, same } = this
     const { guid, layerKey, type, name } = root
@@ -123,13 +123,16 @@ export class Arrivals {
     return isFirst ? this.#paired(first!, this.#treeOf.get(guidKey(guid!))!) : null
   }
 
-  /** This file's own asset where it comes from a duplicate of the file, or from its original, and is the same in both. */
+  /**
+   * Finds this file's own asset if the layers come from a duplicate of the file, or from the file that this one was
+   * duplicated from. The asset must be unchanged in both.
+   */
   #unchanged(asset: Arriving): Known | null {
     const { root, layers, library } = asset
     const pairs = library ? null : this.#sameLayers(asset)
     if (!pairs) return null
     const id = guidKey(root.guid!)
-    // a collection is the same with all variables that come
+    // a collection only counts as unchanged together with its variables
     const inside = root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => setOf(each) === id) : []
     if (!inside.every((variable) => this.#sameLayers(variable))) return null
     const needed = layers.flatMap((layer) => assetRefs(layer).flatMap((ref) => this.#treeOf.get(ref) ?? []))
@@ -138,14 +141,17 @@ export class Arrivals {
     return needed.every(isSame) ? { node: pairs.get(root)!, pairs } : null
   }
 
-  /** Duplicates go on with the ids of their original. Files that have nothing in common share some, but no whole asset. */
+  /**
+   * Pairs an arriving asset with the own one that has the same ids, if they are equal. A duplicated file keeps the ids
+   * of its original. Unrelated files can share ids too, but no complete asset.
+   */
   #sameLayers({ root, layers }: Arriving): Pairs | null {
     const { doc, message } = this
     const own = doc.node(root.guid)
     if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isStandIn(own)) return null
     const ownLayers = layersOf(own)
     if (ownLayers.length !== layers.length) return null
-    // as a copy has them: numbers lose some of their places on the way
+    // encode our layers as well: numbers lose some precision on the way
     const ours = decodeMessage(encodeMessage(encodeNodes(doc, ownLayers)))
     const byId = new Map(ours.nodeChanges!.map((layer) => [guidKey(layer.guid!), layer]))
     const blobsOf =
@@ -163,9 +169,9 @@ export class Arrivals {
   }
 
   #paired(node: DocNode, { layers }: Arriving): Known {
-    // a redirected copy's keys are those of neither file
+    // a copy that was switched to another library has the keys of neither file
     const pairs = (isRedirected(node) ? pairedByName : pairedByKey)(layers, node)
-    // a variant that was deleted in its set may still show
+    // a variant that was deleted from its set may still be shown by instances
     if (!node.rec.sourceLibraryKey)
       for (const layer of layers) {
         const left = layer.type === 'SYMBOL' && !pairs.has(layer) && this.doc.node(layer.layerKey)
@@ -174,11 +180,11 @@ export class Arrivals {
     return { node, pairs }
   }
 
-  /** What the document has under its key: a library's newest copy first. */
+  /** Finds the document's assets with the same key, the latest library copies first. */
   named({ root, key }: Arriving): readonly DocNode[] {
     if (!this.#held) {
       this.#held = new Map()
-      // brushes and the layers of patterns are no assets, but come once too
+      // brushes and source layers of patterns aren't assets, but must exist only once too
       const all = [...(internalCanvas(this.doc)?.nodes ?? []), ...ownAssets(this.doc)]
       for (const node of new Set(all.reverse())) {
         const name = originKey(node.rec)
@@ -191,7 +197,7 @@ export class Arrivals {
     return found.sort((a, b) => Number(!a.rec.sourceLibraryKey) - Number(!b.rec.sourceLibraryKey))
   }
 
-  /** Whether it has no variant for one that something shows. */
+  /** Whether a component set lacks a variant that a pasted layer shows. */
   #lacks({ pairs }: Known, { root, layers }: Arriving): boolean {
     if (!isComponentSet(root)) return false
     const missing = layers.filter(
@@ -202,10 +208,13 @@ export class Arrivals {
     return missing.some(({ guid }) => this.#asked!.has(guidKey(guid!)))
   }
 
-  /** Unpublished assets go on changing in their own file: an earlier state of one shows something else. */
+  /**
+   * Whether a hidden copy has the same content as the arriving asset. An unpublished asset can change in its own file
+   * between two copies, so an older copy may look different.
+   */
   #isLike(node: DocNode, asset: Arriving): boolean {
     const { root, layers } = asset
-    // modes are chosen for a collection: a second one would never hear
+    // never add a second copy of a collection: modes chosen for the first would have no effect on it
     if (!isStandIn(node) || root.type?.startsWith('VARIABLE')) return true
     const { version } = node.rec
     if (!version || !root.version) return !asset.library
@@ -227,7 +236,7 @@ export class Arrivals {
   }
 }
 
-/** The brush that this document has already: those that ship with the program are in many files. */
+/** Finds a brush that the document already has. The brushes that ship with the application are in many files. */
 function likeBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {
   if (type !== 'BRUSH' || !size) return null
   const found = internalCanvas(doc)?.nodes.find(

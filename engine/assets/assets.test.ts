@@ -22,8 +22,8 @@ const copyOf = (engine: TestEngine, key: string) =>
   }
 
 /**
- * A file of cards, a style and a collection. Every file's first session counts from one, so the ids of any two meet;
- * `skipped` ids make them mean other things.
+ * Creates a file with cards, a style and a variable collection. All files number their ids from 1, so the ids of two
+ * files overlap. `skipped` shifts them, so that equal ids name different layers.
  */
 function libraryFile(skipped: number) {
   const engine = testEngine()
@@ -33,7 +33,7 @@ function libraryFile(skipped: number) {
   const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
   const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'radius', value: 4 })
   const [round] = run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Round' })
-  // the card itself changes the button in it
+  // the card overrides the button in it
   const button = find(engine, made.card, 'Button').guid
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: made.dot })
   engine.setProps([find(engine, button, 'Label').guid], { opacity: 0.5 })
@@ -44,7 +44,7 @@ function libraryFile(skipped: number) {
     ...made,
     engine,
     keys,
-    /** Gives buttons, style and variable a look that a number tells. */
+    /** Changes the look of buttons, style and variable, so that tests can recognise the version by a number. */
     change(n: number) {
       const large = made.variants['Large Red']
       engine.setProps([find(engine, large, 'Label').guid], { fontSize: n })
@@ -59,7 +59,7 @@ function libraryFile(skipped: number) {
   }
 }
 
-test('a file keeps what it changed on a library’s assets through updates and a move to another library', () => {
+test('overrides on instances of library components survive updates and a switch to another library', () => {
   const [a, c] = [libraryFile(0), libraryFile(3)]
   a.change(16)
   const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
@@ -115,7 +115,7 @@ test('a file keeps what it changed on a library’s assets through updates and a
   shows(24)
   expect(b.encodeDocumentKiwi()).toEqual(updated)
 
-  // where the file has the other library's assets already, their users move over and the old copies go
+  // if the file already has the other library's assets, layers switch to those and the old copies are deleted
   b.importAssets(c.publish(), { libraryKey: 'C' })
   b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
   shows(40)
@@ -126,7 +126,7 @@ test('a file keeps what it changed on a library’s assets through updates and a
   expect(b.readNode(card!)!.cornerRadius).toBe(1)
 })
 
-test('after a move to another library, what that one renames keeps its changes, values and modes', () => {
+test('after a switch to another library, renamed layers, properties and modes keep their overrides and values', () => {
   const [a, c] = [libraryFile(0), libraryFile(3)]
   const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
   b.importAssets(a.publish(), { libraryKey: 'A' })
@@ -156,7 +156,7 @@ test('after a move to another library, what that one renames keeps its changes, 
   expect(b.readNode('9:1')!.cornerRadius).toBe(32)
 })
 
-test('instances keep their look when the library deletes their variant or makes components of its parts', () => {
+test('instances keep their look when the library deletes their variant or turns parts of it into components', () => {
   const a = libraryFile(0)
   const b = testEngine()
   b.importAssets(a.publish(), { libraryKey: 'A' })
@@ -178,13 +178,13 @@ test('instances keep their look when the library deletes their variant or makes 
   update()
   expect(look()).toEqual([0, 'Mine'])
   expect(b.componentInfo(button!)!.main).toMatchObject({ name: 'Button', set: copyOf(b, a.keys[1]!).id })
-  // back again it lies alone: the set is the library's
+  // the restored component isn't part of a set, as the set belongs to the library
   run(b, 'RESTORE_COMPONENT', { ref: button })
   expect(b.readNode(b.componentInfo(button!)!.main!.ref)!.parentIndex!.guid).toBe('0:1')
   expect(look()).toEqual([0, 'Mine'])
 })
 
-test('variables come with their collection and go on driving layers after an update', () => {
+test('variables are imported with their collection and still control layers after an update', () => {
   const library = testEngine(VARIABLES_DOCUMENT)
   library.ensureAssetKeys()
   const key = keyOf(library, '5:20')
@@ -194,7 +194,7 @@ test('variables come with their collection and go on driving layers after an upd
   user.runCommand('BIND_VARIABLE', { refs: ['1:1'], target: 'fillPaints[0].color', variable })
   const shown = () => Math.round(user.readNode('1:1')!.fillPaints![0]!.color!.r * 255)
   expect(shown()).toBe(0xf5)
-  // an alias into the other collection came along
+  // the variable is an alias of one in another collection, which was imported too
   const grey = keyOf(library, '5:4')
   library.runCommand('SET_VARIABLE_VALUE', { variable: '5:4', mode: '5:100', value: { r: 0, g: 0, b: 0 } })
   user.updateAssets(publish(library, grey), { libraryKey: LIBRARY, keys: [grey] })
@@ -204,7 +204,7 @@ test('variables come with their collection and go on driving layers after an upd
   expect(shown()).toBe(0x1e)
 })
 
-test('an update changes the designs with a status that look different after it, and no others', () => {
+test('an update marks exactly the designs with a status that look different afterwards as changed', () => {
   const a = libraryFile(0)
   a.change(16)
   const b = testEngine()
@@ -224,7 +224,7 @@ test('an update changes the designs with a status that look different after it, 
   run(b, 'INSERT_INSTANCE', { main: large, parent: larges })
   run(b, 'APPLY_STYLE', { refs: [styled], style })
   run(b, 'BIND_VARIABLE', { refs: [rounded], target: 'CORNER_RADIUS', variable })
-  // through a component of this file
+  // shows the library's button through a component of this file
   const [own] = run(b, 'CREATE_COMPONENT', { refs: [run(b, 'INSERT_INSTANCE', { main: large })[0]] })
   run(b, 'INSERT_INSTANCE', { main: own, parent: nested })
   const changed = () => frames.filter((ref) => statusOf(b.it.doc.node(ref)!.rec) === 'CHANGED')
@@ -235,21 +235,21 @@ test('an update changes the designs with a status that look different after it, 
     b.applyChanges({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges } as never, by)
   }
   mark(now + 100, 'user')
-  // a mode that no design was in before
+  // a new mode that no design uses yet changes nothing
   run(a.engine, 'ADD_VARIABLE_MODE', { collection: a.engine.variableCollections()[0]!.id, name: 'Square' })
   b.updateAssets(a.publish(), { libraryKey: 'A' })
   expect(changed()).toEqual([])
   a.change(32)
   b.updateAssets(a.publish(), { libraryKey: 'A' })
   expect(changed()).toEqual([larges, styled, rounded, nested])
-  // a colleague gives them their status anew, and then the update is taken back
+  // a colleague sets the status again, and then the update is undone
   mark(now + 200, 'peer')
   expect(changed()).toEqual([])
   b.undo()
   expect(changed()).toEqual([larges, styled, rounded, nested])
 })
 
-test('what a component needs and didn’t come is nothing, not the layer that has its id here', () => {
+test('a component that wasn’t imported stays missing, even if an own component has the same id', () => {
   const { card, engine, publish } = libraryFile(0)
   const [payload] = publish().filter(({ key }) => key === keyOf(engine, card))
   const { ref } = engine.componentInfo(find(engine, card, 'Button').guid)!.main!
@@ -271,11 +271,11 @@ const HASHES_OF_INPUT = `
   console.log(JSON.stringify(engine.localAssets().map(({ id, versionHash }) => [id, versionHash])))
 `
 
-test('a content hash names what an asset is, not where it lies or who works it out', () => {
+test('a content hash depends on an asset’s content, not on its position or the device', () => {
   const { engine, card, set, star, variants } = libraryFile(0)
   const hashes = () =>
     Object.fromEntries(engine.localAssets().map(({ id, versionHash }) => [id, versionHash]))
-  // hashes from before an asset had its key don't linger
+  // hashes calculated before the asset had a key must not stay cached
   const key = keyOf(engine, star)
   engine.setProps([star], { key: null })
   hashes()
@@ -292,25 +292,25 @@ test('a content hash names what an asset is, not where it lies or who works it o
   engine.moveNodes([find(engine, card, 'Title').guid], card, 0)
   expect(hashes()).toEqual(before)
   const changed = () => Object.entries(hashes()).flatMap(([id, hash]) => (hash === before[id] ? [] : [id]))
-  // the card only shows the button, whatever size that has
+  // the hash of the card doesn't depend on the size of the button that it shows
   engine.setProps([find(engine, variants['Small Blue'], 'Badge').guid], { size: { x: 50, y: 16 } })
   engine.setProps([card, find(engine, card, 'Button').guid], { locked: true })
   engine.undo()
   expect(changed()).toEqual([set, variants['Small Blue']])
-  // what a layer is anyway is a change where the component says otherwise
+  // setting a default value is a change if the component has another value
   engine.setProps([find(engine, card, 'Label').guid], { opacity: 1 })
   expect(changed()).toContain(card)
-  // so is one inside the icon, whichever a property shows there
+  // so is a change inside the icon, whichever icon a property selects
   engine.setProps([find(engine, variants['Large Red'], 'Shape').guid], { opacity: 0.5 })
   expect(changed()).toContain(variants['Large Red'])
 }, 120_000)
 
-test('the digest is the usual one', () => {
+test('sha1 returns the standard digest', () => {
   for (const text of ['', 'a'.repeat(55), 'ş'.repeat(4000)])
     expect(sha1(text)).toBe(createHash('sha1').update(text).digest('hex'))
 })
 
-test('layers copied into another file bring their components and variables once', () => {
+test('layers copied into another file add their components and variables only once', () => {
   const source = testEngine(COMPONENTS_DOCUMENT)
   source.setSelection(['3:2'])
   const copy = source.encodeSelectionKiwi()!
@@ -322,13 +322,13 @@ test('layers copied into another file bring their components and variables once'
   expect(words).toContain('Save changes')
   const mains = [...user.it.doc.all()].filter(({ type }) => type === 'SYMBOL')
   expect(mains).toHaveLength(1)
-  // the same file needs nothing new
+  // pasting into the same file adds no components
   const count = source.it.doc.size
   source.pasteKiwi(copy)
   expect(source.it.doc.size).toBe(count + 1)
 })
 
-test('what comes along shows the components that are copied with it', () => {
+test('pasted components show the other components that were copied with them', () => {
   const shows = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
   const source = testEngine(
     documentOf(
@@ -348,7 +348,7 @@ test('what comes along shows the components that are copied with it', () => {
 })
 
 test.each(['the same', 'another'])(
-  'layers of a component come into %s file beside those that need it',
+  'layers are pasted into %s file together with an instance of their component',
   (file) => {
     const shows = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
     const source = testEngine(
@@ -375,7 +375,7 @@ test.each(['the same', 'another'])(
   },
 )
 
-test('layers copied into another file bring their brush and the layer of their pattern once', () => {
+test('layers copied into another file add their brush and pattern source only once', () => {
   const source = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME' }),
@@ -399,7 +399,7 @@ test('layers copied into another file bring their brush and the layer of their p
   expect([...user.it.doc.all()].filter(({ type }) => type === 'BRUSH' || type === 'STAR')).toHaveLength(2)
 })
 
-test('what another file has published stays its library’s, unless the component itself is pasted', () => {
+test('pasted instances use a published component as a library copy, but a pasted component belongs to this file', () => {
   const { engine, cards, star, keys, publish: publishAll } = libraryFile(0)
   engine.setFileKey('A')
   publishAll()
@@ -419,7 +419,7 @@ test('what another file has published stays its library’s, unless the componen
   expect([key, libraryMoveInfo]).toEqual([undefined, { oldKey: keys[2], pasteFileKey: 'A' }])
 })
 
-test('a copied instance keeps changes of a library’s layer whose key is the instance’s own id', () => {
+test('a copied instance keeps the override of a library layer whose key equals the instance’s id', () => {
   const library = testEngine(COMPONENTS_DOCUMENT)
   const user = testEngine(documentOf(layer('2:2', '0:1', '!', { type: 'FRAME' })))
   const [copy] = user.importAssets(publish(library, keyOf(library, '2:1')), { libraryKey: LIBRARY }).assets
@@ -429,7 +429,7 @@ test('a copied instance keeps changes of a library’s layer whose key is the in
   expect(find(user, user.getSelection().refs[0]!, 'Icon').fillPaints).toMatchObject(red)
 })
 
-test('instances that are updated alone share their collection with the others, and doubles become one again', () => {
+test('updating single instances adds no second collection, and existing duplicates are joined', () => {
   const a = libraryFile(0)
   a.change(16)
   const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
@@ -442,7 +442,7 @@ test('instances that are updated alone share their collection with the others, a
   expect(renewed.assets.find(({ key }) => key === card)).toMatchObject({ created: true })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
 
-  // as earlier builds left them: a second collection with its own variable, which drives a layer
+  // recreate a fault of earlier versions: a second copy of the collection, with its own variable that a layer uses
   const [set, variable] = [collections()[0]!, variables()[0]!].map(
     (copy) => b.it.doc.node(copy!.id as string)!,
   )
@@ -456,13 +456,13 @@ test('instances that are updated alone share their collection with the others, a
   expect([collections(), variables()].map(({ length }) => length)).toEqual([2, 2])
   b.updateAssets(a.publish(), { libraryKey: 'A', keys: [card!] })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
-  // the one mode that is chosen reaches what the other collection drove
+  // the mode chosen for the remaining collection affects that layer too
   const { id: collection, modes } = b.variableCollections({ includeRemote: true })[0]!
   run(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
   expect(b.readNode('9:1')!.cornerRadius).toBe(16)
 })
 
-test('a key is the same whoever gives it, and whoever only looks at a file marks nothing in it', () => {
+test('two users give an asset the same key, and a viewer writes none', () => {
   const [mine, theirs] = [5, 6].map((session) => {
     const engine = testEngine(documentOf(layer('9:1', '0:1', '!', { type: 'SYMBOL' })), session)
     engine.setFileKey('org-library')
@@ -476,7 +476,7 @@ test('a key is the same whoever gives it, and whoever only looks at a file marks
   expect(mine.applyChanges(change as never, 'system')).toBe(E_READONLY)
 })
 
-test('what is copied out of a file whose library is somebody else’s belongs to no library', () => {
+test('assets copied from a file that isn’t its own library belong to no library', () => {
   const { engine, cards, keys, publish: publishAll } = libraryFile(0)
   engine.setFileKey('copy', { isLibrary: false })
   publishAll()
@@ -487,7 +487,7 @@ test('what is copied out of a file whose library is somebody else’s belongs to
   expect(user.localAssets().length).toBeGreaterThan(0)
 })
 
-test('a button keeps its words when its library ends their property, and words that are coloured there come along', () => {
+test('a button keeps its text when the library deletes the text property, and receives coloured text', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -515,7 +515,7 @@ test('a button keeps its words when its library ends their property, and words t
   expect([plain, own].map((ref) => words(ref!).characters)).toEqual(['Go on', 'Save'])
 })
 
-test('what a file changed in a card’s button stays when the library makes a plain frame of that', () => {
+test('overrides in a nested button survive when the library detaches that button', () => {
   const kit = libraryFile(0)
   const other = testEngine(undefined, 9)
   const key = keyOf(kit.engine, kit.card)
@@ -530,7 +530,7 @@ test('what a file changed in a card’s button stays when the library makes a pl
   expect(label().opacity).toBe(0.25)
 })
 
-test('what a file put into a slot in a card stays when the library makes a plain frame of the panel that has it', () => {
+test('layers in a nested slot survive when the library detaches the panel with the slot', () => {
   const frame = { type: 'FRAME', size: { x: 100, y: 100 } }
   const library = testEngine(
     documentOf(
@@ -556,7 +556,7 @@ test('what a file put into a slot in a card stays when the library makes a plain
   expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
 })
 
-test('a button that got variants and a component for its label keeps its words, and cards show it', () => {
+test('a button keeps its text when the library adds variants and turns its label into a component', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -567,7 +567,7 @@ test('a button that got variants and a component for its label keeps its words, 
   )
   kit.setFileKey(LIBRARY)
   const [fromKey, card] = ['1:1', '1:3'].map((id) => keyOf(kit, id)) as [string, string]
-  // a card that is as it once was comes as it was published then, with the button of that time
+  // import the card in its former version, which shows the button of that time
   const former = publish(kit, card)
   kit.setProps(['1:3'], { opacity: 0.5 })
   const other = testEngine(undefined, 9)
@@ -595,7 +595,7 @@ test.each([
   ['that handed them on to a part of it', true, false],
   ['and makes a component of the part that has them', false, false],
   ['and makes a component of that part, and variants', false, true],
-])('a button keeps its words when its library ends their property %s', (_, isPart, isSet) => {
+])('a button keeps its text when the library deletes the text property %s', (_, isPart, isSet) => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -623,7 +623,7 @@ test.each([
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
-test('a button keeps its words when its library makes a property of them and a component of the part that has them', () => {
+test('a button keeps its text when the library adds a text property and turns the text’s frame into a component', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -642,7 +642,7 @@ test('a button keeps its words when its library makes a property of them and a c
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
-test('a button goes on showing what a property gave it when its library ends that and gives the button variants', () => {
+test('a button keeps a property’s value when the library deletes the property and adds variants', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -663,7 +663,7 @@ test('a button goes on showing what a property gave it when its library ends tha
   expect(find(other, own!, 'Dot').visible).not.toBe(false)
 })
 
-test('words written into a button stay when its library makes components of two parts, one in the other', () => {
+test('overridden text survives when the library turns two nested parts of a button into components', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -682,7 +682,7 @@ test('words written into a button stay when its library makes components of two 
   expect(find(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
-test('a button’s words in a card stay when its library makes a plain frame of the button, whatever it changes besides', () => {
+test('a nested button’s text survives when the library detaches the button and changes more', () => {
   const kit = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),

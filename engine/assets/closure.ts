@@ -7,7 +7,10 @@ import { assetRefs } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { paintedWith } from './content.ts'
 
-/** The asset that a reference means: a variant's is its set, a variable's also its collection. */
+/**
+ * Returns the asset that a reference points to: the component set for a variant, or the variable, collection or style
+ * itself. Null for anything that isn't an asset.
+ */
 export function assetFor(doc: Doc, id: string): DocNode | null {
   const node = doc.node(id)
   if (!node) return null
@@ -18,7 +21,10 @@ export function assetFor(doc: Doc, id: string): DocNode | null {
     : null
 }
 
-/** The assets that nodes need to look as they do, roots only, in the order in which they are met. */
+/**
+ * Returns the assets that nodes refer to, directly or through other assets, in the order in which they are found.
+ * Without the layers inside the assets.
+ */
 export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
   const shelf = shelfOf(doc)
   const found = new Set<DocNode>()
@@ -26,7 +32,7 @@ export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
   const follow = (refs: readonly string[]) => {
     for (const ref of refs) {
       const asset = assetFor(doc, ref)
-      // a variant may be here without its set
+      // a variant may be among the nodes without its set
       if (!asset || found.has(asset) || own.has(asset) || own.has(doc.node(ref)!)) continue
       found.add(asset)
       subtree(asset)
@@ -47,14 +53,17 @@ export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
   }
   for (const node of own) {
     needs(node)
-    // a variant takes its set's properties along where that stays behind
+    // a variant that is copied without its set keeps the set's properties, and so needs what their values refer to
     const set = definerOf(node)
     if (!own.has(set)) follow(assetRefs({ componentPropDefs: set.rec.componentPropDefs }))
   }
   return [...found]
 }
 
-/** The same with all layers in them, and what strokes and fills are painted with: brushes and the layers of patterns. */
+/**
+ * Returns all assets that nodes need, with the layers inside them, and the brushes and pattern layers that fills and
+ * strokes use.
+ */
 export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
   const all: DocNode[] = []
   const known = new Set(nodes)
@@ -66,7 +75,7 @@ export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
   for (let fresh = nodes; fresh.length > 0; ) {
     const first = all.length
     for (const root of assetRoots(doc, fresh)) {
-      // a component that is copied itself comes as a layer
+      // a component that is among the copied nodes comes as a layer
       if (!known.has(mainAround(root) ?? root)) add(root)
     }
     for (const node of [...fresh, ...all.slice(first)])

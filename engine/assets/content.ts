@@ -11,7 +11,10 @@ import { shelfOf } from '../variables/shelf.ts'
 import { keyHere } from './keys.ts'
 import { sha1 } from './sha1.ts'
 
-/** What says nothing about an asset itself: its place, its history, its marks as an asset. */
+/**
+ * Fields that aren't part of an asset's content: its position in the file, its history, and its state as a published
+ * asset.
+ */
 export const LEFT_OUT = new Set([
   'guid',
   'phase',
@@ -30,7 +33,10 @@ export const LEFT_OUT = new Set([
   ...DERIVED,
 ])
 
-/** An asset's layers, back to front, itself first. A collection comes without its variables. */
+/**
+ * Returns an asset's layers, the asset first, then its children from back to front. For a collection, the variables
+ * aren't included.
+ */
 export function layersOf(root: DocNode): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
@@ -41,7 +47,10 @@ export function layersOf(root: DocNode): DocNode[] {
   return found
 }
 
-/** The brushes and patterns' layers that layers are painted with, and those that these need, but for what lies in them. */
+/**
+ * Returns the brushes and pattern layers that fills and strokes of the layers use, and those that these use in turn.
+ * Without the layers inside them.
+ */
 export function paintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
   const found = new Set<DocNode>()
   const known = new Set(layers)
@@ -68,7 +77,7 @@ export function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }
     }
 }
 
-/** With the brushes and patterns that were looked at, as they were then. */
+/** A cached content hash, with the brushes and pattern layers it depends on and their revisions at the time. */
 interface Hashed {
   stamp: string
   hash: string
@@ -78,11 +87,11 @@ interface Hashed {
 const hashes = new WeakMap<DocNode, Hashed>()
 
 /**
- * Names an asset's content: equal on every computer, and the same after the asset was moved on its page or its layers
- * got other ids or order keys.
+ * Returns a hash of an asset's content, to detect changes. It is equal on all devices, and doesn't depend on the
+ * asset's position or on the ids and order keys of its layers.
  */
 export function versionHash(root: DocNode): string {
-  // other assets are named by their keys
+  // references to other assets are hashed by their keys, so the hash depends on those too
   const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = hashes.get(root)
   const isAsItWas = ({ source, rev }: Hashed['painted'][number]) =>
@@ -109,17 +118,17 @@ export function contentText(root: DocNode, painted: readonly DocNode[] = []): st
     .join('\n')
 }
 
-/** Sides that layout decides are as large as fonts and contents make them here: only set ones are content. */
+/** Returns the size as text, without sides that layout computes: those depend on the device's fonts. */
 function sizeText({ rec, parent }: DocNode): string {
   const { size } = rec
-  // an instance's own size stands in its changes
+  // an instance's own size is in its overrides
   if (!size || rec.type === 'INSTANCE') return ''
   const isSet = (axis: 'x' | 'y') =>
     sizingOf(rec as SizingNode, (parent?.rec ?? null) as SizingNode | null, axis) === 'FIXED'
   return `size:${isSet('x') ? Math.fround(size.x) : ''},${isSet('y') ? Math.fround(size.y) : ''};`
 }
 
-/** Likewise for places in a flow. */
+/** Returns the size and position as text, without positions that auto layout computes. */
 function placeText(layer: DocNode): string {
   const { rec, parent } = layer
   const flows = isFlow(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
@@ -128,7 +137,10 @@ function placeText(layer: DocNode): string {
   return `${sizeText(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
 }
 
-/** Plain values beside something that decides them may be old: they are no content. */
+/**
+ * Returns the fields whose recorded values are overruled by a style, variable or property. They may be outdated, so
+ * they aren't part of the content.
+ */
 function staleFields(rec: Readonly<NodeChange>): Set<string> {
   const stale = new Set<string>()
   for (const slot of STYLE_SLOTS)
@@ -139,17 +151,17 @@ function staleFields(rec: Readonly<NodeChange>): Set<string> {
     const own = (overrideAt(rec.symbolData, []) ?? {}) as object
     for (const field in rec) if (isRootField(field) && !(field in own)) stale.add(field)
   }
-  // a bound field that decides only a part of its record keeps the rest
+  // a binding of these fields decides only a part of the value
   for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
   return stale
 }
 
-/** Said apart, as far as they are content. */
+/** These fields are described by `sizeText` and `placeText` instead. */
 const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
 const ROOT_PLACE: ReadonlySet<string> = new Set([...PLACE, 'sortPosition'])
 const NOTHING: ReadonlySet<string> = new Set()
 
-/** The fields that a value has, in an order that is the same however it was made. */
+/** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
 function fieldsOf(type: string, value: object) {
   const { byName } = MODEL.def(type)
   const fields = []
@@ -180,21 +192,24 @@ class Writer {
       }
       const value = rec[name as keyof NodeChange]
       if (LEFT_OUT.has(name) || stale.has(name) || without.has(name)) continue
-      // in an instance's change even a usual value says something
+      // in an instance's override, even a default value matters
       if (!rec.guidPath && isAbsentValue(name, value)) continue
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
     }
     return text
   }
 
-  /** A property decides which component an instance shows, not what was changed in there. */
+  /** Describes an instance's overrides if a property selects its component. The component itself is left out. */
   changesInside({ symbolData }: Readonly<NodeChange>): string {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
     return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
   }
 
-  /** A property or a variable decides the words, not how some of them look. */
+  /**
+   * Describes the formatting of single characters if a property or variable decides the text. The text itself is left
+   * out.
+   */
   runsIn({ textData }: Readonly<NodeChange>): string {
     const { characterStyleIDs, styleOverrideTable } = textData!
     if (!styleOverrideTable?.length) return ''
@@ -208,7 +223,7 @@ class Writer {
       return `[${(value as unknown[]).map((item) => this.value(owner, name, type, false, item)).join()}]`
     if (MODEL.isBlobField(owner, name)) return hex(this.doc.blob(value as number) ?? new Uint8Array())
     if (type === 'GUID') return this.reference(value as GUID)
-    // one text for each number a file can hold, and none for a negative zero
+    // round to the precision of files, and turn -0 into 0
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
     if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
@@ -216,14 +231,14 @@ class Writer {
     let text = '{'
     for (const field of fieldsOf(type, record)) {
       const part = record[field.name]
-      // the colour beside a bound one, and the like
+      // skip a colour or value that a variable overrules
       if (record[`${field.name}Var`]) continue
       text += `${field.name}:${this.value(type, field.name, field.type!, !!field.isArray, part)};`
     }
     return `${text}}`
   }
 
-  /** Layers of the asset by their place, other assets by their key, the rest by its id. */
+  /** Describes a reference: by index for the asset's own layers, by key for other assets, and by id otherwise. */
   reference(guid: GUID): string {
     const id = guidKey(guid)
     const place = this.places.get(id)

@@ -37,22 +37,25 @@ import {
 import { pasteAssets } from './paste.ts'
 import { adopt, isCutAway, isStandIn, standsFor } from './stand-ins.ts'
 
-/** One asset of a library as it arrives. */
+/** One library asset as it is received for import or update. */
 export interface Payload {
   key: string
   root: NodeChange
   layers: NodeChange[]
-  /** The brushes and layers that it is painted with. */
+  /** Brushes and pattern layers that its fills and strokes use. */
   painted: NodeChange[]
-  /** Other assets it refers to. */
+  /** Placeholders for other assets that it refers to, by id. They say only which asset is meant. */
   stubs: Map<string, NodeChange>
   message: Message
   versionHash?: string
-  /** The library it comes from, when that isn't the one that sent it. */
+  /** The key of the library that it comes from, if that isn't the library that sent it. */
   libraryKey?: string
 }
 
-/** Reads payloads in any form callers have them: messages of either form, their bytes, or records with one of those. */
+/**
+ * Reads assets from messages, their encoded bytes, or objects that have one of these as `message` or `bytes`. Returns
+ * them by key.
+ */
 export function readPayloads(payloads: readonly unknown[]): Map<string, Payload> {
   const found = new Map<string, Payload>()
   for (const each of payloads) {
@@ -101,12 +104,15 @@ export interface Imported {
   created: boolean
 }
 
-/** Brings a library's assets into the document, with what they depend on, or brings copies up to date. */
+/**
+ * Adds a library's assets to the document as local copies, together with the assets that they refer to, and updates
+ * existing copies.
+ */
 export class Copies {
   readonly done = new Map<string, Imported>()
   readonly #open = new Set<string>()
   readonly #doc: Doc
-  /** By the key of their new asset, copies that are about to become it. */
+  /** Local copies that are about to become another asset, by that asset's key. */
   readonly #redirected = new Map<string, DocNode>()
   #own: Map<string | undefined, DocNode> | null = null
   #standIns: readonly DocNode[] | null = null
@@ -116,13 +122,13 @@ export class Copies {
     readonly it: EngineInstance,
     readonly libraryKey: string,
     readonly payloads: ReadonlyMap<string, Payload>,
-    /** Assets that get another copy, whatever the document has. */
+    /** Keys of assets that get a new copy even if the document has one. */
     readonly fresh: ReadonlySet<string> = new Set(),
   ) {
     this.#doc = it.doc
   }
 
-  /** The newest copy of an asset, or the document's own asset of that key. */
+  /** Finds the latest copy of a library's asset, or the document's own asset with that key. */
   find(key: string, libraryKey = this.libraryKey): DocNode | null {
     const copies = [...shelfOf(this.#doc).copies].filter(
       ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
@@ -134,18 +140,21 @@ export class Copies {
     return own && (isOurs || !(isStandIn(own) || isCutAway(own))) ? own : null
   }
 
-  /** What came with pasted layers while the library lacked it becomes its copy, as old as it is. */
+  /**
+   * Turns hidden copies that came with pasted layers, before the library was available, into regular copies of the
+   * library's asset. Returns one that is up to date, if any.
+   */
   #adopt({ key, root, versionHash: version }: Payload, library: string): DocNode | null {
     if (isCalled(this.#doc.file, library)) return null
     this.#standIns ??= ownAssets(this.#doc).filter(isStandIn)
     const earlier = this.#standIns.filter((node) => standsFor(node, library, root))
     for (const node of earlier) adopt(this.it.steps.write!, node, library, key)
-    // modes are chosen for a collection: a second one would never hear
+    // never add a second copy of a collection: modes chosen for the first would have no effect on it
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
     return earlier.find(isEnough) ?? null
   }
 
-  /** Says that a copy will become another asset, before anything is written that may depend on that one. */
+  /** Notes that a copy will become another asset. Call this before writing anything that may refer to that asset. */
   redirect(copy: DocNode, key: string) {
     this.#redirected.set(key, copy)
     this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
@@ -170,8 +179,8 @@ export class Copies {
   }
 
   /**
-   * Writes an asset's content: into new layers, or into those of a copy. Layers keep their keys, so whatever instances
-   * changed still finds its layer.
+   * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
+   * instances' overrides still find them.
    */
   write(payload: Payload, copy: DocNode | null): DocNode {
     const { it } = this
@@ -188,7 +197,7 @@ export class Copies {
       const id = guidKey(guid!)
       if (!guids.has(id)) guids.set(id, idFromLibrary(doc, home, library, id))
     }
-    // an asset that didn't come is nothing here: its id may be any other layer's
+    // an asset that wasn't received gets an unused id, as its own id may belong to another layer here
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternal(it)
     const source = { ...payload.message, pasteFileKey: library }
@@ -237,7 +246,10 @@ export class Copies {
     return root
   }
 
-  /** Instances go on showing a variant that the library lacks now. Answers its layers, of which the document takes care. */
+  /**
+   * Deletes a variant that the library no longer has. If instances still show it, it is hidden instead. Returns its
+   * layers.
+   */
   #letGo(variant: DocNode): DocNode[] {
     const layers = layersOf(variant)
     this.it.settle()
@@ -246,7 +258,10 @@ export class Copies {
     return layers
   }
 
-  /** Assets name the layers and properties of others, which redirected copies know under their old ids. */
+  /**
+   * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
+   * Other assets refer to them by the new ones.
+   */
   #renames(): Renamed {
     if (this.#renamed) return this.#renamed
     this.#renamed = { keys: new Map(), parts: new Map() }
@@ -257,7 +272,7 @@ export class Copies {
     return this.#renamed
   }
 
-  /** What a stub means here: an asset, or a variant of one. */
+  /** Finds the local copy of the asset or variant that a placeholder stands for. */
   #target(payload: Payload, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
     if (!parent)
@@ -266,11 +281,13 @@ export class Copies {
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
     const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === effectiveKey(stub))
-    // a set that lacks the variant shows its first one
+    // if the set lacks the variant, its first one is shown
     return (goesByName(set) ? named : (keyed ?? named)) ?? set
   }
 
-  /** What a component is now that got variants since this asset was published. */
+  /**
+   * Finds the variant that a component became when it was turned into a component set after this asset was published.
+   */
   #variant(key: string): DocNode | null {
     const holds = ({ root, layers }: Payload) => layers.some((layer) => layer !== root && layer.key === key)
     const payload = [...this.payloads.values()].find(holds)
@@ -283,7 +300,10 @@ export class Copies {
   }
 }
 
-/** Layers that a component lacks now, with what they still go by: it may hand that on to an instance in which they lie. */
+/**
+ * Returns the layers that a new version of a component no longer contains, with their bindings to properties that it
+ * now passes on to a nested instance. Those layers may have moved into that instance.
+ */
 function movedAway(old: readonly DocNode[], renewed: readonly Renewed[]): Renewed[] {
   const kept = new Set(renewed.map((each) => each.kept))
   const handedOn = new Set(
@@ -301,11 +321,14 @@ function movedAway(old: readonly DocNode[], renewed: readonly Renewed[]): Renewe
 
 interface Renewed {
   rec: Readonly<NodeChange>
-  /** The layer that it was until now. */
+  /** The layer before the update. */
   kept: DocNode | undefined
 }
 
-/** Layers of a component, `old`, that no longer go by a property: instances keep the values they gave it. */
+/**
+ * Keeps the values that instances gave to properties which no longer control a layer of the component. `old` are the
+ * component's layers before the update.
+ */
 export function keepLeft(it: EngineInstance, old: readonly DocNode[], renewed: readonly Renewed[]) {
   const left = new Map<string, Bound[]>()
   const nested = new Map<string, DocNode[]>()

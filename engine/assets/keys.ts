@@ -7,27 +7,33 @@ import { kindOfAsset } from './kinds.ts'
 import { sha1 } from './sha1.ts'
 
 /**
- * For an asset that is made here. All files count their ids alike, so that equal assets of two may have the same: they are
- * one asset, in a file and its duplicate, where they were made at the same time.
+ * Returns the creation time for a new asset. Different files can give assets the same id; in a file and its duplicate,
+ * the equal creation time then shows that it is the same asset.
  */
 export const madeNow = () => ({ createdAt: Math.floor(Date.now() / 1000) })
 
-/** The key of an asset that has none yet: the same whoever gives it, its own file or one that it was copied to before. */
+/**
+ * Returns the key for an asset that has none. It is the same whether the asset's own file computes it, or a file into
+ * which the asset was copied before.
+ */
 export const assetKey = (fileKey: string, id: string): string => sha1(`${fileKey}|${id}`)
 
-/** What an asset of this file is called, also before it has its key. */
+/** Returns the key of an asset of this file, including the one that it will get. */
 export const keyHere = (node: DocNode): string | undefined =>
   node.rec.key || (node.doc.file.key && kindOfAsset(node) ? assetKey(node.doc.file.key, node.key) : undefined)
 
-/** Whether a file can have been copied from in this program. */
+/** Whether this is the key of a file of this application, and not of layers from another clipboard format. */
 export const isOurFile = (fileKey: string | undefined): fileKey is string =>
   !!fileKey && !fileKey.startsWith(VUZIR_FILE_KEY_PREFIX)
 
-/** What earlier builds called an asset that was copied before it had a key. */
+/** Returns the key that earlier versions gave to an asset that was copied before it had one. */
 export const formerKey = (fileKey: string | undefined, id: string, name: string | undefined): string =>
   sha1(`${fileKey}|${id}|${name}`)
 
-/** Whether other files can know an asset of this file, which has that id here, by that key. */
+/**
+ * Whether another file may know this file's asset with that id under this key. Checks all keys that the file has or
+ * had.
+ */
 export const isKnownAs = (file: FileNames, id: string, key: string, names: readonly (string | undefined)[]) =>
   [file.key, file.address, ...file.others].some(
     (fileKey) =>
@@ -36,9 +42,10 @@ export const isKnownAs = (file: FileNames, id: string, key: string, names: reado
   )
 
 /**
- * The id of a layer that comes from a library, where it is `id`: the same on every computer, or people who place or paste an
- * asset or take an update at the same moment would get it twice. `home` is the copy, or the asset and its version: nobody's
- * copy may become a mixture. No one's own layers are in the reserved sessions.
+ * Returns a new id for a layer with the id `id` in a library. All devices compute the same one. Otherwise an asset
+ * would be added twice if two users insert or update it at the same time.
+ * `home` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in sessions
+ * reserved for library copies, where they can't collide with users' own layers.
  */
 export function idFromLibrary(doc: Doc, home: string, library: string, id: string): GUID {
   for (let n = 0; ; n++) {
@@ -47,7 +54,7 @@ export function idFromLibrary(doc: Doc, home: string, library: string, id: strin
       sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
       localID: Number.parseInt(digest.slice(8, 15), 16),
     }
-    // a variant that the library once removed may still be there for its instances
+    // the id may be taken by a deleted variant that instances still show
     if (!doc.node(guid)) return guid
   }
 }

@@ -13,7 +13,10 @@ import { versionHash } from './content.ts'
 import { assetKey } from './keys.ts'
 import { kindOfAsset } from './kinds.ts'
 
-/** Components and sets in layers and the layers themselves, in order; a set is followed by its variants. */
+/**
+ * Returns the components and component sets among layers and their descendants, in order. Each set is followed by its
+ * variants.
+ */
 function componentsIn(layers: Iterable<DocNode>): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
@@ -26,11 +29,11 @@ function componentsIn(layers: Iterable<DocNode>): DocNode[] {
   return found
 }
 
-/** Of the pages in order, then the hidden ones. */
+/** Returns all components: those on pages first, then hidden ones. */
 const components = (doc: Doc): DocNode[] =>
   [...doc.pages, internalCanvas(doc)].flatMap((page) => componentsIn(page?.nodes ?? []))
 
-/** The document's own assets; library copies are in none of these lists. */
+/** Returns the document's own assets, without copies of library assets. */
 export function ownAssets(doc: Doc): DocNode[] {
   const internal = (internalCanvas(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
   const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(byPlace)
@@ -73,7 +76,7 @@ export function describe(node: DocNode): AssetInfo {
   }
 }
 
-/** The top-level frame that holds a component, and its page. */
+/** Returns the page and the top-level frame that contain a component. */
 function frameAround(node: DocNode): { containingFrame?: Record<string, string> } {
   const { page } = node
   if (!page || page.rec.internalOnly) return {}
@@ -89,9 +92,12 @@ function frameAround(node: DocNode): { containingFrame?: Record<string, string> 
   }
 }
 
-/** People who give an asset its key at the same moment make the same one. */
+/**
+ * Returns a key for an asset. It is computed from the file and the asset's id, so that users who do this at the same
+ * time get the same key.
+ */
 function newKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
-  // a copy that was cut, or that came from a branch, may have it already
+  // another asset may have this key, if it was cut and pasted or comes from a branch
   for (let name = key; doc.file.key; name += '|') {
     const made = assetKey(doc.file.key, name)
     if (!taken.has(made)) return made
@@ -129,7 +135,7 @@ export const listCalls = {
   libraryUsage(it) {
     it.settle()
     const shelf = shelfOf(it.doc)
-    // of several copies of one asset the newest is last
+    // of several copies of one asset, the latest is last
     return [...shelf.copies].sort(byPosition).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
@@ -172,7 +178,7 @@ export const listCalls = {
   },
 } satisfies Calls
 
-/** A set is used through its variants. */
+/** Returns how often an asset is used. Uses of a variant count for its component set. */
 const usersOf = (node: DocNode, own: number): number =>
   isComponentSet(node)
     ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, own)

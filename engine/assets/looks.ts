@@ -10,8 +10,8 @@ import { contentText } from './content.ts'
 type Look = ReadonlyMap<string, unknown>
 
 /**
- * What decides how an asset shows, in parts: its content, and first values that its set has for it. Of variables and
- * collections each mode is one: no design is in a new mode yet.
+ * Returns what determines the look of an asset, in parts: the content, and default values from its component set. For
+ * variables and collections, each mode is a part, so that a new mode, which no design uses yet, changes nothing.
  */
 function lookOf(asset: DocNode): Look {
   const { rec, parent } = asset
@@ -29,21 +29,21 @@ function lookOf(asset: DocNode): Look {
 const isOther = (before: Look, now: Look) =>
   [...before].some(([part, value]) => !sameValue(value, now.get(part)))
 
-/** Tells which layers look different after assets were changed, wherever those lie. */
+/** Finds the layers that look different after assets were updated, anywhere in the document. */
 export class Looks {
   readonly #before = new Map<DocNode, Look>()
 
   constructor(private readonly doc: Doc) {}
 
-  /** Notes an asset as it is. Of a set each variant counts for itself. */
+  /** Remembers the current look of an asset before it changes. For a component set, remembers each variant. */
   note(asset: DocNode) {
     const shelf = shelfOf(this.doc)
-    // most of a library's are used nowhere
+    // most library assets aren't used, so skip them
     for (const each of isComponentSet(asset) ? variantsIn(asset) : [asset])
       if (!this.#before.has(each) && shelf.users(each.key).length) this.#before.set(each, lookOf(each))
   }
 
-  /** The layers that show some asset which looks different by now, however deep. */
+  /** Returns the layers that show a changed asset, directly or through other assets. */
   different(): Set<DocNode> {
     const shelf = shelfOf(this.doc)
     const found = new Set<DocNode>()
@@ -53,7 +53,7 @@ export class Looks {
     for (const asset of assets)
       for (const user of shelf.users(asset.key)) {
         found.add(user)
-        // components, styles and other variables take it on to whatever uses them
+        // components, styles and variables pass the change on to their own users
         assets.add(mainAround(user) ?? user)
       }
     return found

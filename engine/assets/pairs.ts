@@ -4,10 +4,16 @@ import { effectiveKey } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { layersOf } from './content.ts'
 
-/** An asset's layers from elsewhere, its root first, each with the layer that it is in an asset of this document. */
+/**
+ * Maps the layers of an asset from another file to the corresponding layers of an asset in this document. The root
+ * comes first.
+ */
 export type Pairs = Map<NodeChange, DocNode>
 
-/** For two versions of one asset. Keys are unique in a component, not in a set: its variants share them. */
+/**
+ * Pairs the layers of two versions of one asset by their keys. Keys are unique in a component, but not in a component
+ * set, as its variants share them.
+ */
 export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs {
   const childrenOf = childLists(layers)
   const pairs: Pairs = new Map()
@@ -30,7 +36,9 @@ export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs 
   return pairs
 }
 
-/** For two different assets: their keys say nothing about each other, and may be equal by chance. */
+/**
+ * Pairs the layers of two different assets by name and type. Their keys aren't related, and could be equal by chance.
+ */
 export function pairedByName(layers: readonly NodeChange[], own: DocNode): Pairs {
   const childrenOf = childLists(layers)
   const pairs: Pairs = new Map()
@@ -47,12 +55,15 @@ export function pairedByName(layers: readonly NodeChange[], own: DocNode): Pairs
 }
 
 /**
- * A copy that took another asset's place kept its old keys. That is told by its root, which has none. Its layers say
- * in `publishID` which keys the library has for them.
+ * Whether a copy has replaced another library's asset. Its layers then keep their old keys, and have the new library's
+ * keys in `publishID`. Such a copy is recognised by its root, which has no `layerKey`.
  */
 export const isRedirected = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !copy.rec.layerKey
 
-/** Until it is first written as the other asset. */
+/**
+ * Whether a copy will replace another library's asset, but wasn't written as the new asset yet. Until then, layers are
+ * paired by name.
+ */
 export const goesByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
 
 export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
@@ -73,15 +84,15 @@ function childLists(layers: readonly NodeChange[]): (parent: NodeChange) => Node
 export const nodeIds = (pairs: Pairs): Map<string, GUID> =>
   new Map([...pairs].map(([theirs, own]) => [guidKey(theirs.guid!), own.guid]))
 
-/** What the keys, properties and modes of an asset from elsewhere are called here. */
+/** New ids for the layers, properties and modes of an asset from another file, by their ids there. */
 export interface Renamed {
   keys: Map<string, GUID>
   parts: Map<string, GUID>
 }
 
 /**
- * Notes the names that an asset's layers and parts have in the copy it was paired with. What is new keeps its
- * own, unless that means something else there.
+ * Notes under which ids an asset's layers, properties and modes exist in the local copy. New ones keep their own id,
+ * unless that is taken.
  */
 export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys, parts }: Renamed) {
   const root = layers[0]!
@@ -94,7 +105,7 @@ export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys,
   const ownParts = partsOf(own.rec)
   const parted = partsOf(root)
   const isNamed = (a: Part, b: Part) => a.name === b.name && a.type === b.type
-  // a copy that has the library's order already knows a renamed part by its place
+  // if the properties are already in the library's order, find a renamed one by its position
   const renamed = own.rec.publishID ? ownParts.filter((a) => !parted.some((b) => isNamed(a, b))) : []
   for (const part of parted) {
     const { id, type, sortPosition } = part
@@ -108,7 +119,7 @@ export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys,
   }
 }
 
-/** A property or a mode. */
+/** A component property or a mode of a variable collection. */
 interface Part {
   id?: GUID
   name?: string

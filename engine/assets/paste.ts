@@ -16,9 +16,9 @@ import { nodeIds } from './pairs.ts'
 import { adopt, isStandIn } from './stand-ins.ts'
 
 /**
- * Brings the assets that pasted layers need along. Those that the document holds already are used; others come in
- * hidden, under ids of their own. `guids` says what the pasted layers' ids are here, which assets show too, and learns
- * those of the assets and all layers in them.
+ * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
+ * others as hidden copies with new ids. `guids` maps the pasted layers' ids to their new ones, and receives those of
+ * the assets.
  */
 export function pasteAssets(
   write: Write,
@@ -58,13 +58,13 @@ export function pasteAssets(
   doc.batch(() => {
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
-        // instances go on finding what they changed
+        // keep the original key, so that instances' overrides still find the layer
         const rec = mapGuids(linked(taken(layer)), guids, { own: true })
         rec.layerKey = layer.layerKey ?? layer.guid
         const mark = marks.get(asset)!
         if (layer === asset.root)
           Object.assign(rec, mark, { parentIndex: { guid: internal.guid, position: positions[i]! } })
-        // the variants of a second state are no second ones of that key
+        // a second version of a set must not reuse the variants' keys
         else if (mark.componentKey) rec.key = undefined
         doc.put(rec)
       }
@@ -72,8 +72,9 @@ export function pasteAssets(
 }
 
 /**
- * What another file has published stays that library's: it comes as a copy that updates reach. `other` is the id of what
- * comes beside something that has its key already.
+ * Returns the key and library fields of a pasted asset. If another file has published it, it becomes a copy of that
+ * library's asset and receives updates. `other`: the asset's new id, if the document already has another version with
+ * the same key.
  */
 function marksOf(
   { root, key, library }: Arriving,

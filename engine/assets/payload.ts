@@ -17,12 +17,13 @@ import { assetFor, assetRoots } from './closure.ts'
 import { layersOf, paintSources, versionHash } from './content.ts'
 import { describe, ensureKeys, ownAssets } from './list.ts'
 
-/** Marks of the asset here, which say nothing in another document. */
+/** Fields about the asset's state in this file, which mean nothing in another document. */
 const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo', 'sectionStatusInfo'] as const
 
 /**
- * An asset as a message: its root first, then its layers, with their ids in this file, then what those are painted with.
- * What it refers to elsewhere comes as a stub that says which asset is meant.
+ * Encodes an asset as a message: its root first, then its layers with their ids in this file, then the brushes and
+ * pattern layers they use. Other assets that it refers to are added as placeholders, which only say which asset is
+ * meant.
  */
 function payloadOf(root: DocNode): Message {
   const own = layersOf(root)
@@ -45,7 +46,7 @@ function payloadOf(root: DocNode): Message {
     change.parentIndex = { guid: INTERNAL_CANVAS_GUID, position: '!' }
     change.version = versionHash(source)
   }
-  // a component that is painted with is none where it's only that
+  // a component that is only used as a pattern becomes a plain frame
   for (const change of nodeChanges.slice(own.length)) if (change.type === 'SYMBOL') change.type = 'FRAME'
   const stubs = new Map<string, NodeChange>()
   for (const layer of layers)
@@ -66,20 +67,20 @@ function addStub(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<stri
     key,
     ...(sourceLibraryKey && { sourceLibraryKey }),
     ...(layerKey && { layerKey }),
-    // a variant is found through its set
+    // a variant is found through its component set
     ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
   })
   if (asset !== node) addStub(asset, own, stubs)
 }
 
-/** The assets of those keys with all they depend on, the asked ones first. */
+/** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
 function encode(it: EngineInstance, keys: readonly string[]) {
   it.settle()
   const byKey = new Map(ownAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
   const roots = [...new Set(asked.map((node) => assetFor(it.doc, node.key) ?? node))]
   const all = [...new Set([...roots, ...assetRoots(it.doc, roots.flatMap(layersOf))])]
-  // what has no key can't be named in another file
+  // give every asset a key, as other files refer to assets by their keys
   ensureKeys(
     it,
     all.map(({ key }) => key),

@@ -1,4 +1,6 @@
-/** The SHA-1 of a text in hexadecimal: hashes are needed at once, and pages' own digest answers later. */
+/**
+ * Returns the SHA-1 hash of a text in hexadecimal. Unlike the browser's digest function, this one isn't asynchronous.
+ */
 export const sha1 = (text: string): string =>
   Array.from(sha1Bytes(new TextEncoder().encode(text)), (byte) => byte.toString(16).padStart(2, '0')).join('')
 

@@ -8,27 +8,41 @@ import type { Write } from '../steps/write.ts'
 import { versionHash } from './content.ts'
 import { formerKey } from './keys.ts'
 
-/** What stands in for another file's asset here; its `version` is the state of that one's content when it was copied. */
+/**
+ * Whether a node is a stand-in: a hidden copy of another file's unpublished asset, which came with pasted layers. Its
+ * `version` is the hash of the asset's content at the time of copying.
+ */
 export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
-/** This file's own component that only its instances still show: where it was cut to, it may have changed since. */
+/**
+ * Whether a node is this file's own component that was deleted or cut but is kept, hidden, for its instances. If it was
+ * pasted into another file, it may have changed there.
+ */
 export const isCutAway = (node: DocNode): boolean =>
   isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
-/** What an asset is called in its own file: of two states of one, a file can call only the first by it. */
+/**
+ * Returns an asset's key in its own file. If the document has stand-ins for two versions of one asset, only one of them
+ * can have that key as `key`; the other has it as `componentKey`.
+ */
 export const originKey = ({
   componentKey,
   key,
   sourceLibraryKey,
 }: Readonly<NodeChange>): string | undefined => (!sourceLibraryKey && componentKey) || key
 
-/** The state in which an asset leaves this file. What only stands in here stays in the state that its own file gave it. */
+/**
+ * Returns the content hash that is stored with an asset when it is copied to another file. A stand-in keeps the hash
+ * that its own file gave it.
+ */
 export function stateOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
   return (isMain(asset.rec) && isStandIn(asset) && asset.rec.version) || versionHash(asset)
 }
 
-/** Whether an asset here stands in for one of a library, as this build or an earlier one named it. */
+/**
+ * Whether a node is a stand-in for this asset of a library, created by this or an earlier version of the application.
+ */
 export function standsFor(node: DocNode, library: string, { guid, key }: Readonly<NodeChange>): boolean {
   if (!isStandIn(node)) return false
   if (originKey(node.rec) === key) return true
@@ -36,7 +50,10 @@ export function standsFor(node: DocNode, library: string, { guid, key }: Readonl
   return effectiveKey(node.rec) === id && formerKey(library, id, node.rec.name) === node.rec.key
 }
 
-/** Its file has published it by now: from here on updates reach it, as any copy from that library. */
+/**
+ * Turns a stand-in into a regular copy of a library's asset, now that its file is published as that library. From then
+ * on it receives updates.
+ */
 export function adopt(write: Write, standIn: DocNode, library: string, key: string) {
   write.set(standIn, {
     key,

@@ -8,14 +8,17 @@ import { formerKey } from './keys.ts'
 const [red, green, blue] = [fill(1, 0, 0), fill(0, 1, 0), fill(0, 0, 1)]
 const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
 
-/** Every file counts its ids from one: those of any two meet. */
+/** Creates a file. All files number their ids from 1, so the ids of two files overlap. */
 function fileOf(key: string, ...layers: ReturnType<typeof layer>[]): TestEngine {
   const engine = testEngine(documentOf(...layers), 7)
   engine.setFileKey(key)
   return engine
 }
 
-/** A card that holds a button, a style, a colour that is dark in another mode, and a screen that uses them all. */
+/**
+ * Creates a file with a card that contains a button, a style, a colour variable with a dark mode, and a screen that
+ * uses all of them.
+ */
 function kit(key: string) {
   const engine = fileOf(
     key,
@@ -46,7 +49,7 @@ function kit(key: string) {
   return { engine, style: style!, collection: collection!, dark: dark! }
 }
 
-/** Copies layers, or cuts them, and pastes them into another file's page. Answers what came. */
+/** Copies or cuts layers and pastes them onto another file's page. Returns the pasted layers. */
 function carry(from: TestEngine, refs: readonly string[], to: TestEngine, { cut = false } = {}): string[] {
   from.setSelection(refs)
   const bytes = from.encodeSelectionKiwi({ cut })!
@@ -56,7 +59,7 @@ function carry(from: TestEngine, refs: readonly string[], to: TestEngine, { cut 
   return [...to.getSelection().refs]
 }
 
-/** Gives what came from the file A the keys that earlier builds made up. */
+/** Gives everything that was pasted from file A the keys that earlier versions of the application created. */
 function nameAsBefore(engine: TestEngine) {
   for (const { rec, key } of engine
     .localAssets({ listOnly: true })
@@ -71,7 +74,7 @@ const shown = (engine: TestEngine, screen: string, name: string) =>
   find(engine, screen, name).fillPaints![0]!.color!
 
 test.each([
-  ['as it is', () => {}],
+  ['unchanged', () => {}],
   [
     'after its assets were renamed, and published',
     ({ engine, style }: ReturnType<typeof kit>) => {
@@ -85,8 +88,8 @@ test.each([
     'after it moved to an organisation',
     ({ engine }: ReturnType<typeof kit>) => engine.setFileKey('org-file', { others: ['A'] }),
   ],
-  ['as an earlier build copied them', (_: ReturnType<typeof kit>, there: TestEngine) => nameAsBefore(there)],
-])('a file knows its own assets when they come back, %s', (_, meanwhile) => {
+  ['copied by an earlier version', (_: ReturnType<typeof kit>, there: TestEngine) => nameAsBefore(there)],
+])('a file recognises its own assets when they are pasted back, %s', (_, meanwhile) => {
   const a = kit('A')
   const b = kit('B')
   const [screen] = carry(a.engine, ['1:5'], b.engine)
@@ -100,7 +103,7 @@ test.each([
   expect(shown(a.engine, back!, 'Ground').b).toBe(1)
 })
 
-test('a component that is cut into another file and back is the one it was, also to its instances', () => {
+test('a component that is cut to another file and back is still the main component of its instances', () => {
   const { engine: a } = kit('A')
   const b = kit('B').engine
   const { key } = a.ensureAssetKeys(['1:3'])[0]!
@@ -119,7 +122,7 @@ test('a component that is cut into another file and back is the one it was, also
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
 })
 
-test('a component that was cut into a library is that one’s by now, also where instances of it stayed behind', () => {
+test('a component that was cut to a library receives that library’s updates', () => {
   const { engine: a, collection } = kit('A')
   const { engine: b } = kit('B')
   const [variable] = a.variables()
@@ -141,7 +144,7 @@ test('a component that was cut into a library is that one’s by now, also where
   const { key } = b.ensureAssetKeys([there])[0]!
   const { assets } = a.importAssets(publish(), { libraryKey: 'B', keys: [key] })
   const main = assets.find((each) => each.key === key)!.id
-  // it goes on by this file's variables
+  // the component uses this file's variable, so no second collection was added
   expect(a.variableModes('0:1').map(({ collectionId }) => collectionId)).toEqual([collection])
   const [put] = run(a, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
   const [pasted] = carry(b, [used!], a)
@@ -149,12 +152,12 @@ test('a component that was cut into a library is that one’s by now, also where
   a.updateAssets(publish(), { libraryKey: 'B' })
   for (const ref of [drafted, put, pasted]) expect(shown(a, ref!, 'Ground').g).toBe(1)
   expect(shown(a, '1:5', 'Ground').r).toBe(1)
-  // it comes back as this file's own, which what stayed behind follows again
+  // pasting it back restores this file's own component, which the instances that remained use again
   expect(carry(b, [there], a, { cut: true })).toEqual(['1:1'])
   expect(shown(a, '1:5', 'Ground').g).toBe(1)
 })
 
-test('undo takes a pasted component away, though instances name layers of another file by its id', () => {
+test('undo removes a pasted component, even if an override of another file refers to the same id', () => {
   const a = fileOf(
     'A',
     layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -170,7 +173,7 @@ test('undo takes a pasted component away, though instances name layers of anothe
   expect(b.it.doc.size).toBe(count)
 })
 
-test('an asset that a library deleted comes back as its own', () => {
+test('a deleted asset that is pasted back belongs to its own file again', () => {
   const a = kit('A').engine
   const b = fileOf('B')
   const { assets } = a.encodeAssetsKiwi(a.ensureAssetKeys(['1:1']).map(({ key }) => key))
@@ -182,7 +185,7 @@ test('an asset that a library deleted comes back as its own', () => {
   expect(a.libraryUsage()).toEqual([])
 })
 
-test('a set that is cut into another file and back has the variants that it had', () => {
+test('a component set that is cut to another file and back keeps its variants', () => {
   const a = testEngine(documentOf(), 1)
   const b = testEngine(documentOf(), 1)
   a.setFileKey('A')
@@ -197,7 +200,7 @@ test('a set that is cut into another file and back has the variants that it had'
   expect(find(a, card, 'Button').opacity).toBe(0.5)
 })
 
-test('a library’s component is painted with the brushes and patterns of its own file', () => {
+test('a library component is painted with its own brushes and patterns', () => {
   const a = fileOf(
     'A',
     layer('7:1', '0:1', '!', { type: 'FRAME', name: 'Tile' }),
@@ -255,17 +258,17 @@ test.each([
     return run(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }
   a.setProps(['1:2'], { fillPaints: blue })
-  // changed since: the new one is as in the library, the old one as it was until somebody takes the update
+  // the library changed since then: a new instance shows its new version, and the old one waits for the update
   expect([shown(b, put('1:1'), 'Ground').b, shown(b, first!, 'Ground').r]).toEqual([1, 1])
   b.updateAssets(publish(), { libraryKey: 'A', keys: [keyOf('1:1')] })
   expect(shown(b, first!, 'Ground').b).toBe(1)
-  // the card is what it was, where that is known
+  // the card is still in its former version, if that is known
   put('1:3')
   expect(b.localAssets()).toEqual([])
   expect(b.libraryUsage().filter(({ name }) => name === 'Card')).toHaveLength(cards)
 })
 
-test('what is copied looks as it did, however its components changed since the last copy', () => {
+test('pasted layers keep their look, even if their components changed since the last copy', () => {
   const a = kit('A').engine
   const b = fileOf('B')
   const [first] = carry(a, ['1:5'], b)
@@ -277,7 +280,7 @@ test('what is copied looks as it did, however its components changed since the l
   const looks = () => [first, same, second].map((screen) => shown(b, screen!, 'Ground').b)
   expect(looks()).toEqual([0, 0, 1])
   carry(a, ['1:5'], b)
-  // the button, and the card that shows it
+  // the button, and the card that contains it
   expect(assetsOf(b)).toHaveLength(count + 2)
   const keys = b.ensureAssetKeys().map(({ key }) => key)
   expect(new Set(keys).size).toBe(keys.length)
@@ -286,7 +289,7 @@ test('what is copied looks as it did, however its components changed since the l
   expect(assetsOf(a)).toEqual(before)
 })
 
-test('a branch and its main file know each other’s assets, and another file knows both', () => {
+test('pasting between a branch and its main file adds no assets that both have', () => {
   const main = kit('M')
   const branch = testEngine(undefined, 9)
   const { assets } = main.engine.encodeAssetsKiwi(
@@ -304,7 +307,7 @@ test('a branch and its main file know each other’s assets, and another file kn
     expect(assetsOf(to)).toEqual(before)
     expect(shown(to, screen!, 'Ground').r).toBe(1)
   }
-  // what only the branch has comes along
+  // a component that only the branch has is added to the main file
   const [star] = run(branch, 'CREATE_COMPONENT', { refs: [find(branch, '1:5', 'Styled').guid] })
   const [used] = run(branch, 'INSERT_INSTANCE', { main: star, x: 0, y: 0 })
   for (let i = 0; i < 2; i++) {
@@ -317,7 +320,7 @@ test('a branch and its main file know each other’s assets, and another file kn
   expect(third.readNode(third.componentInfo(card!)!.main!.ref)!.sourceLibraryKey).toBe('M')
 })
 
-test('what is pasted between a file and its duplicate finds the assets that are the same in both', () => {
+test('pasting between a file and its duplicate adds no assets that are equal in both', () => {
   const a = kit('A').engine
   const copy = testEngine(undefined, 9)
   a.ensureAssetKeys()
@@ -332,15 +335,15 @@ test('what is pasted between a file and its duplicate finds the assets that are 
     carry(from, ['1:5'], to)
     expect(assetsOf(to)).toEqual(before)
   }
-  // what was changed in one of them looks as it did there
+  // layers pasted from the duplicate keep the look that they had there
   copy.setProps(['1:2'], { fillPaints: blue })
   const [screen] = carry(copy, ['1:5'], a)
   expect([shown(a, screen!, 'Ground').b, shown(a, '1:5', 'Ground').b]).toEqual([1, 0])
-  // the button, and the card that shows it
+  // the button, and the card that contains it
   expect(assetsOf(a)).toHaveLength(before.length + 2)
 })
 
-test('equal assets of two files that have nothing in common stay two, though both files count alike', () => {
+test('equal assets of two unrelated files stay separate, even if they have the same ids', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
     const [a, b] = [50, 60].map((second) => {
@@ -363,7 +366,7 @@ test('equal assets of two files that have nothing in common stay two, though bot
   }
 })
 
-test('links to layers lead there, or nowhere, and to the layers again once they are back', () => {
+test('links to layers survive pasting into another file and back', () => {
   const to = (transitionNodeID: string) => ({
     prototypeInteractions: [
       {
@@ -392,7 +395,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   const leadsTo = (engine: TestEngine, ref: string) =>
     engine.readNode(ref)!.prototypeInteractions![0]!.actions![0]!.transitionNodeID
   const a = fileOf('A', ...layers)
-  // what is pasted there gets the ids that stayed behind
+  // in the other file, the pasted layers get ids that belong to other layers in file A
   const b = fileOf('B')
   const [there] = carry(a, ['7:9'], b)
   const links = (engine: TestEngine, screen: string) => [
@@ -408,7 +411,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   const [copy] = b.importAssets(a.encodeAssetsKiwi([key]).assets, { libraryKey: 'A' }).assets
   expect(leadsTo(b, copy!.id as string)).toBeUndefined()
 
-  // a layer that only the branch has: its main file links to the branch
+  // a layer that only the branch has: links to it point to the branch after pasting into the main file
   const branch = fileOf('A', ...layers, layer('9:9', '0:1', '$', { type: 'FRAME' }))
   branch.setFileKey('A', { address: 'branch' })
   branch.setProps(['7:4'], word('9:9') as never)
@@ -419,7 +422,7 @@ test('links to layers lead there, or nowhere, and to the layers again once they 
   expect(links(branch, again!)).toEqual(['9:9', again, { guid: '9:9' }])
 })
 
-test('a component that came along with a pasted screen can be taken over and changed for all its instances', () => {
+test('a component that was added with a pasted screen can be restored and edited for all its instances', () => {
   const [a, b] = [kit('A'), kit('B')]
   const [screen] = carry(a.engine, ['1:5'], b.engine) as [string]
   const [other] = carry(a.engine, ['1:5'], b.engine) as [string]
@@ -430,7 +433,7 @@ test('a component that came along with a pasted screen can be taken over and cha
   expect(b.engine.runCommand('RESTORE_COMPONENT', { ref: card }).error?.code).toBe('nothing-to-apply')
   b.engine.setProps([find(b.engine, main, 'Ground').guid], { fillPaints: blue })
   for (const ref of [screen, other]) expect(shown(b.engine, ref, 'Ground').b).toBe(1)
-  // it's another one now, where it came from, too
+  // pasted back into its own file, the screen shows the changed component as a separate one
   const [back] = carry(b.engine, [screen], a.engine) as [string]
   expect(shown(a.engine, back, 'Ground').b).toBe(1)
   expect(shown(a.engine, '1:5', 'Ground').b).toBe(0)

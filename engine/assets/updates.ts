@@ -38,10 +38,10 @@ function importAssets(
   if (it.readOnly) return failed(E_READONLY)
   if (it.steps.open === 'gesture') return failed(E_BUSY)
   const keys = options.keys ?? [...read.keys()]
-  // modes are chosen for a collection: a second one of it would never hear
+  // never add a second copy of a collection: modes chosen for the first would have no effect on it
   const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
   const copies = new Copies(it, options.libraryKey, read, new Set(options.asNew ? renewed : []))
-  // alone it belongs to nobody's history: undoing an insertion leaves the copy
+  // this isn't part of the undo history: undoing the insertion of an instance keeps the imported component
   it.steps.run(
     '',
     () => {
@@ -109,13 +109,16 @@ function updateAssets(
         assets.push({ key, libraryKey, updated: true })
       }
     }
-    // whoever builds from a design that is ready has to hear of it
+    // mark designs as changed if their status says that they are ready for development
     stampAround(it.doc, looks.different())
   })
   return { status: OK, assets, images: [] }
 }
 
-/** What a component became that got variants since: one of those in the set that came. */
+/**
+ * Returns the variant that a component became when the library turned it into a component set. Null if the received set
+ * has no such variant.
+ */
 function variantIn(copies: Copies, payload: Payload | undefined, key: string): DocNode | null {
   if (!payload?.layers.some((layer) => layer !== payload.root && layer.key === key)) return null
   const set = copies.take(payload.key)
@@ -124,7 +127,7 @@ function variantIn(copies: Copies, payload: Payload | undefined, key: string): D
   return variant()
 }
 
-/** Variables and collections of which a file holds several copies become one each, collections last. */
+/** Joins several copies of the same variable or collection into one. */
 function joinDoubles(it: EngineInstance, library: string) {
   for (const type of ['VARIABLE', 'VARIABLE_SET'] as const) {
     const kept = new Map<string, DocNode>()
@@ -151,31 +154,34 @@ function update(copies: Copies, payload: Payload, copy: DocNode) {
     if (!extension.rec.sourceLibraryKey) followParent(it, extension, copy)
 }
 
-/** Instances in a component that are plain frames in another version of it. */
+/**
+ * Finds instances in a component that are detached, so plain frames, in the new version. `tell` passes their overrides
+ * on to the frame.
+ */
 const detachedIn = (it: EngineInstance, layers: Iterable<DocNode>, { keys }: Main) =>
   [...layers].flatMap((layer) => {
     const frame = layer.type === 'INSTANCE' && keys.get(effectiveKey(layer.rec))
     return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: handOver(it, layer) }] : []
   })
 
-/** Everything that names an asset or a layer in it names another's from now on; the first one goes. */
+/** Makes everything that refers to one asset, or to a layer in it, refer to another, and deletes the first. */
 function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   it.settle()
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
   const inside = new Set(layersOf(from))
   const records = [...inside].map(({ rec }) => rec)
-  // a variant that is the same component still has its keys
+  // if the component only became a variant, its layers still have their keys
   const isSame = to.type === 'SYMBOL' && to.rec.key === from.rec.key
   const pairs = (isSame ? pairedByKey : pairedByName)(records, to)
   const guids = nodeIds(pairs)
-  // a variant that the other set lacks gives way to the set's first one
+  // a variant that the other set lacks is replaced by that set's first one
   for (const { key, type } of from.nodes) if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, to.guid)
   const modes: Renamed = { keys: new Map(), parts: new Map() }
   if (from.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
   const users = new Set([...guids.keys()].flatMap((id) => shelf.users(id)))
   for (const layer of inside) users.delete(layer)
-  // instances of the components around them may have changes that reach in
+  // instances of components that contain these instances may have overrides for them too
   const reached = new Set(users)
   for (const user of reached) {
     const main = mainAround(user)
@@ -198,11 +204,11 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
       write.set(user, rec)
     }
   })
-  // some of its layers may lie in a component of their own by now
+  // some of its layers may be part of a nested component now
   if (isSame) leadInside(it, to, new Set(keys.filter((key) => !mainRecord(to, it.doc).keys.has(key))))
   for (const { frame, tell } of detached) tell(frame)
   write.remove(from)
-  // until then it is still found where its key is looked for
+  // until layout and indexes are updated, lookups by key still find the deleted copy
   it.settle()
 }
 

@@ -41,8 +41,11 @@ type Answers = typeof readCalls &
   typeof strokeCalls &
   typeof vectorizeCalls
 
-/** The calls that some part answers, declared there: an editor's "go to definition" leads to the code behind them. */
+/**
+ * The calls that have an implementation, typed by it. An editor's "go to definition" therefore leads from a call in a
+ * page directly to the code behind it.
+ */
 type Answered = { [K in keyof Answers]: K extends keyof EngineCalls ? EngineCalls[K] : never }
 
-/** The page-side object over one instance. */
+/** The object through which a page uses one engine instance. */
 export interface Engine extends EngineObject, Answered, Omit<EngineCalls, keyof Answers> {}

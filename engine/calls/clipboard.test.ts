@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
-test('links to layers that stay in another file lead back there', () => {
+test('links to layers that weren’t copied point to the original file', () => {
   const link = (guid: string) => ({ styleID: 1, hyperlink: { guid } })
   const text = (guid: string, to: string) =>
     layer(guid, '0:1', guid, {
@@ -27,7 +27,7 @@ test('links to layers that stay in another file lead back there', () => {
   expect(linksAfter('first').links[0]).toEqual({ guid: '1:9' })
 })
 
-test('pasted layers lie over each other as they did, whatever they lay in', () => {
+test('pasted layers keep their order, even if they come from different parents', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!'),
@@ -45,7 +45,7 @@ test('pasted layers lie over each other as they did, whatever they lay in', () =
   )
 })
 
-test('other programs get the words that show, not those of components behind them', () => {
+test('other applications receive the visible text of instances, not that of their components', () => {
   const text = (guid: string, parent: string, characters: string, more: object = {}) =>
     layer(guid, parent, guid, { type: 'TEXT', textData: { characters }, ...more })
   const engine = testEngine(
@@ -66,7 +66,7 @@ test('other programs get the words that show, not those of components behind the
   expect(engine.selectionWords()).toBe('Tea')
 })
 
-test('what is pasted onto joined shapes lies in front of them', () => {
+test('layers pasted onto a boolean operation are put in front of it', () => {
   const joined = { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT' }
   const engine = testEngine(
     documentOf(
@@ -84,7 +84,7 @@ test('what is pasted onto joined shapes lies in front of them', () => {
   expect(engine.readNode('0:1', { childIds: true })?.childIds).toEqual(['1:1', pasted, '1:4'])
 })
 
-test('a component that is cut and pasted lies where it lay, as any layer does', () => {
+test('a component that is cut and pasted keeps its position', () => {
   const transform = { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 }
   const engine = testEngine(
     documentOf(
@@ -106,7 +106,7 @@ test('a component that is cut and pasted lies where it lay, as any layer does', 
   expect(engine.pageBox(refs)).toMatchObject({ x: 100, y: 100 })
 })
 
-test('what led to a cut layer leads there again once it is pasted; a second copy is a new layer', () => {
+test('references to a cut layer work again after pasting, and pasting once more creates a new layer', () => {
   const pattern = (sourceNodeId: string) => ({ fillPaints: [{ type: 'PATTERN' as const, sourceNodeId }] })
   const engine = testEngine(
     documentOf(
@@ -135,7 +135,7 @@ test('what led to a cut layer leads there again once it is pasted; a second copy
   expect(top()).toEqual(['1:3', back, second])
 })
 
-test('a screen that was cut out of a section or moved to another page comes back into the section', () => {
+test('a screen that was cut from a section returns to that section', () => {
   const box = (x: number, width: number) => ({
     transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: x },
     size: { x: width, y: width },
@@ -165,7 +165,7 @@ test('a screen that was cut out of a section or moved to another page comes back
   expect(engine.pageBox(['1:3'])).toMatchObject({ x: 150, y: 150 })
 })
 
-test('what is pasted lies in front of all that is selected', () => {
+test('pasted layers are put in front of the whole selection', () => {
   const engine = testEngine(documentOf(...['!', '"', '#', '$'].map((at, i) => layer(`1:${i}`, '0:1', at))))
   engine.setSelection(['1:0', '1:2'])
   engine.pasteKiwi(engine.encodeSelectionKiwi()!)
@@ -173,7 +173,7 @@ test('what is pasted lies in front of all that is selected', () => {
   expect(names).toEqual(['Page 1', '1:0', '1:1', '1:2', '1:0', '1:2', '1:3'])
 })
 
-test('copies keep their order in a row whose first layer lies in front', () => {
+test('copies keep their order in a row that paints its first layer on top', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackReverseZIndex: true }
   const cards = ['1:2', '1:3'].map((id, i) => layer(id, '1:1', '!"'[i]!))
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...cards))
@@ -183,7 +183,7 @@ test('copies keep their order in a row whose first layer lies in front', () => {
   expect(names).toEqual(['1:1', '1:2', '1:3', '1:2', '1:3'])
 })
 
-test('layers are pasted where they lay in a group that begins elsewhere by now, and so is the group', () => {
+test('layers and their group are pasted in place after the group’s origin has moved', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true }),
@@ -201,11 +201,11 @@ test('layers are pasted where they lay in a group that begins elsewhere by now, 
   engine.runCommand('NUDGE', { dx: 50, dy: 0 })
   expect(pasted('1:2')).toMatchObject({ x: 50 })
   expect(pasted('1:1')).toMatchObject({ x: 50 })
-  // in its middle
+  // pastes it into the middle of that frame
   expect(pasted('1:1', '1:4')).toMatchObject({ x: 275 })
 })
 
-test('a screen is pasted beside a selected one that it would cover, anything else into it', () => {
+test('a screen is pasted next to a selected one that it would cover, and other layers inside it', () => {
   const box = (x: number, width: number, more: object = {}) => ({
     type: 'FRAME',
     transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
@@ -236,7 +236,8 @@ test('a screen is pasted beside a selected one that it would cover, anything els
     ['0:1', 620],
     ['1:1', 25],
   ])
-  // one that filled another screen is meant to fill this one, too; a list grows; whoever points at a place there means that
+  // a screen that covered another screen is put inside; an auto layout list grows; a point chosen by the user always
+  // counts
   expect([pasted('1:4'), pasted('1:2', '1:5'), pasted('1:2', '1:1', true)]).toEqual([
     ['1:1', 0],
     ['1:5', 500],

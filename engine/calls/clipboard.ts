@@ -76,7 +76,7 @@ export const clipboardCalls = {
   },
 } satisfies Calls
 
-/** Layers named, without those that lie in others of them. */
+/** Returns the layers with these ids, without those that are inside another one of them. */
 function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = new Set(it.layers(refs))
   const within = (layer: Layer) => {
@@ -90,8 +90,9 @@ const inTreeOrder = (layers: readonly Layer[]): Layer[] =>
   [...layers].sort((a, b) => byTree(storedAround(a), storedAround(b)))
 
 /**
- * What a layer says, whether it shows itself or not, and what shows inside it. Equal instances are read once, by what they
- * share: to make each one's own layers takes longer than the copy.
+ * Returns the texts in a layer: its own, even if it is hidden, and those of its visible descendants. Equal instances
+ * share their layers, and are read only once. Creating separate layers for each instance would take longer than the
+ * copying itself.
  */
 function wordsIn(layer: Layer, known: Map<Layer, readonly string[]>): readonly string[] {
   const words = isText(layer.get('type')) && layer.get('textData')?.characters
@@ -105,7 +106,7 @@ function wordsIn(layer: Layer, known: Map<Layer, readonly string[]>): readonly s
   return words ? [words, ...inside] : inside
 }
 
-/** The selected layers, or those named, with all in them, and where they lay. */
+/** Encodes the selected layers, or those in `refs`, with everything in them and their original positions. */
 function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
   const page = it.page
   if (!page) return null
@@ -130,7 +131,8 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     if (list) list.push(node.guid)
     else regions.set(node.parent!, [node.guid])
   }
-  // a parent's place is told as an offset, which can't say that it is turned: then the layers say it themselves
+  // a parent's position is stored as an offset, which can't express rotation; layers in rotated parents get their
+  // position on the page instead
   const turned = new Map<DocNode, Matrix>()
   for (const parent of regions.keys()) {
     const m = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
@@ -140,31 +142,31 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   const assets = hooks.assets(it.doc, nodes) as DocNode[]
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
-  // whoever pastes it goes by the records: there groups begin where people see it
+  // other files read positions from the records, so use the visible positions of layers in groups
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     return node && each.transform ? { ...each, transform: it.doc.seen(each.transform, node) } : each
   })
-  // components come along hidden, wherever they lie here
+  // components and other assets are added as hidden copies, wherever they are in this file
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const top = node && regions.has(node.parent!) ? node : null
     const change: NodeChange = top ? { ...withShownSize(top, each), ...hooks.alone(top) } : each
     if (top && isSizeBound(top)) change.size = spaceOf(it.doc, top)
-    // pages keep them, which aren't copied
+    // pinned measurements belong to the page, which isn't copied
     if (!i && measured.length) change.annotationMeasurements = measured
     if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
-    // a deleted variant that still shows has left its set
+    // a deleted variant that is still shown isn't in its component set any more
     change.version = hooks.stateOf(asset)
     const { componentPropDefs } = hooks.alone(asset) ?? {}
     if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
   })
-  // in the schema's order, or all would be encoded twice
+  // keep the fields in the schema's order, or encoding would need a second pass
   return {
     ...copied,
     nodeChanges: withAddresses(file, copied.nodeChanges),
@@ -185,15 +187,15 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   }
 }
 
-/** A layer as it was copied. */
+/** A layer in a message from the clipboard. */
 interface Copied {
   change: NodeChange
   key: string
-  /** What it lay in. */
+  /** The id of its parent. */
   around: string
 }
 
-/** Puts copied layers into the document as new ones; answers how many came in at the top. */
+/** Adds copied layers to the document, with new ids. Returns the number of top-level layers. */
 function paste(
   it: EngineInstance,
   message: Message,
@@ -208,7 +210,7 @@ function paste(
       : [],
   )
   const byKey = new Map(copied.map((each) => [each.key, each]))
-  /** Whether that is so of a layer or of something around it. */
+  /** Whether a condition applies to a copied layer or one of its ancestors. */
   const lies = (layer: Copied | undefined, where: (up: Copied) => boolean): boolean => {
     let up = layer
     for (let depth = 0; up && depth < 1000; depth++) {
@@ -233,13 +235,15 @@ function paste(
   const met = new Set<string>()
   for (const each of copied) {
     if (!isLayer(each.change.type)) continue
-    // what lies in a component that is needed too comes twice: first as itself, then in there
+    // a layer inside a copied component that instances need too is in the message twice: first as a layer, then as part
+    // of that asset
     if (lies(each, isInternal) && (met.has(each.key) || !lies(each, isListed))) assets.push(each.change)
     else layers.push(each)
     met.add(each.key)
   }
   let tops = listed.filter((key) => byKey.has(key))
-  // a region lists what lies in one parent: which of several lies in front, the layers' own order tells
+  // each region lists the layers of one parent; across several parents, the order of the message decides what is in
+  // front
   if (!tops.length || (message.clipboardSelectionRegions?.length ?? 0) > 1) {
     const order = new Map(layers.map(({ key }, i) => [key, i]))
     if (tops.length) tops.sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0))
@@ -252,7 +256,7 @@ function paste(
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
     const last = lastPaste.get(it)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
-    // on a board posts lie beside each other, whichever is selected
+    // on a board, posts are always pasted next to each other and never into a selected post
     const isPost = (key: string) => readSocial(byKey.get(key)?.change.pluginData, 'post') !== null
     const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
     const changes = tops.map((key) => byKey.get(key)!.change)
@@ -274,7 +278,7 @@ function paste(
       )
     for (const { change, key } of pasted) {
       if (others.has(key)) continue
-      // what leads to a layer that was cut finds it where that comes back
+      // a layer that was cut gets its old id again, so that references to it work
       const isBack = same && message.isCut && !doc.node(change.guid)
       guids.set(key, back?.get(key)?.guid ?? (isBack ? change.guid! : doc.newGuid()))
     }
@@ -289,7 +293,7 @@ function paste(
     const linked = linksHere(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
     const made: DocNode[] = []
     const copies = new Map<DocNode, NodeChange>()
-    // the first counts where a layer is listed twice
+    // reversed, so that the first entry wins if a layer is listed twice
     const topIndex = new Map(tops.map((key, i) => [key, i] as const).reverse())
     doc.batch(() => {
       for (const { change, key } of pasted) {
@@ -318,7 +322,7 @@ function paste(
       write.set(node, { annotationMeasurements: undefined })
       if (parent.page) measureCopies(write, parent.page, measured)
     }
-    // another file's components are here by now
+    // components from another file exist here only now, so check for circular nesting after adding them
     if (!same) refuseBarred(it, nodes, parent)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
     const onPage = new Map<DocNode, Matrix>(
@@ -327,7 +331,7 @@ function paste(
         return [node, moved(node.transform, offset.x, offset.y)]
       }),
     )
-    // a component that was cut is itself what comes back: it has its place
+    // a component that was cut is restored itself, so it isn't an original next to which copies are placed
     const pastedTops = new Set(nodes)
     const originals = sources.filter((node) => !pastedTops.has(node))
     const beside = inPlace ? null : shownOf(it, parent, nodes, [again, covered, originals])
@@ -341,19 +345,19 @@ function paste(
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
     if (inPlace && pointed)
-      // each comes before those that already stand at that point
+      // insert in reverse order, as each layer is put before those that are already at that point
       for (const [node, matrix] of [...onPage].reverse()) standInFlow(it, write, node, apply(matrix, 0, 0))
     else if (inPlace)
       for (const [node, matrix] of onPage)
         standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
     else if (beside) layBeside(it, parent, nodes)
-    // in the middle of the view nothing may cover them, wherever the selection lies
+    // layers that are moved to the middle of the view go in front of everything, so that nothing covers them
     else if ((by.x || by.y) && parent.type === 'CANVAS')
       write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
     else if (same && parent === it.page && !it.selection.length && !into && !board)
       joinSections(write, parent, nodes)
     for (const node of nodes) dropIdleSize(write, node)
-    // words from another program have no colour of their own, and black ones would be lost on a dark page
+    // text from other applications has no colour; choose one that is visible on the background
     if (message.pasteID == null)
       for (const node of nodes)
         if (node.type === 'TEXT' && !node.rec.fillPaints)
@@ -374,8 +378,8 @@ function paste(
 }
 
 /**
- * What comes in place of copied components that this document still has: an instance, or the component itself when it
- * was cut and only hidden away for its instances.
+ * Returns replacements for copied components that this document still has: an instance of the component, or the
+ * component itself if it was cut and only hidden because instances need it.
  */
 function standIns(
   { doc }: EngineInstance,
@@ -391,7 +395,7 @@ function standIns(
     const main = isMain(change) && doc.node(guid)
     if (!main || !main.page) continue
     const top = topKeys.has(main.key)
-    // a set is copied with its variants
+    // variants in a copied set are copied with it, not replaced by instances
     if (!top && sets.has(around)) continue
     if (main.rec.isSoftDeleted) found.set(main.key, { ...main.rec, isSoftDeleted: undefined, transform })
     const fields = !main.page.rec.internalOnly && hooks.copyAs(main, top ? parent : null)
@@ -400,10 +404,13 @@ function standIns(
   return found
 }
 
-/** What the last paste brought: pasting the same copy again must not nest it in itself. */
+/**
+ * The result of the last paste. If the same copy is pasted again, it must not go inside the first one, which is
+ * selected now.
+ */
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
 
-/** On top in a container that was named; null when it is gone or takes nothing. */
+/** Returns the front of the container with this id. Null if it doesn't exist any more or can't contain layers. */
 function placeIn(it: EngineInstance, into: string | undefined): { parent: DocNode; index: number } | null {
   const layer = into ? it.doc.layer(into) : null
   const parent = layer?.holder ? hooks.slotContent(it, layer) : it.doc.node(into)
@@ -417,8 +424,9 @@ function refuseBarred(it: EngineInstance, nodes: readonly DocNode[], parent: Doc
 }
 
 /**
- * Into the one selected container, else in front of the selection, else onto the page. `own` are the copied layers
- * and what they were pasted as: after copying or pasting a frame it is still selected, and takes no copy of itself.
+ * Returns where to paste: into the selected container if there is exactly one, else in front of the selection, else
+ * onto the page. `own` are the copied layers and the results of earlier pastes. A frame is still selected after it was
+ * copied or pasted, and must not receive a copy of itself.
  */
 function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNode; index: number } {
   const [first] = it.selected
@@ -444,7 +452,7 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
   }
 }
 
-/** The selected screen, where nothing of it would show below copies of others: these are to stand beside it. */
+/** Returns the selected screen if the pasted screens would cover it completely. They are then placed next to it. */
 function coveredBy(
   it: EngineInstance,
   copies: readonly NodeChange[],
@@ -452,16 +460,16 @@ function coveredBy(
 ): DocNode[] {
   const screen = it.selection.length === 1 && it.selected[0] && storedAround(it.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
-  // a list that grows has room for them beside what is in it
+  // an auto layout that grows with its content has room for them
   if (hugs(screen.rec as SizingNode, 'x') || hugs(screen.rec as SizingNode, 'y')) return []
-  // what filled another screen may be meant to fill this one, too
+  // frames that filled another screen are probably meant to fill this one too
   const wereScreens = regions.every(({ parent }) => parent && keyOf(parent) === keyOf(pastePageId))
   const { x, y } = screen.size
   const cover = (copy: NodeChange) => isPlainFrame(copy) && copy.size && copy.size.x >= x && copy.size.y >= y
   return wereScreens && copies.every(cover) ? [screen] : []
 }
 
-/** In front of what a component put into a slot, where that is selected. */
+/** Returns the position in front of a selected layer that a component put into a slot. */
 function frontInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
   const before = it.selected
   const after = hooks.ownInSlots(it, before)
@@ -475,8 +483,9 @@ const canMoveInto = (parent: DocNode) =>
   holdsLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
- * Where the source place is out of view, or another container's, the layers come to the middle. Those of another file
- * (not the `same`) have no place here that anybody would look for, and so come there if only a part of them would show.
+ * Returns how far to move pasted layers from their original position. They are centred if they would otherwise be
+ * outside the view or the container. Layers from another file (not `same`) are also centred if only a part of them
+ * would be visible.
  */
 function shiftFor(
   it: EngineInstance,
@@ -501,7 +510,10 @@ function reachesOut(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean 
   return guids.some((guid) => !contains(room, layerBox(doc.node(guid)!)))
 }
 
-/** Whether the layers reached out of a frame that stood where this one does, as in a copy of their file. */
+/**
+ * Whether layers were partly outside a frame that was in the same position as this one. That happens when pasting
+ * between a file and its duplicate.
+ */
 function isTwin(
   { clipboardSelectionRegions: regions, pastePageId }: Message,
   frame: DocNode,
@@ -515,7 +527,7 @@ function isTwin(
   )
 }
 
-/** As much of the box shows as the view, or the frame, has room for. */
+/** Whether the view (or frame) shows the box completely, or is completely filled by it, in both directions. */
 function fillsOrFits(view: Box, box: Box): boolean {
   const across = { ...box, y: view.y, height: view.height }
   const down = { ...box, x: view.x, width: view.width }
@@ -528,8 +540,8 @@ const boxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
 const shiftTo = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
 
 /**
- * The box of what layers that stand side by side are pasted beside: the last copies, else the originals, if one sees
- * them here.
+ * Returns the box next to which screens or variants are pasted: that of the previous copies, or else of the originals,
+ * if any of them is in view. Null for layers that aren't arranged side by side.
  */
 function shownOf(
   it: EngineInstance,
@@ -549,7 +561,10 @@ function shownOf(
   return null
 }
 
-/** The layer itself; for a variant or a section's frame whose copy leaves it, the set or the section. */
+/**
+ * Returns the layer, or its ancestor, that is a direct child of `parent`. For a variant or a frame in a section that is
+ * pasted outside, that is the component set or section.
+ */
 function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
   let up: DocNode | null = layer
   while (up?.parent && up.parent !== parent && (showsApart(up.parent) || isComponentSet(up.parent)))
@@ -557,7 +572,7 @@ function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
   return up?.parent === parent ? up : null
 }
 
-/** Copies that lie on what they were made from go to the next free place. */
+/** Moves copies that cover their originals to the next free position. */
 function layBeside(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
   const step = stepAside(it, parent, nodes)!
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })

@@ -4,8 +4,8 @@ import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 
 /**
- * Rows of numbers for the few fields that are read again at every frame of a gesture. Engine and page agree on
- * them by this one table: a slot is a number, a flag, or a name of an enumeration by its number.
+ * Transfers the few fields that pages read in every frame of a drag as rows of numbers. The engine writes them and the
+ * page decodes them, both by this table. Each slot is a number, a flag, or the number of an enumeration value.
  */
 type Names = Readonly<Record<string | number, string | number>>
 type Slot =
@@ -13,7 +13,7 @@ type Slot =
   | { kind: 'name'; field: string; names: Names; missing?: string }
   | { kind: 'part'; field: string; part: string }
   | { kind: 'unit'; field: string; names: Names }
-  /** NaN stands for an absent field. */
+  /** A field that can be absent, which is written as NaN. */
   | {
       kind: 'optional'
       field: string
@@ -162,7 +162,7 @@ function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Sl
   return {
     kind: 'optional',
     field,
-    // most records say it themselves: the whole isn't put together for one field
+    // read the stored record if it is complete, as combining all fields of the layer for one value is slow
     read: (layer) => ((!layer.holder && layer.whole) || hooks.record(layer))[field],
     write: (row, value) => {
       row[field] = value
@@ -203,7 +203,10 @@ export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Arr
   }
 }
 
-/** Reads one facet's slots into a record; its parts are written into objects that are the record's own. */
+/**
+ * Decodes one group of fields into a record. Partial objects such as `size` are copied first, as the record may share
+ * them.
+ */
 export function decodeFacet(facet: FacetName, row: Float64Array, at: number, into: NodeRecord) {
   const target = into as unknown as Record<string, unknown>
   let own = ''

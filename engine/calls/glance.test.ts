@@ -3,7 +3,7 @@ import { buildCards, find } from '../components/fixture.ts'
 import { testEngine } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
 
-test('a glance at whole layers sees what an instance shows, and leaves no note of that', () => {
+test('reading with `glance` returns the overridden values of an instance without tracking its layers', () => {
   const engine = testEngine()
   const [card] = buildCards(engine).cards as [string]
   const noted = () => [...hooks.readInside(engine.it.doc.layer(card)!.node)].length

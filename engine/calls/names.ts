@@ -1,8 +1,8 @@
 import type { EngineCalls, Status } from '../engine.ts'
 
 /**
- * What each call answers when nothing comes back: from a destroyed engine, from a call that no part answers or that
- * failed. The status says which.
+ * The results of calls that can't return anything else: because the engine was destroyed, the call failed, or it has no
+ * implementation. `status` tells which.
  */
 const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCalls[K]> } = {
   readNode: () => null,

@@ -4,7 +4,7 @@ import { interactionRef, sameInteraction } from '../commands/links.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Calls } from './table.ts'
 
-/** What pages lay over the canvas, and how much memory all of it takes. */
+/** Calls for what pages show over the canvas, and for memory usage. */
 export const overlayCalls = {
   setSafeAreas(it, areas) {
     it.safeAreas = areas
@@ -17,7 +17,7 @@ export const overlayCalls = {
   setPrototypeSelection(it, link) {
     const layer = link && it.doc.layer(link.node)
     const ref = layer ? interactionRef(layer, link.index) : null
-    // a link chosen on the canvas stays chosen when its details open
+    // an arrow that was clicked on the canvas stays selected when the panel opens its interaction
     if (!sameInteraction(it.link, ref)) it.link = ref
     it.redraw()
   },
@@ -36,7 +36,7 @@ export const overlayCalls = {
   heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
 } satisfies Calls
 
-/** A record and its place in the tree, on average. */
+/** Average memory of a node: its record and its entry in the tree. */
 const NODE_BYTES = 900
 
 function documentBytes(it: EngineInstance): number {

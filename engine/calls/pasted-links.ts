@@ -15,7 +15,7 @@ import type { Doc } from '../doc/doc.ts'
 import { type FileNames, isCalled } from '../doc/names.ts'
 import { idHere } from '../doc/walk.ts'
 
-/** What names a layer, an asset or a category of its own file. */
+/** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
 const LINKS: ReadonlySet<string> = new Set([
   'Hyperlink',
   'PrototypeAction',
@@ -31,7 +31,10 @@ interface Lead {
   url?: string | undefined
 }
 
-/** A link or an action with another end. One that leads nowhere just now keeps the address, and does nothing. */
+/**
+ * Returns a link or prototype action with a changed destination. If the destination isn't in this file, an action keeps
+ * its URL and does nothing.
+ */
 function withLead(def: string, value: object, change: (lead: Lead) => Lead): object | undefined {
   if (def === 'Hyperlink') {
     const { guid, url, ...link } = value as Hyperlink
@@ -50,9 +53,10 @@ const layerAt = (url: string | undefined): (LinkTarget & { kind: 'node' }) | nul
 }
 
 /**
- * Reads records of another file, whose ids may be anything's here. `comes` says which layers have places here by now.
- * Links to those that stayed become links to that file, where such links are possible; back in their file, they lead to
- * the layers again. `from` is the file, where that is known.
+ * Returns a function that adapts references in pasted records. Ids of another file (`from`, if known) may belong to
+ * unrelated layers here; `comes` says which ids were pasted too.
+ * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
+ * they refer to the layers again.
  */
 export function linksHere(
   doc: Doc,
@@ -64,11 +68,12 @@ export function linksHere(
   const change = ({ guid, url }: Lead, isLink: boolean): Lead => {
     const id = guid && guidKey(guid)
     if (id && comes(id)) return { guid }
-    // a screen that only the branch has is here once that is merged; until then a link can lead to the branch
+    // the layer may exist only in a branch of this file: an action keeps the id, which is valid after merging, and a
+    // link points to the branch
     if (id && isKin && (doc.node(id) || !url || !isLink)) return { guid }
     const address = id && layerAt(url)?.nodeId !== id ? file && fileLink(file, id) : url
     const { fileKey, nodeId } = layerAt(address) ?? {}
-    // a layer that was deleted here may come back
+    // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
       fileKey && isCalled(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
     return isHere ? { guid: idHere(nodeId!) } : { url: address }
@@ -77,7 +82,7 @@ export function linksHere(
     if (LEADING.has(def)) return withLead(def, value, (lead) => change(lead, def === 'Hyperlink'))
     if (isKin) return value
     if (def === 'Paint' || def === 'NodeChange') {
-      // what it was painted with didn't come
+      // the brush or pattern layer wasn't pasted
       const field = def === 'Paint' ? 'sourceNodeId' : 'strokeBrush'
       const source = (value as Record<string, GUID | undefined>)[field]
       return source && !comes(guidKey(source)) ? { ...value, [field]: undefined } : value
@@ -86,7 +91,7 @@ export function linksHere(
       const { categoryId, ...note } = value as Annotation
       return categoryId ? note : value
     }
-    // components that have no keys yet go by their ids
+    // components that have no key yet are listed by their id
     const { key } = value as InstanceSwapPreferredValue
     if (!key?.includes(':')) return value
     return file && { ...value, key: assetKey(file, key) }
@@ -95,7 +100,10 @@ export function linksHere(
   return (rec) => mapValue(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
 }
 
-/** Says in links to layers that aren't `copied` where those lie, for a file whose ids go by another one's name. */
+/**
+ * Adds the URL of the destination to links whose layers aren't in `copied`. Only needed for branches, which use the ids
+ * of their main file but have their own URL.
+ */
 export function withAddresses({ address, key }: FileNames, copied: readonly NodeChange[]): NodeChange[] {
   if (address === key) return [...copied]
   const ids = new Set(copied.map(({ guid }) => guid && guidKey(guid)))

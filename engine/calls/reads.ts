@@ -25,7 +25,10 @@ import { FACETS, writeSlots } from './facets.ts'
 import { glanceAt, lastRecord, nodeRecord } from './records.ts'
 import type { Calls } from './table.ts'
 
-/** A changed layer's row; an instance's with those of the layers it shows, of all when they may be others now. */
+/**
+ * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
+ * list may have changed (`listed`), otherwise those that pages have read.
+ */
 function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[] {
   const rows = [nodeRecord(node, ROW_FIELDS, true)]
   if (node.type !== 'INSTANCE') return rows
@@ -39,10 +42,10 @@ function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[
   return rows
 }
 
-/** What says where a row stands in the layer list; none of it needs layout. */
+/** Fields that determine a layer's position in the layers panel. None of them needs layout. */
 const STRUCTURE_FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode']
 
-/** Fields of a row of the layer list. */
+/** Fields that a row of the layers panel shows. */
 const ROW_FIELDS = [
   'name',
   'parentIndex',
@@ -98,7 +101,7 @@ export const readCalls = {
     for (let at = 0; at < refs.length; at++) {
       const layer = it.doc.layer(refs[at] as string)
       if (!layer) continue
-      // the reader missed an answer, and with it what changed then
+      // the caller hasn't received the latest record, so it doesn't know what changed since its own
       if (reread && lastRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
         it.layOutAround(layer)
@@ -112,7 +115,7 @@ export const readCalls = {
 
   readFacets(it, refs, facets) {
     if (!refs.length || !facets.length) return refs.map(() => null)
-    // one row of numbers a layer, as a module with its own memory would hand over
+    // one row of numbers per layer, which the page's wrapper decodes
     const asked = [...new Set(facets)].map((name) => ({ name, ...FACETS[name] })).sort((a, b) => a.id - b.id)
     const width = asked.reduce((sum, { slots }) => sum + slots.length, 1)
     const rows = new Float64Array(refs.length * width)
@@ -152,7 +155,7 @@ export const readCalls = {
       return {
         full: true,
         version: it.layerLog.version,
-        // a list that reads its rows as it needs them never asks
+        // computed only when read, as some lists load their rows separately
         get nodes() {
           return treeRows(it, page)
         },
@@ -184,7 +187,7 @@ export const readCalls = {
     const typeIndex = new Map<string, number>()
     const add = (layer: Layer, parent: number): number => {
       const { rec } = layer.node
-      // of most layers the record says it all, and nobody has to work out what they look like
+      // most layers look as their record says, so nothing has to be computed for them
       const plain = !layer.holder && rec.type !== 'INSTANCE' && !rec.isSlotContent
       const type = plain ? layer.node.type : layer.get('type')
       let index = typeIndex.get(type)
@@ -211,7 +214,7 @@ export const readCalls = {
       const at = add(layer, parent)
       for (const child of layer.children) addShown(child, at)
     }
-    // the page's own row comes first: its children are the top-level layers
+    // the first row is the page itself, and its children are the top-level layers
     addShown(node, -1)
     return {
       version: it.layerLog.version,
@@ -301,7 +304,7 @@ export const readCalls = {
   },
 } satisfies Calls
 
-/** Reads answer laid-out values, on pages nobody has shown yet too. */
+/** Returns a layer with its layout completed, even if its page was never shown. */
 function ready(it: EngineInstance, ref: string): Layer | null {
   const layer = it.doc.layer(ref)
   if (!layer) return null

@@ -10,12 +10,17 @@ import { ANY_FIELD, type NodeRecord } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, Layer } from '../layer.ts'
 
-/** Records as pages read them: effective values in engine form, boxes after layout. */
+/**
+ * Creates the records that pages read: field values as the user sees them, in engine form (GUIDs as text), with
+ * positions and sizes computed by layout.
+ */
 
 const fields = MODEL.def('NodeChange').byName
 const order = new Map(MODEL.def('NodeChange').fields.map((field, i) => [field.name, i]))
 
-/** Never part of an answer: they say nothing about the layer, or are computed. */
+/**
+ * Fields that are never returned, because they describe a change and not the layer, or are derived from other fields.
+ */
 const LEFT_OUT = new Set([
   'phase',
   'clearedFields',
@@ -25,7 +30,7 @@ const LEFT_OUT = new Set([
   'strokeGeometry',
 ])
 
-/** Types whose values look the same in both forms. */
+/** GUIDs are text in engine form. `isPlain` also finds large integers and byte arrays, which are converted too. */
 const CONVERTED: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()
 
@@ -42,10 +47,10 @@ function isPlain(type: string): boolean {
   return plain
 }
 
-/** Values are never changed in place, so their converted forms can be kept beside them. */
+/** Converted values by their original. They can be cached because values are never changed in place. */
 const converted = new WeakMap<object, unknown>()
 
-/** `keeps`: somebody will ask for it again. */
+/** Converts a field's value for pages. `keeps`: whether to cache the result. */
 function engineValue(name: string, value: unknown, keeps = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(name)!
@@ -61,19 +66,22 @@ function engineValue(name: string, value: unknown, keeps = true): unknown {
 
 interface Answered {
   seen: number
-  /** What the record was made from, and how many fields that has. */
+  /** The record in schema form from which `record` was created. `fields` is its number of fields. */
   shown: NodeChange
   fields: number
   record: EngineNodeChange
 }
 
-/** The whole record that pages were last given of a layer; none for what instances show, put together each time. */
+/**
+ * Returns the last complete record that pages received for a layer. Undefined for layers inside instances, whose
+ * records aren't cached.
+ */
 export const lastRecord = (layer: Layer): unknown =>
   ((layer as Partial<DocNode>).answered as Answered | undefined)?.record
 
 /**
- * Readers share it: nobody changes an answer. `changed` gets the fields in which a whole record is another than the last,
- * or `ANY_FIELD`.
+ * Returns a layer's record for pages. It is cached and shared, so nobody may change it. `changed` receives the names of
+ * the fields that differ from the last complete record, or `ANY_FIELD`.
  */
 export function nodeRecord(
   layer: Layer,
@@ -86,7 +94,7 @@ export function nodeRecord(
   if (!only && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
   const result = (only ? known : { ...known }) as unknown as NodeRecord
   if (childIds) {
-    // an animation style holds the animations that it makes
+    // the children of an animation style are its animations
     const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
     result.childIds = children.map((child) => child.id)
   }
@@ -96,8 +104,8 @@ export function nodeRecord(
 }
 
 /**
- * Puts no record together for single fields: of what instances show that takes longer than everything else. All fields
- * are as they are stored, whatever layout and loaded fonts make of them.
+ * Returns a record without combining all fields of the layer, which is slow for layers inside instances. Positions and
+ * sizes are the stored ones, not those computed by layout.
  */
 export function glanceAt(layer: Layer, only: readonly string[] | null): NodeRecord {
   if (!only) return inEngineForm(layer, storedOf(layer), false) as unknown as NodeRecord
@@ -111,19 +119,20 @@ export function glanceAt(layer: Layer, only: readonly string[] | null): NodeReco
 
 function storedOf(layer: Layer): NodeChange {
   const { rec } = layer.node
-  // the record of a layer inside an instance would be noted as read
+  // `hooks.record` would mark a layer inside an instance as read by pages
   if (layer.holder) return (layer.whole ?? rec) as NodeChange
   return { ...hooks.record(layer), size: rec.size, transform: rec.transform }
 }
 
-/** Absent fields stay absent in answers: readers know the defaults. */
+/** Returns only the named fields. Absent fields stay absent, as pages know the defaults. */
 function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   const { rec, over } = layer as Partial<DocNode>
   let record = over === null ? rec : undefined
   for (const name of only) {
     if (name === 'guid' || name === 'type' || !fields.has(name)) continue
-    // what an instance shows is put together for each question: one is enough for all fields
+    // for layers inside instances each `hooks.record` call combines all fields again, so keep the result for the whole
+    // loop
     const stored =
       name === 'size' || name === 'transform'
         ? layer.laid[name]
@@ -172,7 +181,10 @@ function inEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNode
   return record as EngineNodeChange
 }
 
-/** Gives the last answer the values that are others now; false when that takes a new one, as when a field went. */
+/**
+ * Updates the cached record with the fields that changed. Returns false if a new record must be created instead, for
+ * example because a field was removed.
+ */
 function patch(answer: Answered, shown: NodeChange, changed?: Set<string>): boolean {
   const { shown: before } = answer
   const record: Record<string, unknown> = { ...answer.record }

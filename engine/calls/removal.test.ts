@@ -8,7 +8,7 @@ const change = (...nodeChanges: object[]) =>
   >[0]
 const gone = (guid: string) => ({ guid, phase: 'REMOVED' })
 
-test('a change that removes a component which is still shown hides it away', () => {
+test('removing a component that still has instances only hides it', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -22,12 +22,12 @@ test('a change that removes a component which is still shown hides it away', () 
   expect(engine.readNode('1:1')).toMatchObject({ isSoftDeleted: true, parentIndex: { guid: '0:2' } })
   engine.undo()
   expect(engine.readNode('1:1')?.parentIndex?.guid).toBe('0:1')
-  // with its instance it goes
+  // deleted together with its only instance, the component is really removed
   engine.applyChanges(change(gone('1:3'), gone('1:2'), gone('1:1')), 'user')
   expect(engine.readNode('1:1')).toBeNull()
 })
 
-test('copies of library assets are no program’s to change', () => {
+test('copies of library assets can’t be changed by programs', () => {
   const copy = layer('1:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'library' })
   const engine = testEngine(documentOf(copy, layer('1:2', '1:1', '!')))
   for (const each of [gone('1:1'), { guid: '1:2', name: 'Mine' }, layer('1:3', '1:1', '"')])
@@ -35,7 +35,7 @@ test('copies of library assets are no program’s to change', () => {
   expect(engine.readNode('1:2')?.name).toBe('1:2')
 })
 
-test('Delete with layers named means those alone', () => {
+test('DELETE with an explicit list of layers ignores the selected guide', () => {
   const guides = [{ axis: 'X' as const, offset: 10, guid: '5:7' }]
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!')))
   engine.setProps(['0:1'], { guides })
@@ -49,7 +49,7 @@ test('Delete with layers named means those alone', () => {
   expect(engine.readNode('0:1')?.guides ?? []).toEqual([])
 })
 
-test('nobody’s change takes an open document away from under its pages', () => {
+test('a change can’t remove the document’s root', () => {
   const engine = testEngine()
   const { length } = engine.pages()
   engine.applyChanges(change(gone('0:0'), { guid: '0:0', type: 'FRAME' }), 'remote')

@@ -7,11 +7,14 @@ import type { EngineInstance } from '../instance.ts'
 import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
-/** Motion's commands are about the layers that they name, not about the selection. */
+/** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
 const runMotion = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
   runCommand(it, name, { ...args, refs: [] })
 
-/** The page on which the first of some layers is seen, whichever its component lies on. */
+/**
+ * Returns the page that shows the first of these layers. For a layer inside an instance, that is the instance's page,
+ * not the component's.
+ */
 function pageWith(it: EngineInstance, refs: readonly string[]): string | null {
   const [layer] = it.layers(refs)
   return (layer && pageOf(layer)?.key) ?? it.pageKey
@@ -44,7 +47,7 @@ export const stepCalls = {
   },
   endAside,
 
-  // they work on while the person looks at the file
+  // agents may write even if the user only views the file
   actorBegin(it, actor, options) {
     if (!it.mayNote) return E_READONLY
     const status = it.steps.actorBegin(actor, options)

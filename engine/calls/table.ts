@@ -1,7 +1,7 @@
 import { E_INVALID, type EngineCalls, type Status } from '../engine.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 
-/** Answers of calls, each with the instance it is made on first. */
+/** Implementations of engine calls. Each receives the engine instance as its first argument. */
 export type Calls = {
   [K in keyof EngineCalls]?: (
     it: EngineInstance,
@@ -9,7 +9,10 @@ export type Calls = {
   ) => ReturnType<EngineCalls[K]>
 }
 
-/** What a call answers. A write that was refused at its end has no answer of its own, so the person is told. */
+/**
+ * Runs a call and returns its result. If its write is refused at the end, raises a `REFUSED` event, so that the user
+ * learns the reason, and returns an empty result.
+ */
 export function answered(
   it: EngineInstance,
   call: () => unknown,

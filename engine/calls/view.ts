@@ -31,7 +31,7 @@ export const viewCalls = {
   setBoardCard(it, height) {
     const isNew = !it.boardCard && height > 0
     it.boardCard = height
-    // a file that opens shows its board before the card is there
+    // when a file opens, the board is shown before its card has appeared, so zoom again to leave room for the card
     if (isNew && it.fitted === it.camera && !it.glide) zoomToFit(it)
   },
   setCamera(it, { x, y, zoom }) {
@@ -39,7 +39,7 @@ export const viewCalls = {
     if (!(Number.isFinite(x) && Number.isFinite(y) && zoom > 0)) return
     const clamped = clampZoom(zoom)
     if (clamped === zoom) return it.setCamera({ x, y, zoom })
-    // the middle of the view stays what the caller meant it to be
+    // keep the centre of the requested view if its zoom is out of range
     const middleX = it.viewport.width / 2
     const middleY = it.viewport.height / 2
     const ratio = clamped / zoom

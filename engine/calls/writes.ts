@@ -96,13 +96,13 @@ export const writeCalls = {
   moveNodes(it, refs, parent, index, options) {
     const asked = it.doc.layer(parent)
     if (!asked || it.readOnly || it.steps.open === 'gesture') return 0
-    // layers come into an instance through its slots alone
+    // layers can only be added to an instance through its slots
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
     const nodes = refs.flatMap((ref) => it.doc.node(ref) ?? []).filter((node) => !isPinned(node))
     const free = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(node, asked as DocNode)))
     if (!free.length) return 0
-    // what lay in front stays in front, whatever was named first
+    // keep the order of the layers on the page, regardless of the order of `refs`
     const movable = inOrder(it, free)
     const { inPlaceOf, inFrontOf } = options ?? {}
     const [replaced, covered] = [it.doc.node(inPlaceOf), it.doc.node(inFrontOf)]
@@ -110,7 +110,7 @@ export const writeCalls = {
     it.steps.run('Move', (write) => {
       const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
       if (!target) return
-      // index counts the other children, listed pages only under the document
+      // `index` counts only the other children. Under the document, it counts only the pages that are listed
       const moving = new Set(movable)
       const others = target.nodes.filter((node) => !moving.has(node))
       let at = index
@@ -154,19 +154,19 @@ export const writeCalls = {
   setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
     const wasViewing = it.viewsOnly
     it.viewer = on ? { devEdits, inspect } : null
-    // the right to edit may go while a hand is at work
+    // the user may lose the right to edit in the middle of a drag
     if (it.viewsOnly && !wasViewing) it.letGo()
     it.redraw()
   },
   setTheme(it, theme) {
     if (it.theme === theme) return
     it.theme = theme
-    // painted pixels hold the page's colour, which may follow the theme
+    // cached pixels contain the page colour, which can depend on the theme
     it.canvas?.lookChanged()
     it.redraw()
   },
   setViewOptions(it, options) {
-    // options that are on when left out go off only when they are exactly false
+    // options that default to true are only turned off by an explicit `false`
     const view: Record<string, unknown> = {}
     for (const name in DEFAULT_VIEW) {
       const given = options[name as keyof typeof options]
@@ -188,7 +188,7 @@ function setAll(
   options?: { keepChildren?: boolean },
 ): Status {
   const layers: Layer[] = []
-  /** What each of them gets. */
+  /** The fields to write to each of `layers`. */
   const given: Partial<NodeChange>[] = []
   try {
     for (const { refs, fields } of writes) {
@@ -229,7 +229,10 @@ function setAll(
   return written ? OK : refused
 }
 
-/** All but what would only show once the group is a frame; what makes it one comes with its paints. */
+/**
+ * Returns the fields without those that a group can't show, such as fills. If the write also turns the group into a
+ * frame, all fields are kept.
+ */
 function heldByGroup(fields: Partial<NodeChange>): Partial<NodeChange> {
   if ('resizeToFit' in fields) return fields
   const held = { ...fields }
@@ -259,11 +262,14 @@ export function load(it: EngineInstance, message: Message, { page, again }: Load
   return OK
 }
 
-/** What a viewer did to a prototype never gets into a file. */
+/** Runs an export of the document without the changes that a running prototype made to it. */
 const asStored = <T>(it: EngineInstance, encode: () => T): T =>
   it.player ? it.player.aside(encode) : encode()
 
-/** A page with all that it needs to look as it does. Components that lie on other pages come as layers on none. */
+/**
+ * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
+ * their page.
+ */
 function pageAlone(page: DocNode): DocNode[] {
   const { doc } = page
   const kept = new Set<DocNode>(doc.root ? [doc.root] : [])
@@ -275,7 +281,7 @@ function pageAlone(page: DocNode): DocNode[] {
 }
 
 function momentOf({ doc }: EngineInstance): DocumentMoment {
-  // a path that undo has brought back may still be put together from later ones
+  // decode the shapes of paths that undo has restored now, as they are stored as differences to later shapes
   if (doc.blobs.hasPast) for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
   return { ...doc.moment(), letters: lettersOf(doc) }
 }
@@ -286,13 +292,16 @@ function takeOver(it: EngineInstance, moment: DocumentMoment, page: string | nul
   it.loaded(page)
 }
 
-/** Takes a page of another live document over, with what all pages share. Values are shared, nothing is encoded. */
+/**
+ * Loads one page of another open document, with the assets that all pages share. Values are shared between both
+ * engines, not copied.
+ */
 export function loadPageOf(it: EngineInstance, other: EngineInstance, page: string): Status {
   const source = other.doc.node(page)
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
   const moment = momentOf(other)
-  // what lies on other pages would only have to be hung up
+  // a page's records are enough if they are in memory; otherwise both engines read from the same opened file
   const records = moment.opened ? moment.records : pageAlone(source).map(({ rec }) => rec)
   takeOver(it, { ...moment, records }, page)
   return OK
@@ -345,8 +354,8 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
 }
 
 /**
- * Pages say places as people see them: in a group they count from where that began when the write did, however many layers it
- * has put there since.
+ * Converts positions from those that pages see into recorded ones. In a group whose origin has moved, these differ. All
+ * positions refer to the group's origin before the write.
  */
 function recorded({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
@@ -371,7 +380,10 @@ const changesCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
     }),
   )
 
-/** The message without the removal of components that something shows: those are hidden away, as Delete does it. */
+/**
+ * Returns the message without the removal of components that are still used. Those are hidden instead, as the Delete
+ * command does.
+ */
 function sparing(write: Write, message: Message): Message {
   const { doc } = write
   const changes = message.nodeChanges ?? []

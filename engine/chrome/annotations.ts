@@ -20,9 +20,9 @@ import type { CanvasPen } from './pen.ts'
 
 interface AnnotationView {
   shown: boolean
-  /** In Dev Mode notes stand beside their layers; elsewhere dots mark them. */
+  /** Whether Dev Mode is on. Annotations then show as cards next to their designs; otherwise as dots. */
   dev: boolean
-  /** Only notes of this category. */
+  /** Shows only annotations with this category; null shows all. */
   category: string | null
 }
 
@@ -39,14 +39,14 @@ export function setAnnotationView(it: EngineInstance, change: Partial<Annotation
 interface Line {
   text: string
   strong: boolean
-  /** Of a pinned property: what stands behind its name. */
+  /** The value of a pinned property, which follows the property's name. */
   value?: string
 }
 export interface AnnotationHit {
   ref: string
   index: number
   dot: boolean
-  /** On the canvas. */
+  /** Position and size on the canvas, in CSS pixels. */
   box: Box
   color: string
   lines: readonly Line[]
@@ -54,12 +54,12 @@ export interface AnnotationHit {
 
 const DOT = 12
 const CARD = { width: 200, most: 160, gap: 24, between: 4, pad: 8, line: 16, size: 11 }
-/** Cards of one design that push another down; after so many it is a dot. */
+/** How often a card may be moved down to avoid other cards. After that, the annotation shows as a dot. */
 const MOST_PUSHED = 8
-/** Smaller layers have no room for notes beside them. */
+/** Below this zoom, annotations show as dots, because there is no room for cards. */
 const LEAST_ZOOM = 0.4
 
-// ---------------------------------------------------------------- what a card says
+// ---------------------------------------------------------------- text of the cards
 
 const written = new WeakMap<Layer, { rev: number; cards: readonly (readonly Line[])[] }>()
 
@@ -87,7 +87,7 @@ function linesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange)
   return lines.length > most ? [...lines.slice(0, most - 1), { text: '…', strong: false }] : lines
 }
 
-/** As many words a line as fit; a longer word is cut. */
+/** Breaks a text into lines that fit into a card. Words that are too long are shortened. */
 function wrapped(it: EngineInstance, text: string, strong: boolean): string[] {
   const pen = it.canvas?.pen as CanvasPen | undefined
   const room = CARD.width - 2 * CARD.pad
@@ -113,21 +113,25 @@ function sizeOf(it: EngineInstance, lines: readonly Line[]) {
   }
 }
 
-// ---------------------------------------------------------------- where notes stand
+// ---------------------------------------------------------------- positions of cards and dots
 
 interface Placed extends AnnotationHit {
-  /** Where its line begins; places are those of a camera at 0, 0. */
+  /**
+   * The start of the line that connects the card with its layer. This and `box` are relative to the page's origin on
+   * the canvas, so that panning doesn't change them.
+   */
   from: Vector
 }
 interface Placing {
-  /** What it was made from. */
+  /** The values from which the positions were computed. They are computed again when any of these changes. */
   of: readonly unknown[]
   notes: readonly Placed[]
 }
 const placings = new WeakMap<EngineInstance, Placing>()
 
 /**
- * Placed for the whole page and not for the view: cards would turn into dots and back while one pans.
+ * Returns the cards and dots of all annotations on the page. Those outside the view are included, as cards would
+ * otherwise turn into dots and back while panning.
  */
 function placed(it: EngineInstance): readonly Placed[] {
   const view = annotationView(it)
@@ -168,13 +172,16 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
     const { x, y, width, height } = layerBox(layer)
     return { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom }
   }
-  /** Beside the whole design, level with the layer: right of it, or on the left where something else stands there. */
+  /**
+   * Finds a free position for a card next to the design, at the height of the layer: on the right, or on the left if
+   * something else is there. Null if both are taken.
+   */
   const besides = (layer: Layer, y: number, size: { width: number; height: number }): Box | null => {
     const design = onCanvas(designOf(layer))
     const sides = [design.x + design.width + CARD.gap, design.x - CARD.gap - size.width]
     for (const x of sides) {
       const box = { x, y, ...size }
-      // cards of neighbours push it down a little
+      // move below the cards of neighbouring layers, within limits
       for (let tries = 0; tries < MOST_PUSHED; tries++) {
         const other = taken.find((each) => overlaps(box, each))
         if (!other) break
@@ -214,7 +221,7 @@ function place(it: EngineInstance, view: AnnotationView, layers: readonly Layer[
   return found
 }
 
-/** The layer on the page, or in a section on it, that a layer is part of. */
+/** Returns the top-level design that contains a layer: its ancestor directly on the page or in a section. */
 function designOf(layer: Layer): Layer {
   let top = layer
   for (let up = layer.parent; up && up.get('type') !== 'CANVAS'; up = up.parent)
@@ -229,7 +236,7 @@ function colorsOf(it: EngineInstance): Map<string, string> {
   return new Map(categories.flatMap(({ id, color }) => (id ? [[id, CATEGORY_COLORS[color]]] : [])))
 }
 
-/** The page's notes with their places on the canvas. */
+/** Returns the page's annotations with their positions on the canvas. */
 export function annotationHits(it: EngineInstance): AnnotationHit[] {
   const { x, y } = it.camera
   return placed(it).map(({ from: _, box, ...note }) => ({
@@ -238,7 +245,7 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
   }))
 }
 
-// ---------------------------------------------------------------- on the canvas
+// ---------------------------------------------------------------- drawing and clicks
 
 const PAPER = {
   LIGHT: { fill: '#ffffff', edge: '#0000001f', text: '#000000e6', quiet: '#00000080' },
@@ -276,7 +283,10 @@ export function drawAnnotations(pen: CanvasPen) {
   }
 }
 
-/** A press on a note opens it in the page. A dot's layer is selected in Dev Mode: its cards have the first places then. */
+/**
+ * Handles a click on an annotation, which opens it in the page. In Dev Mode, clicking a dot also selects its layer, so
+ * that the layer's annotations get cards before others do.
+ */
 export function pressAnnotation({ x, y }: PointerInput, it: EngineInstance): Partial<Press> | false {
   const hit = annotationHits(it).findLast(
     ({ box }) => x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height,

@@ -2,9 +2,9 @@ import type { Surface } from 'canvaskit-wasm'
 import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** px around a pointer, for its line. */
+/** Margin around the image of a pointer, for its outline. In CSS pixels. */
 const RIM = 2
-/** px that a name takes at most. */
+/** Maximum width of a name, in CSS pixels. */
 const WIDEST = 240
 
 interface Badge {
@@ -13,15 +13,18 @@ interface Badge {
 }
 
 /**
- * Pictures of people's pointers with their names. With fifty people in a file each frame moves fifty of them: laying
- * down a picture takes a tenth of the time that drawing one takes.
+ * Draws other users' pointers and names as cached images. With 50 people in a file, up to 50 pointers move in each
+ * frame, and drawing an image takes a tenth of the time.
  */
 export class Badges {
   readonly #kept = new Map<string, Badge>()
 
   constructor(readonly surfaces: Surfaces) {}
 
-  /** Before each frame: whoever wasn't in the last one has left, or has another name. */
+  /**
+   * Runs before each frame. Frees images that the last frame didn't use, because their users have left or changed their
+   * names.
+   */
   sweep() {
     for (const [key, badge] of this.#kept) {
       if (!badge.shown) {
@@ -44,7 +47,7 @@ export class Badges {
     badge.shown = true
     const rim = Math.round(RIM * ratio)
     canvas.save()
-    // sheets are laid at whole pixels of the screen
+    // images must be drawn at whole device pixels to stay sharp
     canvas.scale(1 / ratio, 1 / ratio)
     this.surfaces.lay(canvas, badge.sheet, Math.round(x * ratio) - rim, Math.round(y * ratio) - rim)
     canvas.restore()
@@ -77,7 +80,7 @@ export class Badges {
   }
 }
 
-/** Its tip is at the origin. */
+/** Draws the arrow of a pointer, with its tip at the origin. */
 function drawPointer(pen: CanvasPen, color: string) {
   const { canvas, kit } = pen
   const points = [0, 15, 4.2, 11.4, 7, 17, 9.6, 15.8, 6.9, 10.3, 12, 10.3]

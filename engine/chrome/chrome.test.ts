@@ -10,7 +10,7 @@ beforeAll(async () => {
   hooks.chrome = chrome
 })
 
-/** The pixels of some layers' page, with a panel so wide on the left. */
+/** Renders a page with these layers. `panel` is the width covered by a panel on the left. */
 function shown(layers: EngineNodeChange[], panel = 0, hovered: string[] = []): Int32Array {
   const stage = new Stage()
   stage.call('setViewportInsets', panel, 0, 0, 0)
@@ -29,7 +29,7 @@ const frame = (guid: string, parent: string, x: number, y: number, more = {}) =>
     ...more,
   })
 
-test('names of frames that begin under a panel show as far as they lie beside it', () => {
+test('a frame’s name that starts under a panel is drawn where the panel ends', () => {
   const layers = [
     frame('1:1', '0:1', 20, 40, { name: 'Short' }),
     frame('1:2', '0:1', 20, 140, { name: 'As long as it takes to look out' }),
@@ -45,7 +45,7 @@ test('names of frames that begin under a panel show as far as they lie beside it
   expect(namesIn(124)).toBe(true)
 })
 
-test('a hidden section hides the names of its screens, too', () => {
+test('a hidden section also hides the names of its screens', () => {
   const section = frame('1:1', '0:1', 20, 40, { type: 'SECTION', visible: false })
   expect(shown([section, frame('1:2', '1:1', 10, 30, { name: 'Screen' })])).toEqual(shown([section]))
 })
@@ -77,7 +77,7 @@ test.each<[string, EngineNodeChange, EngineNodeChange[]]>([
     layer('1:3', '1:2', '!', { type: 'INSTANCE', symbolData: { symbolID: GUIDED } }),
     [frame('1:9', '0:2', 0, 0, { type: 'SYMBOL' })],
   ],
-])('a frame in others shows guides that come later: %s', (_, inner, more) => {
+])('layout guides that are added later show in nested frames: %s', (_, inner, more) => {
   const stage = new Stage()
   const around = [frame('1:1', '0:1', 20, 40), frame('1:2', '1:1', 0, 0)]
   stage.call('load', documentOf(...around, inner, ...more))
@@ -98,7 +98,7 @@ test.each<[string, EngineNodeChange, EngineNodeChange[]]>([
   stage.end()
 })
 
-test('all layers that a panel points out are outlined, not the first alone', () => {
+test('all layers that a panel highlights are outlined, not only the first', () => {
   const layers = [frame('1:1', '0:1', 20, 40), frame('1:2', '0:1', 20, 140)]
   const [none, one, both] = [[], ['1:1'], ['1:1', '1:2']].map((refs) => shown(layers, 0, refs))
   const changed = (from: Int32Array, to: Int32Array, top: number) =>

@@ -41,7 +41,7 @@ function drag(...way: [x: number, y: number][]) {
 const place = (ref: string) => engine.readNode(ref)!.transform!.m02
 const opened = () => engine.events().filter(({ type }) => type === 'ANNOTATION_OPEN')
 
-test('in Dev Mode undo takes back notes, and stops at what designers did', () => {
+test('in Dev Mode undo reverts annotations but no changes of the design', () => {
   engine.setProps([CARD], { opacity: 0.5 })
   engine.setViewerMode(true, { devEdits: true, inspect: true })
   engine.command('MEASUREMENT_ADD', { from: CARD, to: SCREEN, side: 'LEFT', inner: 0.5 })
@@ -81,7 +81,7 @@ test.each([
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('the annotation tool asks for a note on the layer under it, never of people who only look', () => {
+test('the annotation tool opens a new annotation for the clicked layer, except for viewers', () => {
   engine.setTool('ANNOTATION')
   drag([150, 150])
   expect(opened()).toMatchObject([{ ref: CARD, index: -1, x: 120, y: 120, width: 100, height: 100 }])
@@ -92,7 +92,7 @@ test('the annotation tool asks for a note on the layer under it, never of people
   expect(opened()).toEqual([])
 })
 
-test('a distance is drawn from side to side', () => {
+test('a measurement connects the sides of two layers', () => {
   engine.setViewerMode(true, { devEdits: true, inspect: true })
   engine.setTool('MEASUREMENT')
   drag([220, 170], [300, 170], [400, 170])
@@ -101,7 +101,7 @@ test('a distance is drawn from side to side', () => {
   ])
 })
 
-test('with a design in focus nothing beside it is hit', () => {
+test('while one design is shown alone, other designs can’t be clicked', () => {
   const press = (x: number, y: number) => {
     drag([x, y])
     return engine.getSelection().refs
@@ -114,7 +114,7 @@ test('with a design in focus nothing beside it is hit', () => {
   expect(press(450, 150)).toEqual([OTHER])
 })
 
-test('notes of a component show in its instances too, and go with them', () => {
+test('annotations of a component also show on its instances', () => {
   const noted = () => notedLayers(engine.it.shownPage!).map(({ id }) => id)
   expect(noted()).toEqual([])
   engine.setProps([LABEL], { annotations: [{ label: 'Says what happens' }] })
@@ -123,25 +123,25 @@ test('notes of a component show in its instances too, and go with them', () => {
   expect(noted()).toEqual([LABEL])
 })
 
-test('a note on what an instance shows is that instance’s alone', () => {
+test('an annotation on a layer inside an instance belongs to that instance only', () => {
   const inside = `I${USE};${LABEL}`
   engine.setProps([inside], { annotations: [{ label: 'Only here' }] })
   expect(notedLayers(engine.it.shownPage!).map(({ id }) => id)).toEqual([inside])
 })
 
-test('a note stands beside the whole design, on the left where something else is on the right', () => {
+test('an annotation card is next to the design, on the left if the right side is taken', () => {
   const cards = () => annotationHits(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
   engine.setProps([CARD], { annotations: [{ label: 'Red' }] })
   engine.setAnnotationView(true, true)
-  // right of the screen that holds the card, and level with it
+  // right of the screen that contains the card, at the height of the card
   expect(cards()).toEqual([[CARD, false, true, 120]])
   engine.setProps([OTHER], { transform: { m00: 1, m01: 0, m02: 310, m10: 0, m11: 1, m12: 100 } })
   expect(cards()).toEqual([[CARD, false, false, 120]])
 })
 
-test('a right click on a frame’s name is about the frame', () => {
+test('a right click on a frame’s name opens the frame’s context menu', () => {
   engine.setSelection([OTHER])
-  // names are as wide as their letters
+  // without a canvas, text can't be measured, so give every name the same width
   Object.assign(engine.it, { canvas: { pen: { measure: () => 60 } } })
   const [x, y] = [110, 92]
   engine.pointer(PointerType.DOWN, x, y, 2, 2, 0, 0.5, 1, 0, 0)

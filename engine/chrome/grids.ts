@@ -7,11 +7,11 @@ import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen } from './pen.ts'
 import { isLight } from './titles.ts'
 
-/** The pixel grid appears from this zoom on. */
+/** The pixel grid is visible from this zoom on. */
 const PIXELS_FROM = 3
 export const showsPixels = (it: EngineInstance): boolean => it.view.pixelGrid && it.camera.zoom >= PIXELS_FROM
 
-/** What can have layout guides. */
+/** Types of layers that can have layout guides. */
 const GUIDED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
 const SHOWING = new Set([...GUIDED, 'SLICE'])
 
@@ -55,21 +55,24 @@ const hasGuides = (layer: DocNode): boolean =>
   layer.type === 'SLICE' || (GUIDED.has(layer.type) && !!layer.get('layoutGrids')?.length)
 
 interface Known {
-  /** The layer's `look` of then. */
+  /** The layer's `look` revision when it was checked. */
   look: number
   isBare: boolean
   time: number
 }
 const known = new WeakMap<DocNode, Known>()
-/** A layer that may have guides in it is looked through again after so long: more of it may have been read. */
+/** A layer that may contain guides is checked again after this time, as more of its children may have been decoded. */
 const AGAIN_MS = 250
 
-/** Layers inside a visited one are remembered too if they have so many children. */
+/** The result of a nested layer is only cached if it has at least this many children. */
 const MANY = 8
 
-/** Whether a layer surely has no guides or slices in it. Most have none, and then no frame visits its children. */
+/**
+ * Whether a layer certainly contains no layout guides or slices. Most don't, and drawing guides then skips their
+ * children.
+ */
 function isBare(layer: DocNode, now: number, isVisited = true): boolean {
-  // reading a large document for this would take long
+  // don't decode a large document only to check this
   if (layer.packed) return false
   const { nodes } = layer
   if (nodes.length === 0) return true
@@ -81,7 +84,10 @@ function isBare(layer: DocNode, now: number, isVisited = true): boolean {
   return result
 }
 
-/** Columns, rows and squares that a frame lays over its content, and the edges of slices, which have no look. */
+/**
+ * Draws the layout guides of frames (columns, rows and grids) and the outlines of slices, which are otherwise
+ * invisible.
+ */
 export function drawLayoutGuides(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
@@ -95,9 +101,9 @@ export function drawLayoutGuides(pen: CanvasPen) {
     width: it.viewport.width / zoom,
     height: it.viewport.height / zoom,
   }
-  // nobody makes out what lies in a layer of this size on the screen
+  // skip the contents of layers that are too small on the screen to recognise anything
   const isReadable = ({ size }: DocNode) => Math.max(size.x, size.y) * zoom > 32
-  // whoever looks inside has all boxes there measured: not for a few shapes
+  // looking inside a layer measures all of its children, so skip those with a few plain shapes
   const mayShow = (layer: DocNode) => SHOWING.has(layer.type) || layer.nodes.length > 0
   const now = performance.now()
   let count = 0
@@ -168,7 +174,7 @@ function drawGridsOf(pen: CanvasPen, layer: Layer) {
   }
 }
 
-/** Places of a layout grid's columns or rows along a side. */
+/** Returns the position and size of a layout guide's columns or rows along one side of a frame. */
 export function stripes(grid: LayoutGrid, length: number): { from: number; size: number }[] {
   const count = Math.min(grid.numSections ?? 5, 1000)
   const gutter = grid.gutterSize ?? 0

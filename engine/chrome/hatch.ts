@@ -3,16 +3,19 @@ import type { Box, Matrix } from '../layer.ts'
 import { hatchBox } from '../paint/pixels.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Between two lines, in CSS pixels. */
+/** Distance between two lines, in CSS pixels. */
 const STEP = 5
 
-/** A box in a space of its own, and the way from there to the page. */
+/** A box in its own coordinates, and the matrix that converts them to the page. */
 export interface HatchedBox {
   box: Box
   matrix: Matrix
 }
 
-/** Fills boxes with slanted lines. Where the processor draws, upright ones are written straight into memory. */
+/**
+ * Fills boxes with diagonal lines. If the processor draws the canvas, the pixels of unrotated boxes are written
+ * directly, which is faster.
+ */
 export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: string) {
   const { kit, canvas, ratio, room } = pen
   const { x, y, zoom } = pen.instance.camera
@@ -28,7 +31,8 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
       const top = (box.y * zoom + m12) * ratio
       const [right, bottom] = [left + box.width * zoom * ratio, top + box.height * zoom * ratio]
       const start = (m02 + m12) * ratio
-      // the library draws lines of one device pixel as wide along a row, others across their own direction
+      // CanvasKit measures the width of lines up to one device pixel along a row, and that of wider lines across the
+      // line
       const half = ratio > 1 ? ratio * Math.SQRT1_2 : 0.5
       hatchBox(room, { left, top, right, bottom }, start, STEP * ratio, half, ink)
     }
@@ -43,7 +47,7 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
       into.push(verb, m00 * x + m01 * y + m02, m10 * x + m11 * y + m12)
     }
     const [left, top, right, bottom] = [box.x, box.y, box.x + box.width, box.y + box.height]
-    // the lines on which x + y is a multiple of the step, cut at the box
+    // draw the lines on which x + y is a multiple of the step, clipped to the box
     for (let sum = Math.ceil((left + top) / step) * step; sum < right + bottom; sum += step) {
       const [from, to] = [Math.max(left, sum - bottom), Math.min(right, sum - top)]
       add(kit.MOVE_VERB, from, sum - from)

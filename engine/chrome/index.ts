@@ -23,10 +23,10 @@ import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
 import { drawTitles, pressStatus } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
-/** As far as one can grab it beside the text. */
+/** Size in CSS pixels of the handles next to a text that is only a few pixels high. */
 const TEXT_HANDLE = 6
 
-/** Everything the kernel draws over the page, back to front. */
+/** Installs everything that is drawn over the document, sorted from back to front. */
 export function installChrome(hooks: Hooks) {
   const layers: [string, number, (pen: CanvasPen) => void][] = [
     ['layout guides', 10, drawLayoutGuides],
@@ -98,7 +98,7 @@ function hoverOutline(pen: CanvasPen, layer: Layer) {
   else pen.outline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
 
-/** Layers that look other than their box. */
+/** Types of layers that are highlighted along their shape instead of their box. */
 const DRAWN_SHAPES = new Set<string | undefined>([
   'ELLIPSE',
   'REGULAR_POLYGON',
@@ -108,10 +108,10 @@ const DRAWN_SHAPES = new Set<string | undefined>([
   'TEXT_PATH',
   'BOOLEAN_OPERATION',
 ])
-/** A longer path is drawn as its box: this happens in every frame. */
+/** Paths with more segments than this are highlighted with their box, as the highlight is drawn in every frame. */
 const MOST_VERBS = 2000
 
-/** Of a larger selection only the box around it shows. */
+/** For larger selections, only the common bounding box is drawn. */
 const MOST_OUTLINED = 500
 
 function drawSelection(pen: CanvasPen) {
@@ -126,7 +126,7 @@ function drawSelection(pen: CanvasPen) {
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
   if (isFlat(box.matrix)) {
-    // it can't be pulled, but one sees where it is
+    // the box has no area, so it has no handles; a dot shows where it is
     const at = corner(it, box, 0, 0)
     pen.dot(at.x, at.y, 2, color, color)
   } else if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
@@ -148,11 +148,11 @@ function drawSelection(pen: CanvasPen) {
     pen.line(x - 8, y, x + 8, y, 'handleStroke')
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
-  // distances need the room
+  // hide the size label while distances are shown, as both need the space
   if (it.view.showDimensions && !measured(it) && !comparing(it)) drawBadge(pen, box, color)
 }
 
-/** Beside the text: on its edge they would cover the first and the last letter. */
+/** Draws the handles of a low text next to it. On its edge they would cover the first and last characters. */
 function drawTextHandles(pen: CanvasPen, box: SelectionBox, angle: number, color: string) {
   const turn = (angle * Math.PI) / 180
   for (const x of [-1, 1]) {
@@ -190,11 +190,11 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
     corner(it, box, 1, 1),
     corner(it, box, -1, 1),
   ]
-  // under the lowest edge
+  // place the label below the lowest corner
   const bottom = Math.max(...corners.map(({ y }) => y))
   const left = Math.min(...corners.map(({ x }) => x))
   const right = Math.max(...corners.map(({ x }) => x))
-  // each step of a field gives another text to set
+  // don't draw labels outside the view: while a value is dragged, each frame would have to shape a new text
   if (bottom > it.viewport.height || bottom + sizeBadge.gap + sizeBadge.height < 0) return
   const wide = pen.measure(text) + 2 * sizeBadge.padX
   const badge = {
@@ -207,14 +207,16 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
   pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
 
-/** Whoever inspects sees how far the selection lies from the layer under the pointer: the page draws that. */
+/** Whether the page itself shows distances between the selection and the layer under the pointer, as Dev Mode does. */
 const comparing = ({ viewer, hover, shownSelection }: EngineInstance): boolean =>
   !!viewer?.inspect && hover !== null && !shownSelection.includes(hover)
 
-/** With Alt held the layer under the pointer shows how far the selection lies from it. */
+/**
+ * Returns the layer under the pointer if its distance to the selection must be shown, which is so while Alt is held.
+ */
 function measured(it: EngineInstance): Layer | null {
   const { hover, input, shownSelection, viewer } = it
-  // whoever inspects sees them without Alt: the page draws them
+  // in Dev Mode, the page itself shows these distances, also without Alt
   if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
   return shownSelection.includes(hover) ? null : it.doc.layer(hover)
 }

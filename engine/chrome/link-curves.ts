@@ -5,12 +5,12 @@ import type { Box, Layer, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** How a prototype's links run over the canvas. */
+/** Computes and draws the arrows that connect layers in a prototype. */
 
-/** A curve on the canvas: its ends and what bends it there. */
+/** A Bézier curve in canvas pixels: start, two control points, end. */
 export type Curve = readonly [from: Vector, bend: Vector, bendTo: Vector, to: Vector]
 
-/** In CSS pixels. */
+/** How close to an arrow a click must be, in CSS pixels. The following lengths are in CSS pixels too. */
 const REACH = 4
 const HEAD = 6
 const LEAST_BEND = 24
@@ -25,7 +25,7 @@ export const onCanvas = (it: EngineInstance, layer: Layer): Box => {
 
 export interface Side {
   at: Vector
-  /** Away from the box. */
+  /** Direction that points away from the box. */
   out: Vector
 }
 
@@ -43,7 +43,7 @@ export function curveOf(from: Side, to: Side): Curve {
   return [from.at, beside(from), beside(to), to.at]
 }
 
-/** From the side that faces the other box to the side that it meets first. */
+/** Returns the curve that connects two boxes, between the sides that face each other. */
 export function between(a: Box, b: Box): Curve {
   const [right, left, bottom, top] = sidesOf(a) as [Side, Side, Side, Side]
   const [toRight, toLeft, toBottom, toTop] = sidesOf(b) as [Side, Side, Side, Side]
@@ -72,7 +72,7 @@ export function isNear(curve: Curve, { x, y }: Vector): boolean {
   return false
 }
 
-/** All curves of one colour at once: a path of its own for each takes longer than drawing it. */
+/** Draws all curves of one colour with a single path. Creating one path per curve takes longer than drawing them. */
 export function drawCurves(
   pen: CanvasPen,
   curves: readonly Curve[],

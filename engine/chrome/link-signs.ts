@@ -6,21 +6,24 @@ import type { Box, Layer, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Interactions that lead to no layer of the page have a sign at their own, in place of an arrow. */
+/**
+ * Draws icons for interactions that don't lead to a layer on the page, such as "Back" or "Open link". They appear at
+ * the corner of their layer instead of an arrow.
+ */
 
 export interface Sign {
   layer: Layer
   ref: InteractionRef
   kind: ActionKind
-  /** Its middle on the canvas. */
+  /** The centre on the canvas. */
   at: Vector
 }
 
-/** Half its width, in CSS pixels. */
+/** Radius in CSS pixels. */
 export const SIGN = 9
 const GAP = 4
 
-/** `before`: how many signs of the layer stand to the right of this one. */
+/** Creates the icon of an interaction. `before` is the number of the layer's icons to the right of it. */
 export const signOf = (
   layer: Layer,
   ref: InteractionRef,
@@ -30,12 +33,12 @@ export const signOf = (
 ): Sign => ({
   layer,
   ref,
-  // documents and pages name actions alike; only ids differ
+  // this works for actions in schema form too, as only their ids differ from engine form
   kind: actionKind(action as EnginePrototypeAction | undefined),
   at: { x: x + width - before * (2 * SIGN + GAP), y },
 })
 
-/** Lines through points of a box of 12 by 12. */
+/** Icons as polylines in a box of 12 × 12. */
 const ARROW = ['3 6 9 6', '6.5 3.5 9 6 6.5 8.5']
 const EQUALS = ['3.5 4.5 8.5 4.5', '3.5 7.5 8.5 7.5']
 const PLAY = ['4.5 3.5 8.5 6 4.5 8.5 4.5 3.5']

@@ -33,7 +33,10 @@ function look() {
   engine.setViewOptions({ prototypeLinks: true })
 }
 
-/** The start's links run to the right, through a frame, to the end at 600, 150; the other frame lies below. */
+/**
+ * Loads a document in which START links to END at 600, 150. The arrows run to the right, across another frame; OTHER is
+ * below.
+ */
 function begin(...prototypeInteractions: EnginePrototypeInteraction[]) {
   engine = testEngine(
     documentOf(
@@ -58,7 +61,7 @@ const place = (ref: string) => engine.readNode(ref)!.transform!.m02
 
 beforeEach(() => begin(on('5:1', count, to(OTHER), to(END))))
 
-test('a link is led elsewhere by its end; anywhere else a drag moves what it crosses', () => {
+test('dragging an arrow’s end changes its destination, and dragging its middle moves the layer below', () => {
   const before = interactions()
   drag([350, 150], [360, 150], [380, 150])
   expect(place(CROSSED)).toBe(330)
@@ -66,7 +69,7 @@ test('a link is led elsewhere by its end; anywhere else a drag moves what it cro
   expect(interactions()).toEqual(before)
 })
 
-test('only the action that a link stands for is led elsewhere or taken away', () => {
+test('changing or deleting an arrow affects only its own action', () => {
   drag([592, 150], [500, 150], [350, 150])
   expect(interactions()).toMatchObject([{ actions: [count, to(OTHER), to(CROSSED)] }])
 
@@ -84,7 +87,7 @@ test('only the action that a link stands for is led elsewhere or taken away', ()
   expect(interactions()[0]!.actions).toHaveLength(2)
 })
 
-test('Delete means the chosen link, whatever has gone before it, and never its layer', () => {
+test('Delete removes the selected arrow, even if its index has changed, and never its layer', () => {
   const [first, second, third] = [on('5:1', count), on('5:2', to(END)), on('5:3', to(OTHER))]
   const choose = () => drag([592, 150])
   const left = () => interactions().map(({ id }) => id)
@@ -101,18 +104,18 @@ test('Delete means the chosen link, whatever has gone before it, and never its l
   expect(left()).toEqual(['5:1'])
 })
 
-test('an interaction without a destination has a sign at its layer, which opens it', () => {
+test('an interaction without a destination has an icon at its layer, and a click opens it', () => {
   const back: EnginePrototypeAction = { connectionType: 'BACK' }
   begin(on('5:1', to(OTHER)), on('5:2', back))
   engine.events()
-  // the upper right corner of the start
+  // click the icon in the upper right corner of the first frame
   drag([200, 100], [200, 100])
   expect(engine.events()).toContainEqual(
     expect.objectContaining({ type: 'PROTOTYPE_CONNECTION_SELECTED', node: START, index: 1 }),
   )
 })
 
-test('a layer that is tiny from far is linked by a handle beside it once it is selected', () => {
+test('a selected layer that is tiny on the screen has a single handle next to it', () => {
   begin()
   engine.setCamera({ x: 0, y: 0, zoom: 0.1 })
   const pull = () => drag([36, 15], [50, 15], [65, 15])
@@ -123,7 +126,7 @@ test('a layer that is tiny from far is linked by a handle beside it once it is s
   expect(interactions()).toMatchObject([{ actions: [to(END)] }])
 })
 
-test('a click on a handle chooses its layer, and so does a link that is let go over nothing', () => {
+test('clicking a handle selects its layer, and so does dropping a new arrow on nothing', () => {
   begin()
   engine.setSelection([OTHER])
   const hover = () => engine.pointer(PointerType.MOVE, 198, 150, 0, 0, 0, 0, 0, 0, 0)
@@ -136,7 +139,7 @@ test('a click on a handle chooses its layer, and so does a link that is let go o
   expect([engine.getSelection().refs, interactions()]).toEqual([[START], []])
 })
 
-test('a press on the padding of a selected list, where a link would begin, asks for no value', () => {
+test('clicking a link handle on the padding of a selected frame doesn’t edit the padding', () => {
   const padding = {
     stackHorizontalPadding: 20,
     stackPaddingRight: 20,
@@ -159,7 +162,7 @@ test('a press on the padding of a selected list, where a link would begin, asks 
   expect(asked()).toBe(1)
 })
 
-test('where links are drawn, a drag near a corner moves the screen and leaves its corners', () => {
+test('while prototype links are shown, dragging near a corner moves the frame instead of rounding its corners', () => {
   engine.setSelection([OTHER])
   const { m02: x, m12: y } = engine.readNode(OTHER)!.transform!
   const corner = () => {
@@ -173,7 +176,7 @@ test('where links are drawn, a drag near a corner moves the screen and leaves it
   expect(corner()).toEqual([20, expect.closeTo(22, 0)])
 })
 
-test('a layer in an instance has a link of its own', () => {
+test('a layer inside an instance can have its own link', () => {
   engine = testEngine(
     documentOf(
       layer('2:1', '0:1', '!', { type: 'SYMBOL', transform: at(100, 500), size: { x: 100, y: 100 } }),
@@ -200,7 +203,7 @@ test('a layer in an instance has a link of its own', () => {
   expect(linked()).toBe(OTHER)
 })
 
-test('a layer in a slot has its links too', () => {
+test('arrows are drawn for layers in a slot', () => {
   engine = testEngine(
     documentOf(
       frame('2:1', '!', 100, 600),
@@ -216,14 +219,14 @@ test('a layer in a slot has its links too', () => {
   engine.applyChanges({ nodeChanges: [button] } as never, 'user')
   look()
   engine.events()
-  // half way
+  // click the middle of the arrow
   drag([400, 150])
   expect(engine.events()).toContainEqual(
     expect.objectContaining({ type: 'PROTOTYPE_CONNECTION_SELECTED', node: '2:9' }),
   )
 })
 
-test('an instance has no line for what it has from its component', () => {
+test('interactions inherited from a component have no arrow on the instance', () => {
   const [ofMain, own] = [on('5:1', to(END)), on('5:2', to(OTHER))]
   const symbolOverrides = [{ guidPath: { guids: [] }, prototypeInteractions: [ofMain, own] }]
   engine = testEngine(
@@ -244,6 +247,6 @@ test('an instance has no line for what it has from its component', () => {
     drag([x, y])
     return engine.events().some(({ type }) => type === 'PROTOTYPE_CONNECTION_SELECTED')
   }
-  // half way between each two
+  // click the middle of each possible arrow
   expect([chosen(400, 150), chosen(400, 300)]).toEqual([false, true])
 })

@@ -25,7 +25,9 @@ import {
 import { drawSign, SIGN, type Sign, signOf } from './link-signs.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** What leads from layer to layer in a prototype, drawn over the page while people work on that. */
+/**
+ * Draws the arrows of a prototype over the page while its interactions are being edited, and handles clicks on them.
+ */
 
 interface Link {
   layer: Layer
@@ -36,26 +38,35 @@ interface Link {
 }
 
 const HANDLE = 5
-/** `above`: over a frame's own name. */
+/**
+ * The label of a prototype's start frame, in CSS pixels. `above`: its distance from the frame, which leaves room for
+ * the frame's name.
+ */
 const PILL = { height: 18, pad: 7, most: 160, above: 42 }
-/** A handle is taken within this distance. */
+/** How close to a handle a press must be, in CSS pixels. */
 const GRAB = 8
-/** A link is led elsewhere by so much of its end. */
+/** Length of the end of an arrow that can be dragged to another destination, in CSS pixels. */
 const END = 12
-/** Smaller layers have no room for handles; one that is selected has a single one, beside it. */
+/**
+ * Layers that are smaller on the canvas don't have handles on all sides. If selected, they have a single one next to
+ * them. In CSS pixels.
+ */
 const LEAST_SIDE = 16
 const BESIDE = 16
 
 const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it.mode
 
-// ---------------------------------------------------------------- where links begin
+// ---------------------------------------------------------------- layers with interactions
 
 const known = new WeakMap<DocNode, { rev: number; sources: readonly Layer[] }>()
 const NONE: readonly Layer[] = []
 
-/** The layers with interactions or flows in a layer; only what changed since the last time is looked through. */
+/**
+ * Returns the layers below a node, and the node itself, that have interactions or are the start of a prototype. Only
+ * searches layers that changed since the last call.
+ */
 function sourcesIn(node: DocNode): readonly Layer[] {
-  // a large file that was just opened stays packed
+  // don't decode a large file that was just opened
   if (!node.mayHave(Trait.PROTOTYPED) && node.packed && !node.hides(Trait.PROTOTYPED)) return NONE
   const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
   const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
@@ -65,9 +76,9 @@ function sourcesIn(node: DocNode): readonly Layer[] {
   const before = known.get(node)
   if (before?.rev === node.rev) return before.sources
   const sources: Layer[] = [...own]
-  // what instances show has its links where the component stands, but for those that this one changed
+  // arrows of a component's layers are drawn at the component, so add only those that this instance overrides
   if (isInstance) for (const each of changedIn(node)) sources.push(each)
-  // those of an instance lie in its slots
+  // the children of an instance are layers in its slots
   for (const child of node.nodes) for (const each of sourcesIn(child)) sources.push(each)
   known.set(node, { rev: node.rev, sources })
   return sources
@@ -78,7 +89,7 @@ const changedIn = (instance: DocNode): Layer[] =>
     prototypeInteractions?.length ? (layerAt(instance, guidPath?.guids) ?? []) : [],
   )
 
-/** The arrows on the canvas, and the interactions that have none. */
+/** Returns the arrows on the canvas, and icons for the interactions that have none. */
 function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
   const page = it.shownPage
   const found: Link[] = []
@@ -105,7 +116,7 @@ function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
       }
       if (isDrawn) continue
       place ??= onCanvas(it, layer)
-      // from far it would hide its layer
+      // the icon would cover a layer this small
       if (Math.min(place.width, place.height) < SIGN) continue
       const sign = signOf(layer, interactionRef(layer, index), actions[0], place, unled++)
       if (isIn(it, sign.at)) signs.push(sign)
@@ -124,9 +135,9 @@ function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
   return isWide && Math.max(...ys) >= 0 && Math.min(...ys) <= viewport.height
 }
 
-// ---------------------------------------------------------------- on the canvas
+// ---------------------------------------------------------------- drawing and clicks
 
-/** The layer that new links can be pulled from: the one under the pointer, else the selected one. */
+/** Returns the layers that show handles for new interactions: the one under the pointer, and the selected one. */
 function pullable(it: EngineInstance): Layer[] {
   if (it.readOnly || it.tool !== 'MOVE') return []
   const refs = [...(it.hover ? [it.hover] : []), ...(it.shownSelection.length === 1 ? it.shownSelection : [])]
@@ -143,7 +154,10 @@ const handles = (it: EngineInstance) =>
     return [{ at: { x: at.x + BESIDE, y: at.y }, out, layer, stem: BESIDE }]
   })
 
-/** The smooth edges of so many curves take the processor longer than a frame has: they come once the view rests. */
+/**
+ * Above this number of arrows, antialiasing takes too long for every frame when the processor draws. They are then
+ * drawn with smooth edges once the view has stopped for `REST_MS`.
+ */
 const MANY = 40
 const REST_MS = 150
 const frames = new WeakMap<EngineInstance, { at: number; smooth: boolean }>()
@@ -161,7 +175,10 @@ export function linksNextFrame(it: EngineInstance): number | null {
   return last && !last.smooth && isOn(it) ? Math.max(0, REST_MS - (performance.now() - last.at)) : null
 }
 
-/** All links of the interaction whose details are open, or the one that was chosen. */
+/**
+ * Whether an arrow is highlighted: all arrows of the interaction that is open in the panel, or the single one that was
+ * clicked.
+ */
 const isOpen = ({ link }: EngineInstance, ref: LinkRef) =>
   sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)
 
@@ -199,7 +216,7 @@ export function drawLinks(pen: CanvasPen) {
   if (it.input?.gesture) return
   for (const { interaction, curve } of labelled) {
     const { x, y } = pointOn(curve, 0.5)
-    // documents and pages name triggers alike; only ids differ
+    // this works for interactions in schema form too, as only their ids differ from engine form
     const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
     drawPill(pen, text, x - (pen.measure(text) + 2 * PILL.pad) / 2, y - PILL.height / 2)
   }
@@ -209,7 +226,7 @@ export function drawLinks(pen: CanvasPen) {
   }
 }
 
-/** The names of flows, over those of their frames. */
+/** Draws the names of prototype flows above the names of their start frames. */
 function drawFlows(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
@@ -247,7 +264,7 @@ export function hoverLinks(p: PointerInput, it: EngineInstance) {
   return sign || link || handleAt(it, p) ? { kind: 'DEFAULT' } : null
 }
 
-/** The panel opens an interaction at its place on the canvas. */
+/** Selects a layer and opens one of its interactions in the panel, next to this position on the canvas. */
 function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: Vector, height = 0) {
   it.choose([layer.id])
   it.link = ref
@@ -259,18 +276,21 @@ function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: V
   })
 }
 
-/** A handle pulls a new link out of its layer; a link is chosen, or led elsewhere by its end. */
+/**
+ * Handles a press on a handle, which creates an interaction, or on an arrow, which selects it. Dragging the end of an
+ * arrow changes its destination.
+ */
 export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   if (!isOn(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
   const { sign, link } = under(it, p)
   const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= END
   const handle = mayWrite ? handleAt(it, p) : null
-  // a link ends where the screen that it leads to has a handle: that one is taken once its screen was chosen
+  // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
   if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
     return {
       drag: () => new LinkDrag(it, handle.layer, null, handle),
-      // the handles of a small layer leave no other place for a click
+      // the handles may cover a small layer completely, so a click on them selects it
       click: ({ shift }) => it.choose([...(shift ? it.selection : []), handle.layer.id]),
     }
   if (sign) return { click: () => open(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
@@ -280,7 +300,7 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   }
   const { layer, ref, curve } = link
   return {
-    // anywhere else a drag means the layers or the ground that the link crosses
+    // elsewhere, a drag moves the layers below the arrow
     ...(mayWrite &&
       isEnd && { drag: () => new LinkDrag(it, layer, ref, { at: curve[0], out: outOf(curve) }) }),
     click: () => open(it, layer, ref, pointOn(curve, 0.5)),

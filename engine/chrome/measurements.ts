@@ -10,18 +10,20 @@ import { annotationView } from './annotations.ts'
 import type { CanvasPen } from './pen.ts'
 import { rounded } from './rounded.ts'
 
-/** A distance that people pinned to a page. */
+/** A measurement that was pinned to a page: the distance between two layers. */
 export interface Measured {
   id: string
-  /** In page units. */
+  /** The distance in page units. */
   value: number
-  /** What stands there instead of the value. */
+  /** Text to show instead of the distance; empty for none. */
   text: string
   from: Vector
   to: Vector
-  /** Leads from the line's end to a layer that it passes by. */
+  /**
+   * A dashed line from the end of the measurement to the second layer, if the measurement passes next to that layer.
+   */
   lead: [Vector, Vector] | null
-  /** The box of the layer that it begins at. */
+  /** The box of the layer where the measurement starts. */
   of: Box
   upright: boolean
 }
@@ -77,13 +79,13 @@ function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box 
   const [width, height] = [pen.measure(label) + 8, 16]
   const isUpright = a.x === b.x
   const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y - height) / 2, width, height }
-  // on a short line it would hide what it measures
+  // on a short line, place the label next to it, or it would hide the line
   const isShort = isUpright ? Math.abs(a.y - b.y) < height + 8 : Math.abs(a.x - b.x) < width + 8
   if (isShort) box[isUpright ? 'x' : 'y'] = (isUpright ? a.x : a.y) + 6
   return box
 }
 
-/** A line with strokes at its ends and what it says. */
+/** Draws a line with marks at both ends and a label. `marked`: whether it is selected. */
 export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: string, marked = false) {
   const it = pen.instance
   const a = it.toScreen(from.x, from.y)
@@ -110,7 +112,10 @@ export function drawMeasurements(pen: CanvasPen) {
   }
 }
 
-/** A click on a label asks the page for its text; a drag puts the line elsewhere along its side. */
+/**
+ * Handles a press on a measurement's label. A click edits its text in the page, a drag moves the line along the layer's
+ * side.
+ */
 export function pressMeasurement({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
   const pen = it.canvas?.pen
   if (!pen || !annotationView(it).shown) return false

@@ -5,13 +5,13 @@ import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import type { Layer } from '../layer.ts'
 
-/** Finds the layers with notes for developers: a few in a document of thousands. */
+/** Finds the layers with annotations quickly: usually only a few among thousands. */
 
 const NONE: readonly DocNode[] = []
 
 /**
- * Finds stored layers of a kind in a node, in paint order. Only what changed since the last time is looked through, and
- * nothing that surely lacks the trait.
+ * Returns a function that finds certain layers below a node, in paint order. It only searches layers that changed since
+ * the last call, and skips those that certainly lack the trait.
  */
 function finder(is: (node: DocNode) => boolean, trait = 0) {
   const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
@@ -29,13 +29,16 @@ function finder(is: (node: DocNode) => boolean, trait = 0) {
 
 const notedIn = finder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
 const instancesIn = finder(({ type }) => type === 'INSTANCE')
-/** Instances that have notes of their own on what they show. */
+/** Finds instances with their own annotations on layers inside them. */
 const notingIn = finder(
   ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
   Trait.NOTED,
 )
 
-/** Whether instances of a component show notes: its own, or those of an instance inside it. Null when none do. */
+/**
+ * Returns a function that tells whether instances of a component show annotations, either the component's own or those
+ * of nested instances. Null if there are no annotations at all.
+ */
 function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
   const known = new Map<string, boolean>()
   const add = (node: DocNode) => {
@@ -52,7 +55,7 @@ function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
     const key = guidKey(id)
     const before = known.get(key)
     if (before !== undefined) return before
-    // until it is found out: components may hold each other in damaged files
+    // prevents endless recursion, as components contain each other in damaged files
     known.set(key, false)
     const main = doc.node(key)
     const found = !!main && instancesIn(main).some(({ rec }) => shows(rec.symbolData?.symbolID))
@@ -63,7 +66,7 @@ function showsNotes(doc: Doc): ((main: GUID | undefined) => boolean) | null {
 
 const pages = new WeakMap<DocNode, { rev: number; found: readonly Layer[] }>()
 
-/** All of a page, those inside instances too. */
+/** Returns all layers of a page that have annotations, including layers inside instances. */
 export function notedLayers(page: DocNode): readonly Layer[] {
   const { doc } = page
   const rev = doc.root?.rev ?? 0

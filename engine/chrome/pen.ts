@@ -16,38 +16,38 @@ import type { Badges } from './badges.ts'
 import type { Stamps } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
-/** More than the names that a large screen can show. */
+/** Maximum number of cached text layouts per font size. More than the frame names that fit on a large screen. */
 const MOST_TEXTS = 10_000
 const STRONG = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }
 const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
 
 export interface PlacedText {
   text: string
-  /** The start of the baseline. */
+  /** Start of the baseline, in CSS pixels of the canvas. */
   x: number
   y: number
 }
 
-/** After which letter a text is cut, and how far along the line. */
+/** Where a text is cut to shorten it: the index after the last character that fits, and the width up to there. */
 interface Cut {
   readonly end: number
   readonly x: number
 }
 
-/** Draws what lies over the page: constant sizes, colours by name, lines on whole device pixels. */
+/** Draws over the document in CSS pixels of the canvas, with colours by name and lines on whole device pixels. */
 export class CanvasPen implements ChromePen {
   canvas!: Canvas
   ratio = 1
-  /** Where letters are slow to draw. */
+  /** Cached images of short texts. Only if the processor draws the canvas, as text is slow then. */
   stamps: Stamps | null = null
   badges: Badges | null = null
-  /** The canvas's own memory, as far as somebody sees it, where the processor draws. */
+  /** The pixels of the canvas that no panel covers, if the processor draws it. They can be written directly. */
   room: PixelRoom | null = null
   readonly #fill: Paint
   readonly #line: Paint
-  /** By size, below 0 for strong letters, and text. */
+  /** Text layouts by font size (negative for medium weight) and text. */
   readonly #texts = new Map<number, Map<string, TextLayout>>()
-  /** Where each text was cut last. */
+  /** The last result of `#cut` for each text. */
   readonly #cuts = new WeakMap<TextLayout, { width: number; cut: Cut | null }>()
 
   constructor(readonly instance: EngineInstance) {
@@ -68,7 +68,7 @@ export class CanvasPen implements ChromePen {
     this.ratio = ratio
   }
 
-  /** A name of the palette, or "#rrggbb" with optional alpha. */
+  /** Returns a colour by its name in the theme, or by "#rrggbb" or "#rrggbbaa". */
   color(name: string): Float32Array {
     if (name.startsWith('#')) {
       const at = (i: number) => Number.parseInt(name.slice(i, i + 2) || 'ff', 16) / 255
@@ -89,7 +89,7 @@ export class CanvasPen implements ChromePen {
     return this.#line
   }
 
-  /** Where a line of this width covers whole device pixels. */
+  /** Returns the nearest position where a line of this width covers whole device pixels. */
   crisp(at: number, width = 1): number {
     const half = (width * this.ratio) / 2
     return (Math.round(at * this.ratio - half) + half) / this.ratio
@@ -139,7 +139,7 @@ export class CanvasPen implements ChromePen {
     this.canvas.drawPoints(this.kit.PointMode.Polygon, corners, paint)
   }
 
-  /** A path of a layer's own space, with a line as wide at any zoom. */
+  /** Draws a path given in a layer's coordinates. The line width is the same at every zoom. */
   shape(matrix: Matrix, path: PathData, color: string, width = 1) {
     const { x, y, zoom } = this.instance.camera
     const onScreen = multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, matrix)
@@ -166,7 +166,7 @@ export class CanvasPen implements ChromePen {
     if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.stroke(stroke))
   }
 
-  /** (x, y) is the start of the baseline. */
+  /** Draws a text. (x, y) is the start of its baseline. */
   text(text: string, x: number, y: number, color: string, size = 11, strong = false) {
     const layout = this.#layout(text, size, strong)
     const faces = typefacesOf(this.kit)
@@ -184,9 +184,12 @@ export class CanvasPen implements ChromePen {
     })
   }
 
-  /** Draws a label if that takes no time, and answers whether: its first time takes a hundred times as long. */
+  /**
+   * Draws a label only if that is fast, and returns whether it did. Drawing a label for the first time takes a hundred
+   * times as long.
+   */
   labelAgain(place: PlacedText, width: number, color: string, size = 11): boolean {
-    // most names fit, which their pictures know themselves
+    // most names fit, and their cached image is enough to know that
     if (this.stamps?.drawWhole(this, place, color, size, width)) return true
     if (!this.#knows(place.text, width, size)) return false
     this.label(place, width, color, size)
@@ -195,15 +198,15 @@ export class CanvasPen implements ChromePen {
 
   #knows(text: string, width: number, size: number): boolean {
     if (!this.#texts.get(size)?.has(text)) return false
-    // where no letter fits, or they run from right to left, there is no picture
+    // no image is needed if no character fits, and none is used for right-to-left text
     return !this.stamps || this.stamps.has(text, size, this.ratio) || !this.#cut(text, width, size)?.end
   }
 
-  /** A text that stays the same from frame to frame, shortened to a width that may change. */
+  /** Draws a text that stays the same over many frames, shortened to a width that may change. */
   label({ text, x, y }: PlacedText, width: number, color: string, size = 11) {
     const { stamps } = this
     const cut = stamps && this.#cut(text, width, size)
-    // the picture of the whole text serves for all its beginnings
+    // a shortened text is drawn with a part of the whole text's image
     if (cut?.end === text.length && stamps!.draw(this, { text, x, y }, color, size)) return
     if (cut?.end === 0) return
     if (cut && cut.end < text.length && stamps!.draw(this, { text, x, y }, color, size, cut.x)) {
@@ -218,7 +221,7 @@ export class CanvasPen implements ChromePen {
     return this.#layout(text, size, strong).width
   }
 
-  /** Shortened with "…" to a width; empty when nothing useful fits. */
+  /** Shortens a text with "…" to a width. Returns an empty text if not even one character fits. */
   fitted(text: string, width: number, size = 11): string {
     const cut = this.#cut(text, width, size)
     if (!cut) return this.#fittedByTrial(text, width, size)
@@ -227,13 +230,14 @@ export class CanvasPen implements ChromePen {
   }
 
   /**
-   * After which letter a text is cut so that "…" fits behind it, and how far along the line. The letters of the whole
-   * text say that: setting each shorter one would take longer than drawing. Null where some run from right to left.
+   * Returns where to cut a text so that it fits with "…" after it. Uses the character positions of the whole text, as
+   * measuring each shorter version would take longer than drawing. Null for right-to-left text, where that doesn't
+   * work.
    */
   #cut(text: string, width: number, size: number): Cut | null {
     const layout = this.#layout(text, size)
     if (layout.width <= width) return { end: text.length, x: layout.width }
-    // frame after frame asks for the same
+    // the same cut is needed in every frame
     const last = this.#cuts.get(layout)
     if (last?.width === width) return last.cut
     const cut = this.#findCut(layout, text, width, size)
@@ -275,7 +279,7 @@ export class CanvasPen implements ChromePen {
     if (!texts) this.#texts.set(kind, (texts = new Map()))
     let layout = texts.get(text)
     if (!layout) {
-      // not all at once: the next frame needs most of them
+      // remove only the oldest, as the next frame needs most of them
       if (texts.size >= MOST_TEXTS) texts.delete(texts.keys().next().value!)
       layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && STRONG) }))
       texts.set(text, layout)
@@ -283,7 +287,7 @@ export class CanvasPen implements ChromePen {
     return layout
   }
 
-  /** Letters that no font had may have one now. */
+  /** Clears cached texts after fonts were loaded, which may contain characters that were missing before. */
   fontsChanged() {
     this.#texts.clear()
     this.stamps?.clear()

@@ -2,7 +2,7 @@ import { pageOf } from '../doc/layers.ts'
 import { isInFocus } from '../input/pick.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Other people's selections, pointers and what they say. */
+/** Draws the selections, pointers and cursor chats of other users, and this user's own cursor chat. */
 export function drawPeople(pen: CanvasPen) {
   const it = pen.instance
   for (const peer of it.peers) {
@@ -22,7 +22,7 @@ export function drawPeople(pen: CanvasPen) {
     drawBubble(pen, chat.text, at.x + 12, at.y + 16, hex(pen.color('selection')), chat.opacity, true)
 }
 
-/** px that a line of a bubble takes. */
+/** Maximum width of a line in a chat bubble, in CSS pixels. */
 const WIDEST = 240
 const LINE = 16
 
@@ -32,7 +32,7 @@ const byte = (part: number) =>
     .padStart(2, '0')
 const hex = (color: ArrayLike<number>) => `#${byte(color[0]!)}${byte(color[1]!)}${byte(color[2]!)}`
 
-/** The end of a line that is too long: whoever writes sees the last letter. */
+/** Shortens a line at its beginning, so that the user sees the characters that are being typed. */
 function endOf(pen: CanvasPen, line: string): string {
   const letters = Array.from(line)
   const from = (start: number) => (start ? `…${letters.slice(start).join('')}` : line)
@@ -45,7 +45,7 @@ function endOf(pen: CanvasPen, line: string): string {
   return from(low)
 }
 
-/** What somebody says beside their pointer. It shows empty as well: they are about to write. */
+/** Draws a cursor chat next to a pointer. An empty bubble shows that the user is about to type. */
 function drawBubble(
   pen: CanvasPen,
   text: string,

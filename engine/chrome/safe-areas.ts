@@ -3,7 +3,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Bands over posts; they follow the post they were given for. */
+/** Draws coloured bands over social media posts, where the platform shows its own controls. */
 export function drawSafeAreas(pen: CanvasPen) {
   const it = pen.instance
   for (const { id, insets, color } of it.safeAreas) {
@@ -26,7 +26,7 @@ export function drawSafeAreas(pen: CanvasPen) {
     const { zoom } = it.camera
     if (m.m00 === 1 && m.m11 === 1 && !m.m01 && !m.m10) {
       if (!isSeen(it, layer, corner)) continue
-      // a board shows hundreds: on whole device pixels their edges need no soft ones
+      // a board can have hundreds of these; on whole device pixels their edges need no antialiasing
       const whole = (at: number) => Math.round(at * pen.ratio) / pen.ratio
       bands({ x: (at) => whole(corner.x + at * zoom), y: (at) => whole(corner.y + at * zoom) })
       continue

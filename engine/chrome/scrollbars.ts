@@ -6,18 +6,18 @@ import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
 const THICK = 6
-/** Free room beside the bar, and at both ends of its track. */
+/** Space between a scrollbar and the edge of the canvas, and at both ends of its track. In CSS pixels. */
 const MARGIN = 3
 const LEAST_THUMB = 28
-/** The bars stay so long after the view moved. */
+/** How long scrollbars stay visible after the view has moved. */
 const SHOWN_MS = 1000
-/** A pointer so near to the edge brings them back. */
+/** Scrollbars also appear if the pointer is this close to the canvas's edge. In CSS pixels. */
 const NEAR = 14
 
 interface Bar {
   axis: 'x' | 'y'
   thumb: Box
-  /** Canvas pixels that the view moves for each pixel of the thumb. */
+  /** How far the view moves when the thumb is dragged by one pixel. In CSS pixels. */
   rate: number
 }
 
@@ -27,13 +27,13 @@ interface Shown {
 }
 const shown = new WeakMap<EngineInstance, Shown>()
 
-/** Time until the bars go; they never show on a view that nobody has moved. */
+/** Milliseconds until the scrollbars disappear; 0 if the view hasn't moved. */
 function timeLeft(it: EngineInstance): number {
   const state = shown.get(it)
   return state ? Math.max(0, state.moved + SHOWN_MS - performance.now()) : 0
 }
 
-/** One for each axis on which content lies outside the view. */
+/** Returns a scrollbar for each axis on which some content is outside the view. */
 function scrollbars(it: EngineInstance): Bar[] {
   const content = contentBox(it)
   if (!content) return []
@@ -64,7 +64,7 @@ function scrollbars(it: EngineInstance): Bar[] {
   return bars
 }
 
-/** The bar under the pointer, if the bars can be seen. */
+/** Returns the scrollbar under the pointer, if scrollbars are visible. */
 export function scrollbarAt(it: EngineInstance, x: number, y: number): Bar | null {
   if (!timeLeft(it) && !nearEdge(it, x, y)) return null
   const reach = MARGIN
@@ -110,7 +110,7 @@ export function drawScrollbars(pen: CanvasPen) {
 
 export const scrollbarsNextFrame = (it: EngineInstance): number | null => timeLeft(it) || null
 
-/** Drags a bar; its place follows from the view, which the drag moves. */
+/** Drags a scrollbar. The drag only moves the view, and the scrollbar's position follows from that. */
 export class Scrolling implements Gesture {
   readonly cursor = { kind: 'DEFAULT' }
   readonly #camera

@@ -3,7 +3,7 @@ import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen } from './pen.ts'
 import { Stamps } from './stamps.ts'
 
-test('names are made into pictures once, however many there are', () => {
+test('each name is rendered into an image only once, even if there are thousands', () => {
   const canvas = { clear() {}, scale() {}, save() {}, restore() {}, drawPaint() {} }
   const surface = { getCanvas: () => canvas, width: () => 9, height: () => 99 }
   const surfaces = { sheet: () => surface, release() {}, pixels: () => new Int32Array(9) }
@@ -33,7 +33,7 @@ test('names are made into pictures once, however many there are', () => {
   expect(frame(0, 8500)).toBe(8000)
   expect(frame(0, 8500)).toBe(0)
   expect(refused).toBe(500)
-  // those of another part of the page take the room of the ones that went out of view
+  // names in another part of the page replace the cached ones that are out of view
   frame(7900, 8500)
   expect(frame(7900, 8500)).toBe(500)
 })

@@ -4,39 +4,42 @@ import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 
 const MOST = 8000
-/** Device pixels around the letters. */
+/** Margin around a text's image, in device pixels. */
 const RIM = 2
-/** Most names fit on a sheet of this width. */
+/** Width of the surface on which texts are rendered, in device pixels. Most names fit. */
 const SHEET = 512
 
 interface Stamp {
   ink: Ink
-  /** Of the text. */
+  /** Width of the text in CSS pixels. */
   width: number
-  /** From its corner to the start of the baseline, in device pixels. */
+  /** Distance from the top of the image to the baseline, in device pixels. */
   baseline: number
-  /** Since the last sweep. */
+  /** Whether a frame has shown it since the last `sweep`. */
   shown: boolean
 }
 
 /**
- * Pictures of texts that every frame shows, such as the names of frames. Where the processor draws, laying them down
- * takes a tenth of the time that their letters take.
+ * Caches images of texts that every frame shows, such as frame names. When the processor draws the canvas, drawing the
+ * image takes a tenth of the time that drawing the text takes.
  */
 export class Stamps {
-  /** By text, for each size. */
+  /** Images by font size and pixel ratio, then by text. */
   readonly #kept = new Map<string, Map<string, Stamp>>()
   #count = 0
-  /** Those of the last size: the next one is most likely as large. */
+  /** The images of the last font size, as the next text usually has the same one. */
   #last = { size: 0, ratio: 0, stamps: new Map<string, Stamp>() }
-  /** Each colour in all its shares, by its name. */
+  /** For each theme: colours by name, at all 256 levels of opacity. */
   readonly #tints = { LIGHT: new Map<string, Int32Array>(), DARK: new Map<string, Int32Array>() }
-  /** All letters are drawn here first; the canvas is kept too, since each call for it makes another object. */
+  /**
+   * The surface on which every text is rendered first. Its canvas is kept too, because each call of `getCanvas` creates
+   * another object.
+   */
   #sheet: { surface: Surface; canvas: Canvas } | null = null
 
   constructor(readonly surfaces: Surfaces) {}
 
-  /** Before each frame: once there are many, those that the last one didn't show go. */
+  /** Runs before each frame. If there are many images, frees those that the last frame didn't show. */
   sweep() {
     if (this.#count < MOST) return
     for (const stamps of this.#kept.values())
@@ -46,12 +49,15 @@ export class Stamps {
       }
   }
 
-  /** Whether drawing a text makes no picture first. */
+  /** Whether a text can be drawn without creating an image first. */
   has(text: string, size: number, ratio: number): boolean {
     return this.#count >= MOST || this.#sized(size, ratio).has(text)
   }
 
-  /** `width`: only so much of it shows. False when there are too many texts to keep another one. */
+  /**
+   * Draws a text, creating its image if needed. `width`: draws only this much of it. Returns false if no image can be
+   * used, for example because too many are cached.
+   */
   draw(pen: CanvasPen, place: PlacedText, color: string, size: number, width?: number): boolean {
     const { text } = place
     const { ratio, room } = pen
@@ -67,7 +73,7 @@ export class Stamps {
     return true
   }
 
-  /** The same only for a text that was drawn before and is no wider than `most`. */
+  /** Draws a text only if its image exists and is at most `most` wide. Returns whether it did. */
   drawWhole(pen: CanvasPen, place: PlacedText, color: string, size: number, most: number): boolean {
     const stamp = this.#sized(size, pen.ratio).get(place.text)
     if (!stamp || !pen.room || stamp.width > most) return false
@@ -92,7 +98,7 @@ export class Stamps {
     return stamps
   }
 
-  /** As the library puts it into this canvas's colours. */
+  /** Returns a colour at all levels of opacity, in the canvas's own pixel format. */
   #tint(pen: CanvasPen, color: string): Int32Array {
     const tints = this.#tints[pen.instance.theme]
     let tint = tints.get(color)

@@ -4,7 +4,7 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** What stands behind a design's name: its status, and whether it was changed since. */
+/** The development status that is shown after a design's name, and whether the design has changed since. */
 export interface StatusMark {
   label: string
   color: string
@@ -30,13 +30,16 @@ const GAP = 6
 
 export interface PlacedMark {
   mark: StatusMark
-  /** The dot, with the label where there is room for it. */
+  /** The position of the status dot, and its label if that fits. */
   status: Box
   labelled: boolean
   changed: Box | null
 }
 
-/** Places a mark after a name of this width, over `room`: the label goes first where both don't fit, then the name is cut. */
+/**
+ * Finds the position of a status mark after a name with the width `name`, within the box above the design. If there
+ * isn't enough room, the mark's label is left out first, then the name is shortened.
+ */
 export function placeMark(
   pen: Pick<CanvasPen, 'measure'>,
   mark: StatusMark,
@@ -58,7 +61,7 @@ export function placeMark(
   }
 }
 
-/** In its own colour, or in one that shows on what lies behind it. */
+/** Draws a status mark in its own colour, or in another one that is readable on the background. */
 export function drawMark(
   pen: CanvasPen,
   { mark, status, labelled, changed }: PlacedMark,

@@ -12,31 +12,37 @@ import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 import { drawMark, type PlacedMark, placeMark, statusMark } from './status-marks.ts'
 
-/** Narrower layers show no name. */
+/** Layers that are narrower on the canvas show no name. In CSS pixels. */
 const LEAST = 16
-/** How far below the canvas's edge, in its px, a layer may begin whose name is still seen. */
+/** How far below the visible area a layer may start while its name is still visible. In CSS pixels. */
 const BELOW = 40
-/** Of a frame, for names that no frame has shown yet: a thousand of them take a fifth of a second. */
+/** Time per frame for drawing names for the first time, in milliseconds. A thousand of them take 200 ms. */
 const NEW_MS = 8
-/** So few never wait. */
+/** This many new names are always drawn at once, regardless of the time. */
 const AT_ONCE = 32
 
-/** No screen shows more of a name. Setting one of a million letters takes minutes, and an agent's mistake is enough for it. */
+/**
+ * Longer names are cut. No screen shows more, and laying out a name of a million characters, which an agent might
+ * create by mistake, takes minutes.
+ */
 const MOST_LETTERS = 2000
 const nameOf = (layer: DocNode): string => clip(layer.get('name'), MOST_LETTERS)
 
 interface Title {
   layer: DocNode
-  /** On the canvas, as wide as its layer. */
+  /** Position on the canvas, as wide as the layer. */
   box: Box
   section: boolean
 }
 
-/** Sections hide what lies in them. */
+/** Whether a layer and the sections that contain it are visible. */
 const isShown = (layer: DocNode): boolean =>
   layer.get('visible') && (layer.parent?.type !== 'SECTION' || isShown(layer.parent))
 
-/** Names over top-level frames and on sections, back to front; those that may reach into a part of the canvas. */
+/**
+ * Returns the names above top-level frames and on sections that may be visible in a part of the canvas, from back to
+ * front.
+ */
 function titles(it: EngineInstance, part: Box = it.seen): Title[] {
   const page = it.shownPage
   if (!page || it.focused) return []
@@ -49,11 +55,11 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     height: (part.height + BELOW) / zoom,
   }
   const scene = sceneOf(it, page)
-  // the grids of a board have names of their own, right where those of its posts would stand
+  // the grids of a board have their own names, exactly where those of the posts would be
   const { posts } = it
   for (const layer of scene.titled) {
     if (posts.has(layer.key)) continue
-    // most of a large page lies elsewhere
+    // skip what is out of view, which is most of a large page
     if (layer.parent !== page) scene.reveal(layer.at)
     if (!scene.meets(layer.at, seen) || !isShown(layer)) continue
     const section = layer.type === 'SECTION'
@@ -83,7 +89,10 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
   return null
 }
 
-/** A selection is replaced as a whole: the frames that show it need only one set. */
+/**
+ * Sets of selected ids by the array they were created from. Selections are replaced as a whole, so each needs only one
+ * set.
+ */
 const sets = new WeakMap<readonly string[], ReadonlySet<string>>()
 
 function selectedIn(refs: readonly string[]): ReadonlySet<string> {
@@ -103,9 +112,11 @@ const ON_DARK = {
   component: 'frameTitleComponentOnDark',
 }
 
-/** The button that gives the selected design its first status: above the right end of its upper edge. */
+/**
+ * Size of the button above the upper right corner of the selected design, which gives it a first status. In CSS pixels.
+ */
 const BUTTON = 20
-/** Narrower designs have no room for it beside their names. */
+/** Narrower designs have no room for the button next to their names. */
 const LEAST_FOR_BUTTON = 80
 
 function markButton(it: EngineInstance, { layer, box, section }: Title): Box | null {
@@ -126,7 +137,7 @@ function drawButton(pen: CanvasPen, box: Box, color: string) {
   }
 }
 
-/** What stands behind a design's name, and what of the name's room it leaves. */
+/** Returns the position of a design's status mark, and the width that remains for its name. */
 function markOf(pen: CanvasPen, { layer, box, section }: Title): { placed: PlacedMark; room: number } | null {
   const mark = statusMark(layer.rec)
   if (!mark) return null
@@ -137,7 +148,7 @@ function markOf(pen: CanvasPen, { layer, box, section }: Title): { placed: Place
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
-/** A press on a design's status, on its mark of changes, or on the button for a first one. */
+/** Handles a click on a design's status, on its mark for changes, or on the button for a first status. */
 export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press | null {
   const pen = it.canvas?.pen as CanvasPen | undefined
   if (!pen || it.tool !== 'MOVE') return null
@@ -190,7 +201,7 @@ export function drawTitles(pen: CanvasPen) {
       continue
     }
     const text = nameOf(layer)
-    // of a frame that begins under a panel, only the rest may be in view
+    // if the frame starts under a panel, its whole name may be covered
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
     const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
     const component = isMain(layer) || isInstance(layer)
@@ -212,7 +223,10 @@ interface NewName {
   color: string
 }
 
-/** Those in the middle first; what the time isn't enough for comes with the next frames. */
+/**
+ * Draws names for the first time, starting in the middle of the view. If the time runs out, the rest follows in the
+ * next frames.
+ */
 function drawNew(pen: CanvasPen, names: NewName[]) {
   const { seen, canvas } = pen.instance
   const until = performance.now() + NEW_MS
@@ -228,13 +242,13 @@ function drawNew(pen: CanvasPen, names: NewName[]) {
   }
 }
 
-/** Whether the page under all this shows as a light one. */
+/** Whether the page's background is light, so that dark text is readable on it. */
 export function isLight(it: EngineInstance): boolean {
   const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
   return isBright(shownPageColor(stored, it.theme === 'DARK' ? 'dark' : 'light'))
 }
 
-/** The same for the section that a frame lies in; null where the page shows through. */
+/** Whether the section that contains a frame has a light background; null if the page shows through. */
 function sectionLight({ parent }: DocNode): boolean | null {
   if (parent?.type !== 'SECTION') return null
   const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)
