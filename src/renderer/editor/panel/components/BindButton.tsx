@@ -19,10 +19,8 @@ import { PropertyEditor } from './PropertyEditor.tsx'
 import { PropertyPicker, typeWord } from './PropertyPicker.tsx'
 import './components.css'
 
-/** Lets a field of a layer in a component go by one of the component's properties. */
-
 interface ButtonProps extends BindTarget {
-  /** Shows the property's name and a menu; without it, one button that opens the picker. */
+  /** Whether to show the bound property's name and a menu. If false, a single button opens the property picker. */
   inline?: boolean
 }
 
@@ -30,7 +28,9 @@ const APPLY = '24.property.apply.small'
 const DETACH = 'detach'
 const CREATE = 'create'
 
-/** The picker for a field and, after it, the editor of a property made for it. */
+/**
+ * Manages the two popovers for binding a field: the picker of existing properties, and the editor for a new property.
+ */
 function useBinding(target: BindTarget, data: BindData | null) {
   const ed = useEditor()
   const [picking, setPicking] = useState<Element | null>(null)
@@ -67,6 +67,10 @@ function useBinding(target: BindTarget, data: BindData | null) {
   return { bind, popovers, picking, setPicking, setCreating }
 }
 
+/**
+ * Button that binds a field of a layer in a main component, such as its text, to a component property. Each instance
+ * can then set its own value.
+ */
 export function BindButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()
   const data = useBindData(target)
@@ -125,10 +129,13 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
   )
 }
 
-/** Offers a property for a field that goes by none yet; `BoundPropertyRow` shows the others. */
+/**
+ * Button that binds a field to a component property. It is hidden once the field is bound, because `BoundPropertyRow`
+ * then shows the property.
+ */
 export function BindOffer(target: BindTarget) {
   const data = useBindData(target)
-  // a frame becomes a slot of its own by the button in the panel's head
+  // A frame without existing slot properties is converted to a slot with the button in the panel's header.
   const isOffered = data && !data.bound && (target.type !== 'SLOT' || data.defs.length > 0)
   return isOffered ? <BindButton inline={false} {...target} /> : null
 }
@@ -148,7 +155,10 @@ function Pill({ def }: { def: PropertyDef }) {
   )
 }
 
-/** The property that a field goes by; nothing while it goes by none. */
+/**
+ * Row with the component property that a field is bound to, and buttons to go to the property and to detach it. Empty
+ * for an unbound field.
+ */
 export function BoundPropertyRow(target: BindTarget) {
   const t = useT()
   const ed = useEditor()
@@ -187,7 +197,7 @@ export function BoundPropertyRow(target: BindTarget) {
   )
 }
 
-/** Tells of a text inside an instance which property writes it. */
+/** Shows which component property sets the text of a text layer inside an instance. */
 export function InstanceTextProperty({ nodes }: SectionProps) {
   const target = { layer: nodes[0]?.guid ?? '', field: 'TEXT_DATA', type: 'TEXT' } as const
   const data = useBindData(target)

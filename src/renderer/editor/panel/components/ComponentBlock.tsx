@@ -34,7 +34,7 @@ const COMPONENT_HEADER_ACTIONS: Record<
   variant: ['multi-edit', 'add-variant', 'matching', 'more'],
 }
 
-/** The head of the panel while a component, a set or a variant is selected. */
+/** Header and properties of the selected main component, component set or variant. */
 export function ComponentBlock({ nodes }: SectionProps) {
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'undo', 'structure')
@@ -109,7 +109,7 @@ function NameField({ node }: { node: NodeRecord }) {
       value={node.name ?? ''}
       onCommit={(text) => {
         const name = text.trim()
-        // a component without a name can't be told from others
+        // ignore an empty name: users couldn't tell unnamed components apart
         if (name && name !== node.name) ed.setProps([node.guid], { name }, 'Rename')
       }}
     />

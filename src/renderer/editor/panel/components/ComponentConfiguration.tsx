@@ -7,13 +7,13 @@ import { useEditor } from '../../controller/hooks.ts'
 import { RichTextField } from './RichTextField.tsx'
 
 interface Props {
-  /** A component or set. */
+  /** The main component or component set to describe. */
   owner: NodeRecord
   anchor: Element
   onClose: () => void
 }
 
-/** What a component says of itself: how to use it, and where more is written. */
+/** Popover for a component's description and the link to its documentation. */
 export function ComponentConfiguration({ owner, anchor, onClose }: Props) {
   const t = useT()
   const ed = useEditor()

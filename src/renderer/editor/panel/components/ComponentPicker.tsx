@@ -34,14 +34,14 @@ import './picker.css'
 
 export interface ComponentPickerProps {
   anchor: Element | DOMRect
-  /** As shown. */
+  /** Title of the popover, already translated. */
   title: string
-  /** The component or set in use. */
+  /** Id of the component or component set in use, which is marked in the list. */
   current: string | null
-  /** Keys of the components to offer first. */
+  /** Keys of the components to list under "Preferred". */
   preferred?: readonly string[]
   onPick?: (asset: ComponentAsset) => void
-  /** Lets several be chosen; the picker stays open then. */
+  /** Lets the user choose several components. The picker then stays open after each choice. */
   selection?: {
     isSelected: (asset: ComponentAsset) => boolean
     onChange: (added: readonly ComponentAsset[], removed: readonly ComponentAsset[]) => void
@@ -52,11 +52,11 @@ export interface ComponentPickerProps {
 const PREFERRED = 'preferred'
 const THIS_FILE = 'file'
 const LIST_KEY = 'mirelo.componentList'
-/** Items drawn at once: the rest waits until it comes near the view. */
+/** Number of components in a block. A block is rendered only once it comes near the visible area. */
 const BLOCK = 40
 const COLUMNS = 3
 
-/** Below its button, its end a little inside the panel's. */
+/** Returns where to show a popover: below its button, with its right edge 40 px inside the right panel. */
 export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
   if (!(anchor instanceof Element)) return anchor
   const panel = anchor.closest('[data-panel="right"]')
@@ -64,14 +64,17 @@ export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
   return new DOMRect(x, anchor.getBoundingClientRect().bottom, 0, 0)
 }
 
-/** The library and key of a component that came from one. */
+/** Returns the library and key of a component that was copied from a library, or null for any other component. */
 function copied(ed: EditorController, component: string | null) {
   const main = component ? readC(ed, component) : null
   const { sourceLibraryKey: library, key } = (main && definer(ed, main)) ?? {}
   return library ? { library, key } : null
 }
 
-/** Finds a component of the file or its libraries. Whatever is picked is in the file. */
+/**
+ * Popover for choosing a component of this file or of its libraries. A component from a library is copied into the file
+ * first.
+ */
 export function ComponentPicker(props: ComponentPickerProps) {
   const { anchor, title, current, preferred = [], selection, onClose } = props
   const t = useT()
@@ -86,7 +89,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const [query, setQuery] = useState('')
   const [chosen, setSource] = useState<string | null>(null)
   const [grid, setGrid] = useState(() => kept(LIST_KEY) !== '1')
-  /** Where somebody stands in each source. */
+  /** The folder that is open in each source (this file, or one of the libraries). */
   const [levels, setLevels] = useState<Readonly<Record<string, Level>>>(() => ({
     [THIS_FILE]: firstLevel(
       assets,
@@ -106,10 +109,13 @@ export function ComponentPicker(props: ComponentPickerProps) {
     return { library, name, items: offeredBy(library, name, libraries.manifests.get(library)) }
   })
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
-  // a component that came from another file may prefer what stayed there
+  // include the libraries, because a component from a library can prefer components that only the library has
   const favoured = everything.filter(({ asset }) => preferred.some((key) => isPreferred(asset, { key })))
   const used = copied(ed, current)
-  /** Where somebody who hasn't chosen yet finds something: next to what is in use. */
+  /**
+   * Returns the source to show until the user chooses one: the preferred components, the library of the component in
+   * use, or this file.
+   */
   const usual = (): string => {
     if (favoured.length > 0 && !selection) return PREFERRED
     const around = offered.find(({ library, items }) =>
@@ -121,7 +127,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const around = offered.find(({ library }) => library === source)?.items ?? own
   const among = around.map(({ asset }) => asset)
   const places = source === THIS_FILE ? pages : pagesOf(among)
-  // a library's list may still be on its way
+  // the start folder isn't stored in `levels`, because a library's components may still be loading
   const level =
     levels[source] ??
     firstLevel(

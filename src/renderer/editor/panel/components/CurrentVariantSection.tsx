@@ -12,7 +12,7 @@ interface Props {
   set: NodeRecord
 }
 
-/** The values that tell a variant from the others of its set. */
+/** Fields for the selected variant's property values, which distinguish it from the other variants of its set. */
 export function CurrentVariantSection({ variant, set }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -55,7 +55,7 @@ function VariantRow({ variant, set, property, current }: RowProps) {
   const ed = useEditor()
   const { name, def, values } = property
   const [renaming, setRenaming] = useState(false)
-  /** An empty field for a value of its own. */
+  /** Whether the user is adding a new value, so the field is empty instead of showing the current value. */
   const [adding, setAdding] = useState(false)
   const field = useRef<HTMLDivElement>(null)
   const write = (text: string) => {

@@ -7,9 +7,9 @@ import { RenameInput } from './RenameInput.tsx'
 interface Props {
   def: PropertyDef
   summary: string
-  /** No layer goes by it. */
+  /** Whether no layer is bound to the property. */
   unused: boolean
-  /** A set's last variant property, which stays. */
+  /** Whether this is the only variant property of a component set. It can't be deleted. */
   isLast: boolean
   editing: boolean
   renaming: boolean
@@ -24,7 +24,7 @@ interface Props {
   onMenu: (event: MouseEvent) => void
 }
 
-/** One property of a component: a click edits it, a double click its name. */
+/** Row for one property of a component. A click opens the property's settings, and a double click renames it. */
 export function DefinitionRow(props: Props) {
   const { def, summary, unused, isLast, editing, renaming } = props
   const t = useT()

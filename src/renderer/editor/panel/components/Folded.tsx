@@ -1,19 +1,20 @@
 import { type ReactNode, useState } from 'react'
 import { Button, useT } from '../../../design/index.ts'
 
-/** A list this much longer than its fold isn't worth folding. */
+/** How many items a list may have beyond `FOLD` without being shortened: hiding one or two isn't worth a button. */
 const SLACK = 2
+/** Number of items that a shortened list shows. */
 const FOLD = 6
 
 interface FoldedProps<Item> {
   items: readonly Item[]
-  /** Unfolded for this one alone. */
+  /** Id of the layer that the list belongs to. The list is shortened again when another layer is selected. */
   of: string
   fold?: boolean
   children: (item: Item) => ReactNode
 }
 
-/** The first items of a list, and a button for the rest. */
+/** Shows the first items of a long list, and a button that shows the rest. */
 export function Folded<Item>({ items, of, fold = true, children }: FoldedProps<Item>) {
   const t = useT()
   const [unfolded, setUnfolded] = useState<string | null>(null)

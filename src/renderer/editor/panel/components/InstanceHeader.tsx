@@ -20,7 +20,9 @@ import './components.css'
 
 const GO_TO_MAIN = 'object.go-to-main-component'
 
-/** The head of the panel while one instance is selected: what it shows, and the values it gives that. */
+/**
+ * Header of the panel while one instance is selected: its main component, and the values of its component properties.
+ */
 export function InstanceHeader({ nodes }: SectionProps) {
   const [node] = nodes
   const t = useT()

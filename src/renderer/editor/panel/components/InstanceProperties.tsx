@@ -28,7 +28,7 @@ import { usePopoverToggle } from './popover-toggle.ts'
 import { SlotControl } from './SlotControl.tsx'
 import { PropertyNumber, PropertyText } from './value-fields.tsx'
 
-/** The values an instance gives its component's properties, and those of the instances it shows on. */
+/** Fields for the component properties of an instance, and for those that its nested instances expose. */
 export function InstanceProperties({ node }: { node: NodeRecord }) {
   const ed = useEditor()
   const deleted = deletedMainState(ed, node.guid)
@@ -85,7 +85,7 @@ function DeletedMainPanel({ instance, state }: { instance: string; state: Delete
   )
 }
 
-/** The variables that can give a property its value. */
+/** The types of variables that can set a component property, by the property's type. */
 const APPLY_TYPES: Readonly<Partial<Record<ComponentPropType, readonly VarType[]>>> = {
   BOOL: ['BOOLEAN'],
   TEXT: ['STRING', 'FLOAT'],
@@ -189,13 +189,13 @@ function ValueControl({ instance, row }: RowProps) {
 
 interface ChoiceProps {
   label: string
-  /** A component. */
+  /** Id of the chosen component. */
   value: string | null
   preferred?: readonly string[]
   onChange: (component: string) => void
 }
 
-/** Names a component and opens the picker for another. */
+/** Button that shows the name of the chosen component and opens a picker for choosing another. */
 export function InstanceChoice({ label, value, preferred, onChange }: ChoiceProps) {
   const t = useT()
   const ed = useEditor()

@@ -4,13 +4,13 @@ import { useT } from '../../../design/index.ts'
 interface Props {
   value: string
   onCommit: (name: string) => void
-  /** With each letter. */
+  /** Called with each change while the user types. */
   onChange?: (name: string) => void
-  /** In place of leaving the field. */
+  /** Called when the user presses Enter. Without it, Enter leaves the field. */
   onEnter?: () => void
 }
 
-/** The name in a form that has just opened, ready to be typed over. */
+/** Name field of a popover that has just opened. Its text is selected, so typing replaces it. */
 export function NameField({ value, onCommit, onChange, onEnter }: Props) {
   const t = useT()
   const input = useRef<HTMLInputElement>(null)
@@ -18,7 +18,7 @@ export function NameField({ value, onCommit, onChange, onEnter }: Props) {
   useEffect(() => setDraft(value), [value])
   useEffect(() => input.current?.select(), [])
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    // the form closes by an Escape that has nothing to take back
+    // without typed changes to revert, Escape closes the popover
     if (event.key === 'Escape' && draft === value) return
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return

@@ -8,7 +8,7 @@ import { usePopoverToggle } from './popover-toggle.ts'
 
 type Entry = InstanceSwapPreferredValue
 
-/** The list with some components taken out and others added at its end. */
+/** Returns the list of preferred components without those in `removed`, and with those in `added` at the end. */
 export function changedPreferred(
   entries: readonly Entry[],
   added: readonly ComponentAsset[],
@@ -33,7 +33,10 @@ interface Props {
   onChange: (entries: Entry[]) => void
 }
 
-/** The components that are offered first where a property is given a value. */
+/**
+ * Button for choosing a property's preferred components. They are offered first when the user sets the property of an
+ * instance.
+ */
 export function PreferredInstances({ entries, onChange }: Props) {
   const t = useT()
   const ed = useEditor()

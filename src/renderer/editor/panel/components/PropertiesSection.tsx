@@ -31,7 +31,7 @@ import { PropertyEditor, type PropertyTarget } from './PropertyEditor.tsx'
 import { usePropertyDrag } from './property-drag.ts'
 import { formatPropertyNumber } from './value-fields.tsx'
 
-/** In the order of the menu. */
+/** Types in the menu "Create property", in the order of the menu. */
 const ADD_TYPES: readonly ComponentPropType[] = ['VARIANT', 'TEXT', 'BOOL', 'INSTANCE_SWAP', 'NUMBER', 'SLOT']
 const EXPOSE = 'expose:'
 
@@ -67,7 +67,7 @@ function createPropertyMenu(
   ]
 }
 
-/** A default in a few words. */
+/** Returns a property's default value as a short text. For a variant property, lists all its values. */
 function propertySummary(
   ed: EditorController,
   { type, name, initialValue }: PropertyDef,
@@ -97,7 +97,7 @@ interface Menu {
   of: { def: PropertyDef } | { exposed: string }
 }
 
-/** The properties of a component or set, with those of nested instances that it passes on. */
+/** Lists the properties of a component or component set, and the nested instances whose properties it exposes. */
 export function PropertiesSection({ owner }: { owner: NodeRecord }) {
   const t = useT()
   const ed = useEditor()
@@ -158,7 +158,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             menuWidth={176}
             entries={() => createPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
-            // two may have one name: the canvas shows which is meant
+            // nested instances can have equal names, so the highlighted one is outlined on the canvas
             onHighlight={(id) => ed.engine.setHover(id?.startsWith(EXPOSE) ? [id.slice(EXPOSE.length)] : [])}
           >
             <Icon name="24.plus.small" />

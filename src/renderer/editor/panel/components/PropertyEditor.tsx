@@ -44,7 +44,10 @@ const typeOf = (target: PropertyTarget): ComponentPropType =>
 export const PropertyEditor = (props: PropertyEditorProps) =>
   typeOf(props.target) === 'SLOT' ? <SlotEditor {...props} /> : <GenericPropertyEditor {...props} />
 
-/** Name and default of a property; what is typed for a new one waits until that is created. */
+/**
+ * Popover for the name and default value of a component property. A new property is stored only when the user confirms
+ * it.
+ */
 function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()
   const ed = useEditor()
@@ -67,7 +70,7 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
   }
   const create = (value = typed) => {
     const bind = target.mode === 'create' ? target.bind : undefined
-    // refused: what was typed can be mended
+    // if the property is rejected, the popover stays open, so that the user can correct it
     if (addProperty(ed, owner.guid, type, { name, ...(value && { value }), ...(bind && { bind }) })) onClose()
   }
   return (
@@ -165,7 +168,7 @@ function DefaultValue({ type, value, onChange, onEnter }: DefaultProps) {
   }
 }
 
-/** The values of a variant property, renamed in place and dragged into another order. */
+/** Lists the values of a variant property. They can be renamed in place and reordered by dragging. */
 function VariantValues({ set, property }: { set: NodeRecord; property: string }) {
   const t = useT()
   const ed = useEditor()

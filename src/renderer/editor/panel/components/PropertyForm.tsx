@@ -6,13 +6,13 @@ import { typeWord } from './PropertyPicker.tsx'
 
 interface Props extends Pick<PopoverProps, 'anchor' | 'width' | 'onClose'> {
   type: ComponentPropType
-  /** Without it the property is there already, and each change is written at once. */
+  /** Creates the property. Absent while an existing property is edited, because its changes are saved at once. */
   onCreate?: () => void
-  /** Rows of a form. */
+  /** The fields, as `FormRow`s. */
   children: ReactNode
 }
 
-/** The popover in which a property of a component is made or edited. */
+/** Popover for creating or editing a component property. */
 export function PropertyForm({ type, onCreate, children, ...popover }: Props) {
   const t = useT()
   const word = { type: typeWord(t, type) }

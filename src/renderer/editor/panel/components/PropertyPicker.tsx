@@ -21,16 +21,19 @@ const PROPERTY_PICKER_WIDTH = 240
 interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
   definer: NodeRecord
   type: ComponentPropType
-  /** Those to choose from. */
+  /** The properties to choose from. */
   defs: readonly PropertyDef[]
   current: PropertyDef | null
   onPick: (def: PropertyDef) => void
-  /** Gets the anchor for the editor of a new property. */
+  /**
+   * Called when the user wants to create a property instead. `anchor` is the button to show the property's editor next
+   * to.
+   */
   onCreate: (anchor: Element) => void
   onClose: () => void
 }
 
-/** The type's name within a sentence. */
+/** Returns the translated name of a property type in lower case, for use within a sentence. */
 export const typeWord = (t: (text: string) => string, type: ComponentPropType): string =>
   t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase(intlLocale())
 
@@ -39,7 +42,7 @@ function summary(t: (text: string) => string, { type, initialValue }: PropertyDe
   return type === 'TEXT' ? (initialValue?.textValue?.characters ?? '') : ''
 }
 
-/** The properties of a component that a layer's field can go by. */
+/** Popover for choosing the component property that a layer's field is bound to. */
 export function PropertyPicker({ definer, type, defs, current, onPick, onCreate, onClose, ...place }: Props) {
   const t = useT()
   const [query, setQuery] = useState('')

@@ -3,12 +3,12 @@ import { useT } from '../../../design/index.ts'
 
 interface Props {
   value: string
-  /** Once: the typed name, or null when the old one stays. */
+  /** Called once when editing ends, with the new name. Null if the user cancelled or left the field empty. */
   onDone: (name: string | null) => void
   label?: string
 }
 
-/** Takes the place of a property's name while that is typed anew. */
+/** Text field that replaces a property's name while the user renames the property. */
 export function RenameInput({ value, onDone, label }: Props) {
   const t = useT()
   const input = useRef<HTMLInputElement>(null)

@@ -20,11 +20,11 @@ import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
 import { type Mark, marksAt } from './marks.ts'
 
 interface Props {
-  /** Markdown. */
+  /** The text as Markdown. */
   value: string
   label: string
   placeholder: string
-  /** Gets what commits at once whatever is being written. */
+  /** Receives a function that commits unsaved changes at once. The caller needs it before it closes the popover. */
   flushRef: RefObject<(() => void) | null>
   onCommit: (markdown: string) => void
 }
@@ -63,13 +63,13 @@ function toggle(field: Element, mark: Mark, on: boolean) {
   }
 }
 
-/** A description as it reads, written with the usual marks and kept as markdown. */
+/** Text field for a component's description. It shows formatted text and returns Markdown. */
 export function RichTextField({ value, label, placeholder, flushRef, onCommit }: Props) {
   const t = useT()
   const content = useRef<HTMLDivElement>(null)
   const [marks, setMarks] = useState<ReadonlySet<Mark>>(new Set())
   const [empty, setEmpty] = useState(!value)
-  /** Where a link is being made, while its address is typed. */
+  /** The text range that will become a link, while the user types the link's URL. Otherwise null. */
   const [linking, setLinking] = useState<Range | null>(null)
 
   const latest = useRef({ value, onCommit })
@@ -88,7 +88,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     if (!element) return
     const flush = () => {
       const markdown = htmlToMarkdown(element)
-      // what was never touched keeps its own spelling
+      // commit only what the user edited: converting untouched Markdown could change its spelling
       if (!element.dataset.edited || markdown === latest.current.value) return
       delete element.dataset.edited
       shown.current = markdown
@@ -110,7 +110,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     setEmpty(!element.textContent && !element.querySelector('li, h1, pre'))
     setMarks(marksAt(element))
   }
-  /** Of another page's markup only what a description can say comes in. */
+  /** Converts pasted HTML to Markdown and back, so that only formatting that descriptions support is inserted. */
   const paste = (event: ClipboardEvent) => {
     event.preventDefault()
     const html = event.clipboardData.getData('text/html')
@@ -121,7 +121,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     run('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    // an Escape closes what the field stands in
+    // let Escape close the popover that contains the field
     if (event.key === 'Escape') return
     event.stopPropagation()
     const mark = (IS_MAC ? event.metaKey : event.ctrlKey) && MARK_KEYS[event.key.toLowerCase()]
@@ -184,7 +184,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
           role="toolbar"
           aria-label={t('Formatting')}
           className="rich-text-tools"
-          // the words stay selected
+          // pressing a button must not deselect the text that it formats
           onPointerDown={(event) => event.preventDefault()}
           onMouseDown={(event) => event.preventDefault()}
         >

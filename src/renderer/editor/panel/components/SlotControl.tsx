@@ -9,7 +9,10 @@ import { useEditor } from '../../controller/hooks.ts'
 import { ComponentPicker } from './ComponentPicker.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
 
-/** What fills a slot of an instance, and what the slot asks of it. */
+/**
+ * Shows the number or the limits of the layers in an instance's slot, with buttons to add layers, reset the slot and
+ * empty it.
+ */
 export function SlotControl({ row }: { row: PropertyRow }) {
   const t = useT()
   const ed = useEditor()
@@ -37,7 +40,7 @@ export function SlotControl({ row }: { row: PropertyRow }) {
   const limited = slotMin(config) !== null || slotMax(config) !== null || preferredCount > 0
   const add = (asset: ComponentAsset) => {
     const { selection } = ed
-    // whoever fills a slot goes on with its instance
+    // keep the instance selected instead of the new layer, so that the user can add more layers
     if (addInstanceToSlot(ed, ref, asset, config)) ed.engine.setSelection(selection)
   }
   return (

@@ -33,13 +33,16 @@ const formOf = ({ name = '', description, preferredValues, slotPropConfig }: Pro
   preferred: preferredValues?.instanceSwapValues as SlotForm['preferred'],
 })
 
-/** A whole number; nothing sets no limit. */
+/** Parses a limit for the number of layers. Returns undefined, which means no limit, unless it is at least 1. */
 const countOf = (text: string): number | undefined => {
   const count = Math.floor(Number(text))
   return count > 0 ? count : undefined
 }
 
-/** What a slot is for, and what it takes. Each change of an existing one is a step of its own. */
+/**
+ * Popover for a slot property's name, description and limits. Changes to an existing slot are saved at once, each as
+ * its own undo step.
+ */
 export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()
   const ed = useEditor()

@@ -5,7 +5,7 @@ import { Button, Icon, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 
 interface Props {
-  /** The set is selected, else variants of it. */
+  /** Whether the component set is selected, rather than some of its variants. */
   isSet: boolean
   error: VariantError
   variants: readonly string[]
@@ -14,7 +14,7 @@ interface Props {
 
 const FORMAT = 'Property=Value, Property=Value'
 
-/** What is wrong with the names of a set's variants. */
+/** Warns about invalid names or conflicting property values among the variants of a component set. */
 export function VariantErrorPanel({ isSet, error, variants, count }: Props) {
   const t = useT()
   const ed = useEditor()

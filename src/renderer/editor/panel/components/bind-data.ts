@@ -8,31 +8,34 @@ import { engineInfo, owningComponent, readC } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 
-/** A field of a layer, and the type of property it can go by. */
+/** A layer's field that can be bound to a component property, and the type of property that it needs. */
 export interface BindTarget {
   layer: string
-  /** Others that go by the same property: the same label in each variant. */
+  /** Further layers to bind to the same property, for example the matching label in each variant. */
   also?: readonly string[]
   field: 'VISIBLE' | 'TEXT_DATA' | 'OVERRIDDEN_SYMBOL_ID' | 'SLOT_CONTENT_ID'
   type: ComponentPropType
 }
 
 export interface BindData {
-  /** The layer in the component, also where one inside an instance is selected. */
+  /** The layer in the main component, even if the selected layer is its counterpart inside an instance. */
   node: NodeRecord
   /** The component or set that defines the properties. */
   definer: NodeRecord
-  /** Those that the field can go by; none inside an instance. */
+  /** Properties that the field can be bound to. Empty for a layer inside an instance. */
   defs: readonly PropertyDef[]
   bound: PropertyDef | null
-  /** Around a layer inside an instance: the one that gives the value. */
+  /** Id of the instance that sets the property's value if the selected layer is inside an instance. Otherwise null. */
   instance: string | null
 }
 
-/** More than these are a drawing, not the variants of one layer. */
+/** Largest number of layers that can be bound together. A larger selection can hardly be the variants of one layer. */
 const MOST_TOGETHER = 200
 
-/** Selected layers as one target; null where one of them lies inside an instance. */
+/**
+ * Returns the selected layers as a target for binding. Returns null if there are too many, or if one of several is
+ * inside an instance.
+ */
 export function layersTogether(refs: readonly string[]): Pick<BindTarget, 'layer' | 'also'> | null {
   const [layer, ...also] = refs
   if (!layer || also.length >= MOST_TOGETHER) return null
@@ -53,14 +56,14 @@ function bindData(ed: EditorController, target: BindTarget): BindData | null {
     const holder = path.length > 1 ? derivedId(instance, path.slice(0, -1)) : instance
     return { node, definer, defs: [], bound, instance: engineInfo(ed, layer)?.holder ?? holder }
   }
-  // whoever hides a component hides it, not a layer of its instances
+  // hiding a main component doesn't hide its instances, so its visibility can't be bound
   if (!canBind({ type }, node.type) || (field === 'VISIBLE' && isComponent(node) && !bound)) return null
   const others = also.map((id) => readC(ed, id))
   const isAlike = (other: NodeRecord | null) =>
     other?.type === node.type && owningComponent(ed, other)?.definer.guid === definer.guid
   if (!others.every(isAlike)) return null
   const shared = others.every((other) => boundProperty(other!, field, all) === bound) ? bound : null
-  // a number can write a text as well
+  // a text field can also be bound to a number property
   const fits = (def: PropertyDef) => def.type === type || (type === 'TEXT' && def.type === 'NUMBER')
   return { node, definer, defs: all.filter(fits), bound: shared, instance: null }
 }

@@ -27,7 +27,7 @@ const namesAt = (level: Parameters<typeof levelContents>[1]) => {
   return [folders.map(({ name }) => name), items.map(({ name }) => name)]
 }
 
-test('components lie in the folders of their page, their frame and their name', () => {
+test('components are grouped by page, top-level frame and the folders in their names', () => {
   expect(namesAt(TOP)).toEqual([['B', 'A'], []])
   expect(namesAt({ page: 'a', path: [] })).toEqual([['Arrows'], ['icon 2', 'Icon 10']])
   expect(namesAt({ page: 'a', path: ['Arrows'] })).toEqual([['Small'], ['Arrows/Left']])
@@ -37,7 +37,7 @@ test('components lie in the folders of their page, their frame and their name', 
   expect(firstLevel(assets.slice(0, 2), undefined)).toEqual({ page: 'a', path: [] })
 })
 
-test("a library's components lie in folders as in its own file", () => {
+test("a library's components are in the same folders as in the library's own file", () => {
   const published = [
     ['icon/box', 'Icons', undefined],
     ['icon/dot', 'Icons', undefined],

@@ -2,10 +2,9 @@ import { compareNames } from '../../../../shared/text-rules.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { assetLabel, assetPath } from '../../components/labels.ts'
 
-/** Components to pick from, page by page and folder by folder. */
-
+/** A level of the component picker: the list of pages, or a folder of one page. */
 export interface Level {
-  /** Null for the list of pages. */
+  /** Id of the page, or null for the list of pages. */
   page: string | null
   path: readonly string[]
 }
@@ -16,7 +15,9 @@ export interface Folder {
   level: Level
 }
 
-/** `pages`: ids and names in their order. */
+/**
+ * Returns the components and subfolders at one level of the picker. `pages` lists the pages in the order to show them.
+ */
 export function levelContents<Asset extends ComponentAsset>(
   assets: readonly Asset[],
   { page, path }: Level,
@@ -44,11 +45,16 @@ export function levelContents<Asset extends ComponentAsset>(
   }
 }
 
-/** The pages that components name, for those of a library: its file isn't open here. */
+/**
+ * Returns the pages that components are on. It is used for libraries, because the file of a library isn't open here.
+ */
 export const pagesOf = (assets: readonly ComponentAsset[]): { guid: string; name: string }[] =>
   [...new Map(assets.map(({ page, pageName }) => [page, pageName]))].map(([guid, name]) => ({ guid, name }))
 
-/** Where a list opens: beside the current component, and past a list of pages that names one only. */
+/**
+ * Returns the level at which the picker opens: the folder of the current component, otherwise the list of pages. A
+ * single page is opened at once.
+ */
 export function firstLevel(assets: readonly ComponentAsset[], current: ComponentAsset | undefined): Level {
   if (current) return { page: current.page, path: assetPath(current) }
   const [page = null, more] = new Set(assets.map((asset) => asset.page))

@@ -4,7 +4,7 @@ import { htmlToMarkdown, markdownToHtml } from './markdown.ts'
 const VOID = new Set(['BR'])
 const CODES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&amp;': '&' }
 
-/** As much of a page's nodes as the conversion reads. */
+/** Minimal replacement for DOM nodes, with only the members that `htmlToMarkdown` reads. */
 class Piece {
   childNodes: Piece[] = []
   constructor(
@@ -54,7 +54,7 @@ test.each([
   expect(htmlToMarkdown(parse(markdownToHtml(markdown)))).toBe(markdown)
 })
 
-test('other spellings come out in one form', () => {
+test('different spellings of the same Markdown are normalised', () => {
   const back = (markdown: string) => htmlToMarkdown(parse(markdownToHtml(markdown)))
   expect(back('3. a\r\n7. b\n  * c\n_d_\n#   e\n\n\n')).toBe('1. a\n2. b\n- c\n*d*\n# e')
 })
@@ -62,13 +62,13 @@ test('other spellings come out in one form', () => {
 test.each([
   ['<div>*not* this, _nor_ that, ~~nor~~ [this](https://a.example) \\*</div>'],
   ['<div>2019. A good year</div><div># of items</div><div>- 3 degrees</div><div>``` three</div>'],
-])('words that look like markup stay words: %s', (html) => {
+])('text that looks like Markdown stays plain text: %s', (html) => {
   const markdown = htmlToMarkdown(parse(html))
   expect(parse(markdownToHtml(markdown)).textContent).toBe(parse(html).textContent)
   expect(markdownToHtml(markdown)).not.toMatch(/<(i|s|a|b|h1|ol|ul|pre|code)\b/)
 })
 
-test('nothing but words and safe links comes through', () => {
+test('scripts, unsafe links and unknown markup are removed', () => {
   const html = markdownToHtml(
     '[run](javascript:alert(1)) [data](data:text/html,x) <img src=x onerror=alert(1)> [ok](https://a.example/?a&b)',
   )

@@ -2,12 +2,16 @@ import { escapeHtml } from '../../../../shared/html.ts'
 import { normalizeLink } from '../../../../shared/links.ts'
 
 /**
- * Descriptions are kept as markdown of a small dialect: headings of one level, flat lists, code, bold, italic, struck
- * words and links. A backslash takes a sign's meaning away. Whatever comes in from outside passes through here, so
- * no markup but the dialect's own reaches a page.
+ * Converts component descriptions between Markdown and HTML. The supported subset is: one level of headings, flat
+ * lists, code, bold, italic, strikethrough and links. A backslash escapes a special character.
+ *
+ * Descriptions from other files and pasted text are converted here too, so no other markup gets into a page.
  */
 
-/** The address a link may lead to; a shared component's description can't run anything. */
+/**
+ * Returns the URL for a link to a web page or an email address. Returns null for any other scheme, because a link such
+ * as "javascript:…" in a shared component's description could run code.
+ */
 export function safeLink(target: string): string | null {
   const link = normalizeLink(target)
   return link && /^(https?|mailto):/.test(link) ? link : null
@@ -15,7 +19,7 @@ export function safeLink(target: string): string | null {
 
 type Rule = readonly [pattern: RegExp, html: (...parts: string[]) => string | null]
 
-/** At each place the first that fits counts. */
+/** Inline syntax and the HTML for it. At each position of a text, the first rule that matches is applied. */
 const INLINE: readonly Rule[] = [
   [/^\\([\\`*_~[\]#.-])/, (_, sign = '') => escapeHtml(sign)],
   [/^`([^`]+)`/, (_, code = '') => `<code>${escapeHtml(code)}</code>`],
@@ -30,7 +34,7 @@ const INLINE: readonly Rule[] = [
   ],
 ]
 
-/** One line's text with its markup. */
+/** Converts the inline formatting of one line to HTML. */
 export function inline(line: string): string {
   let html = ''
   for (let rest = line; rest; ) {
@@ -91,7 +95,7 @@ export function markdownToHtml(markdown: string): string {
   return html
 }
 
-// ---------------------------------------------------------------- back
+// ---------------------------------------------------------------- HTML to Markdown
 
 const BLOCKS = new Set(
   'DIV P UL OL PRE H1 H2 H3 H4 H5 H6 SECTION ARTICLE HEADER FOOTER MAIN BLOCKQUOTE TABLE TBODY THEAD TR'.split(
@@ -121,7 +125,7 @@ function spanMarks({ style }: HTMLElement): string[] {
   ]
 }
 
-/** `literal`: signs in the words are marked as such. */
+/** Converts an inline DOM node to Markdown. If `literal`, special characters in its text are escaped. */
 function inlineOf(node: Node, literal: boolean): string {
   if (node.nodeType === 3) {
     const text = (node.textContent ?? '').replaceAll('\u00a0', ' ')
@@ -152,14 +156,17 @@ function inlineOf(node: Node, literal: boolean): string {
   }
 }
 
-/** A line that would begin a list, a heading or code, though it is plain words. */
+/** Escapes the start of a plain line that Markdown would read as a list item or a heading. */
 const literalStart = (line: string) =>
   line
     .replace(/^(\s*)(-)(?=\s)/, '$1\\$2')
     .replace(/^(\s*\d+)\.(?=\s)/, '$1\\.')
     .replace(/^#(?=\s)/, '\\#')
 
-/** The lines of some inline nodes. Signs are marked as plain only where they would mean something. */
+/**
+ * Converts inline DOM nodes to lines of Markdown. Special characters are escaped only in lines that would otherwise be
+ * read as formatting.
+ */
 function linesOf(
   nodes: readonly Node[],
   read: (line: string) => string,
@@ -210,7 +217,7 @@ function blockLines(block: Node): string[] {
     case 'H6':
       return [`# ${linesOf(inner, inline).join(' ').trim()}`]
     default:
-      // pages and editing put blocks into blocks
+      // pasted pages and the browser's own editing put blocks inside other blocks
       return inner.some(isBlock) ? linesIn(block) : plainLines(inner)
   }
 }
@@ -222,7 +229,7 @@ function linesIn(root: Node): string[] {
   const lines: string[] = []
   let run: Node[] = []
   const flush = () => {
-    // the white space between the blocks of a page is no line
+    // whitespace between two blocks of a page isn't a line of text
     if (run.some(isWritten)) lines.push(...plainLines(run))
     run = []
   }

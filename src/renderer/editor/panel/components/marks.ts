@@ -1,4 +1,4 @@
-/** What the words at the caret of a rich text are. */
+/** A kind of text formatting in a component's description, such as bold or a list. */
 export type Mark = 'bold' | 'italic' | 'strike' | 'h1' | 'ul' | 'ol' | 'link' | 'code' | 'pre'
 
 const AROUND: Readonly<Record<Mark, { selector: string; command?: string }>> = {

@@ -1,7 +1,10 @@
 import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 
-/** A component in the picker's list; one of a library comes into the file when it is picked. */
+/**
+ * A component in the list of the component picker. `library` and `published` are set for components of a library, which
+ * are copied into the file when the user picks them.
+ */
 export interface Offered {
   id: string
   asset: ComponentAsset
@@ -9,7 +12,10 @@ export interface Offered {
   published?: LibraryAsset
 }
 
-/** A library's components and sets, on the pages and in the frames of its own file. */
+/**
+ * Returns a library's published components and component sets for the component picker, with the page and frame that
+ * they have in the library's own file.
+ */
 export const offeredBy = (
   library: string,
   libraryName: string,

@@ -1,9 +1,15 @@
 import { useCallback, useRef, useState } from 'react'
 
-/** A press that closed a popover, in ms: the click that ends it doesn't open it again. */
+/**
+ * How long the button is ignored after the popover has closed, in ms. Pressing the button already closes the popover,
+ * so the click that follows would reopen it.
+ */
 const GUARD_MS = 300
 
-/** A popover that its button opens and closes: what it is anchored to, null while closed. */
+/**
+ * State of a popover that one button opens and closes. `anchor` is the element that the popover is attached to, or null
+ * while it is closed.
+ */
 export function usePopoverToggle(): [
   anchor: Element | null,
   toggle: (anchor: Element) => void,

@@ -18,7 +18,7 @@ const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset =
   ...more,
 })
 
-test('preferred components are named by their published key, and none twice', () => {
+test('preferred components are stored by their published key, without duplicates', () => {
   const star = asset('1:1', { key: 'star' })
   const set = asset('1:2', { kind: 'set' })
   const keyOf = ({ id, key }: ComponentAsset) => key ?? `made for ${id}`
@@ -30,7 +30,7 @@ test('preferred components are named by their published key, and none twice', ()
   expect(changedPreferred(chosen, [], [star], keyOf)).toEqual(chosen.slice(1))
 })
 
-test('preferred instances are named so that they mean the same where their component is used', async () => {
+test('publishing replaces the ids of preferred components by keys, which are valid in every file', async () => {
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Star' }),

@@ -2,25 +2,26 @@ import { type PointerEvent, useState } from 'react'
 import type { PropertyDef } from '../../components/instance-model.ts'
 import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
 
-/** A press becomes a drag after so many px. */
+/** How far the pointer must move before a press becomes a drag, in px. */
 const START = 3
 /** A row's height in px. */
 const PITCH = 32
 
 interface Drag {
   id: string
-  /** The row it would go to, and the side of it. */
+  /** The row next to which the dragged row would be dropped, and on which side. Null if it can't be dropped here. */
   over: { id: string; after: boolean } | null
 }
 
 /**
- * Rows dragged into another order, variant properties among themselves and the others among theirs. Rows bear
- * `data-definition`, the id of theirs.
+ * Lets the user drag the rows of a component's properties into another order. Variant properties can only be moved
+ * among themselves, and so can all other properties. Each row needs a `data-definition` attribute with the property's
+ * id.
  */
 export function usePropertyDrag(
   defs: readonly PropertyDef[],
   onStart: () => void,
-  /** Null: to the end of its group. */
+  /** Moves `def` before another property, or to the end of its group if `before` is null. */
   onMove: (def: PropertyDef, before: PropertyDef | null) => void,
 ) {
   const [drag, setDrag] = useState<Drag | null>(null)
@@ -61,13 +62,13 @@ export function usePropertyDrag(
       scroll?.stop()
       setDrag(null)
       if (!started) return
-      // the click that follows is no click on the row
+      // ignore the click that the browser sends after a drag, which would open the row's settings
       addEventListener('click', swallow, { capture: true, once: true })
       setTimeout(() => removeEventListener('click', swallow, { capture: true }))
       if (!over) return
       const at = group.findIndex(({ id }) => id === over?.id) + (over.after ? 1 : 0)
       const before = group[at] ?? null
-      // it lies there already
+      // the row is already at this position
       if (before?.id === def.id || group[at - 1]?.id === def.id) return
       onMove(def, before)
     }

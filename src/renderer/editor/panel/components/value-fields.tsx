@@ -2,17 +2,18 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { evaluate, formatNumber } from '../../../../shared/design/expression.ts'
 import { selectAllOnClick, TextInput } from '../../../design/index.ts'
 
-/** Fields for the values that instances give their component's properties. */
-
 interface TextProps {
   value: string
   label: string
   onCommit: (text: string) => void
-  /** In place of leaving the field. */
+  /** Called when the user presses Enter. Without it, Enter leaves the field. */
   onEnter?: (text: string) => void
 }
 
-/** Grows with its lines. Enter ends the edit, with Shift it breaks the line. */
+/**
+ * Text field for the value of a component property. It grows with its lines. Enter finishes editing, and Shift+Enter
+ * inserts a line break.
+ */
 export function PropertyText({ value, label, onCommit, onEnter }: TextProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const cancelled = useRef(false)
@@ -50,7 +51,10 @@ export function PropertyText({ value, label, onCommit, onEnter }: TextProps) {
 export const formatPropertyNumber = (value: number | undefined): string =>
   value === undefined ? '' : formatNumber(value, 4)
 
-/** A comma is a decimal point too; null when it is no number. */
+/**
+ * Parses a number or an arithmetic expression, with a point or a comma as decimal separator. Returns null if it is
+ * invalid.
+ */
 function parsePropertyNumber(text: string): number | null {
   const value = evaluate(text.replace(',', '.'))
   return Number.isNaN(value) ? null : value
@@ -63,6 +67,7 @@ interface NumberProps {
   onEnter?: (value: number | undefined) => void
 }
 
+/** Number field for the value of a component property. */
 export function PropertyNumber({ value, label, onCommit, onEnter }: NumberProps) {
   const entered = useRef(value)
   return (

@@ -2,9 +2,9 @@ import { type ChangeInfo, isMixed, type Mixed, Slider, useT } from '../../../des
 import { exponentialSlider } from './model.ts'
 
 export interface SliderSpec {
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
-  /** Absent: the least. */
+  /** Defaults to `min`. */
   value?: number | Mixed | null
   min: number
   max: number
@@ -15,7 +15,7 @@ export interface SliderSpec {
   onCancel?: () => void
 }
 
-/** The slider beside a number field. */
+/** Slider next to a number field. On an exponential scale, most of the slider is for small values. */
 export function DrawSlider({ spec }: { spec: SliderSpec }) {
   const t = useT()
   const { value = spec.min, min, max, step = 1, scale, onChange } = spec

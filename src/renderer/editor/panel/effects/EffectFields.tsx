@@ -30,23 +30,27 @@ export interface EffectFieldsProps {
   effect: Effect
   onChange: (effect: Effect, info: ChangeInfo) => void
   onCancel: () => void
-  /** The layers that have the effect, and its place among theirs; none while a style is edited. */
+  /** The layers that have the effect. Empty while a style is edited. */
   nodes: readonly NodeRecord[]
+  /** Index of the effect in the layers' list of effects. */
   index?: number
   lineOnly: boolean
-  /** A handle of a progressive blur became the one of interest. */
+  /**
+   * Called when the user focuses the field for the start or end of a progressive blur. The canvas then selects the
+   * matching handle.
+   */
   onHandle?: (handle: 'START' | 'END') => void
 }
 
 interface AmountOptions {
   min?: number
   max?: number
-  /** Shown number for one of the document. */
+  /** Factor from the stored number to the shown number, for example 100 for a percentage. */
   scale?: number
   unit?: string
   range?: readonly [number, number]
   curve?: 'exponential'
-  /** The variable's name for the member, where one can be bound. */
+  /** Name of the effect's value to which a variable can be bound. Absent if none can be bound. */
   bind?: string
   absent?: number
   precision?: number
@@ -54,7 +58,7 @@ interface AmountOptions {
   onFocus?: () => void
 }
 
-/** The fields of one effect, by its type. */
+/** Fields for the settings of one effect. They depend on the effect's type. */
 export function EffectFields(props: EffectFieldsProps) {
   const { effect, onChange, onCancel, nodes, index = 0, lineOnly, onHandle } = props
   const t = useT()
@@ -276,7 +280,10 @@ interface PartProps {
   onCancel: () => void
 }
 
-/** Width and height of the grain; one number as long as they are equal. */
+/**
+ * Fields for the width and height of the grain of a noise or texture effect. While both are equal, changing the width
+ * also changes the height.
+ */
 function SizeRows({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
@@ -317,7 +324,7 @@ function SizeRows({ effect, set, onCancel }: PartProps) {
   )
 }
 
-/** Where the light comes from, as a dial beside its number. */
+/** Number field and dial for the direction from which light falls on a glass effect. */
 function LightRow({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const angle = lightAngle(effect)

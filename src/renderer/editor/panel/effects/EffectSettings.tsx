@@ -23,7 +23,7 @@ interface EffectSettingsProps
     Omit<EffectFieldsProps, 'nodes' | 'lineOnly'> {
   nodes?: EffectFieldsProps['nodes']
   anchor: Element
-  /** The types it may not take. */
+  /** Effect types that can't be chosen, because a layer can have them only once and already does. */
   full: ReadonlySet<string>
   onClose: () => void
   onChooseShader?: (button: Element) => void
@@ -49,12 +49,13 @@ function EffectBlend({ value, onChange }: { value: string; onChange: (mode: stri
   )
 }
 
-/** Everything about one effect. */
+/** Popover with all settings of one effect. */
 export function EffectSettings(props: EffectSettingsProps) {
   const { effect, anchor, full, onChange, onCancel, onClose, nodes = [] } = props
   const t = useT()
   const lineOnly = nodes.length > 0 && nodes.every(({ type }) => type === 'LINE')
-  // while a type is tried, its predecessor is what the next one is made from
+  // The effect before the user began to preview types in the menu. Each preview is derived from it, not from the
+  // previous preview.
   const before = useRef<Effect | null>(null)
   const onPreview = (type: string | null) => {
     if (type && type !== 'CUSTOM') {

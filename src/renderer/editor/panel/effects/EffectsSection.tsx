@@ -41,7 +41,10 @@ function writeEffects(
   ed.edit(label, info, () => setBoundList(ed, refs, 'effects', effects))
 }
 
-/** Keeps the canvas handles of a progressive blur as long as its settings are open. */
+/**
+ * Shows the handles of a progressive blur on the canvas while its settings are open. Returns a function that selects
+ * one of the handles.
+ */
 function useBlurHandles(
   ed: EditorController,
   layer: string | null,
@@ -64,7 +67,10 @@ function useBlurHandles(
 interface ShaderPicking {
   anchor: Element
   onboarding: boolean
-  /** The name of the effect that becomes a shader; null for a new one. */
+  /**
+   * Identifier of the effect to replace with a shader. Unlike an index, it stays valid when other users change the
+   * list. Null to add an effect.
+   */
   replace: number | null
 }
 
@@ -128,12 +134,12 @@ export function EffectsSection({ nodes }: SectionProps) {
     ]
   }
   const typed = (before: readonly Effect[], type: string) => [...before, defaultEffect(type as EffectType)]
-  // what is tried stands among the layers' effects until it is taken back
+  // Whether the layers' last effect is only a preview of the type that is highlighted in the menu.
   const trying = useRef(false)
   const stored = (): readonly Effect[] => {
     if (trying.current) ed.cancelEdit()
     trying.current = false
-    // layers that differ have had the same effects while one was tried
+    // read the layers again: during the preview they all had the same effects, even if their own effects differ
     const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameBound)
     return isMixed(own) || !own ? NONE : own
   }
@@ -198,7 +204,7 @@ export function EffectsSection({ nodes }: SectionProps) {
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}
-          // the handles of a progressive blur are on the canvas
+          // the user drags the handles of a progressive blur on the canvas, which mustn't close the popover
           ignore={refs.length === 1 && isProgressive(opened) ? ed.canvas : undefined}
           full={fullTypes(effects, open.index)}
           onChange={(effect, info) => writeEffects(ed, refs, replaced(open.index, effect), 'Effect', info)}
@@ -231,5 +237,5 @@ export function EffectsSection({ nodes }: SectionProps) {
     </>
   )
 }
-// fills decide whether a shadow can spread
+// Render the section again when fills change, because they decide whether a shadow can have a spread.
 EffectsSection.shows = { effects: EACH_CHANGE, fillPaints: [spreadBlocker] } satisfies Shows

@@ -28,11 +28,11 @@ export interface ShaderParamsProps {
   target: ShaderTarget
   onChange: (next: ShaderTarget, info: ChangeInfo) => void
   onCancel: () => void
-  /** Opens the list of shaders; without it the shader can't be changed. */
+  /** Opens the list of shaders. Without it, the user can't choose another shader. */
   onChoose?: (button: Element) => void
 }
 
-/** The values of one shader. */
+/** Fields for the settings of one shader. */
 export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderParamsProps) {
   const t = useT()
   const preset = shaderPresetOf(target)
@@ -138,17 +138,17 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
 }
 
 export interface ShaderEffectsProps extends Pick<PopoverProps, 'anchor' | 'placement'> {
-  /** Shows the card that explains shaders. */
+  /** Whether to show the card that introduces shaders. */
   onboarding?: boolean
   onGotIt?: () => void
   onPick?: (preset: ShaderPreset, example?: boolean) => void
   onClose: () => void
-  /** English. */
+  /** In English. It is translated when shown. */
   title?: string
   list?: readonly ShaderPreset[]
 }
 
-/** The shaders to choose from. */
+/** Popover for choosing a shader. */
 export function ShaderEffects(props: ShaderEffectsProps) {
   const { anchor, placement = 'left-of-panel', onboarding, onGotIt, onPick, onClose } = props
   const { title = 'Shader effects', list = SHADER_EFFECTS } = props

@@ -3,7 +3,7 @@ import { NOISE_SIZE_MAX } from '../../../../shared/look/constants.ts'
 import { type Effect, type EffectType, isProgressive } from '../../../../shared/look/effects.ts'
 import type { IconName } from '../../../design/index.ts'
 
-/** What menus offer; the first stands in for types this version doesn't know. */
+/** Effect types that menus offer. The first is also shown for types that this version doesn't know. */
 export const EFFECT_TYPES = [
   { value: 'INNER_SHADOW', label: 'Inner shadow', icon: '24.effect.inner-shadow' },
   { value: 'DROP_SHADOW', label: 'Drop shadow', icon: '24.effect.drop-shadow' },
@@ -30,13 +30,13 @@ export const SPREAD_REASON = {
   shape: 'Spread works on rectangles, ellipses and frames',
 } as const
 
-/** Where the light of a glass comes from, in degrees from 0 to below 360. */
+/** Returns the direction from which light falls on a glass effect, in degrees from 0 to below 360. */
 export const lightAngle = ({ specularAngle = -45 }: Effect): number => ((specularAngle % 360) + 360) % 360
 
 const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 const percent = (value: number) => `${Math.round(value * 100)}%`
 
-/** An effect's values in one line. */
+/** Summarises an effect's settings in one line, for example "X 0 Y 4 B 4 S 0" for a shadow. */
 export function effectSummary(effect: Effect): string {
   const size = () => {
     const { x, y } = effect.noiseSize ?? {}
@@ -64,7 +64,10 @@ export function effectSummary(effect: Effect): string {
   return ''
 }
 
-/** A slider whose left half holds the small values. Positions and values both run from min to max. */
+/**
+ * Converts between the position and the value of an exponential slider. The first half of the slider covers the lowest
+ * 3 % of the values. Positions and values both run from `min` to `max`.
+ */
 export function exponentialSlider(min: number, max: number) {
   const span = max - min
   const round = (value: number) => Math.round(value * 100) / 100

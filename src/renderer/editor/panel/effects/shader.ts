@@ -4,10 +4,10 @@ import type { ShaderPreset } from '../../../../shared/look/shaders.ts'
 import { shaderPreset } from '../../../../shared/look/shaders.ts'
 import type { Paint } from '../../images/paints.ts'
 
-/** What a shader sits in: an effect or a fill. */
+/** The fields of an effect or a fill that store its shader and the shader's settings. */
 export type ShaderTarget = Pick<Paint, 'customEffectId' | 'componentPropAssignments'>
 
-/** A shader's name, or that of one of its values, as shown. */
+/** Translates the name of a shader or of one of its settings. */
 export const shaderText = (name: string): string => tx('shader', name)
 
 const idOf = (preset: ShaderPreset) =>
@@ -16,7 +16,9 @@ const idOf = (preset: ShaderPreset) =>
 export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =>
   shaderPreset((target.customEffectId as { assetRef?: { key?: string } } | undefined)?.assetRef?.key)
 
-/** The effect as a shader; its other members stay for when it becomes something else again. */
+/**
+ * Turns an effect into a shader effect. Its other settings are kept in case the user switches back to the former type.
+ */
 export function shaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
   const { componentPropAssignments: _, ...rest } = effect
   const next = { ...rest, type: 'CUSTOM', customEffectId: idOf(preset) } as Effect

@@ -28,13 +28,13 @@ import { exitToCanvas } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
 import { animatedSettingOf, writeAnimated } from './settings.ts'
 
-/** The designs whose timelines the layers are in. */
+/** Returns the ids of the frames whose timelines animate the given layers. */
 function designsOf(ed: EditorController, refs: readonly string[]): string[] {
   const found = refs.map((ref) => ed.engine.motionTimeline(ref)?.root)
   return [...new Set(found.filter((root) => root !== undefined))]
 }
 
-/** The selection's timelines as files that play. */
+/** Section for exporting the selection's timelines as videos or other animations. */
 export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

@@ -7,10 +7,13 @@ import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { renderExport } from '../../export/render.ts'
 
 const QUIET_MS = 150
-/** In pixels: more than the panel can show. */
+/** Length of the preview's longer side, in pixels. The panel can't show a larger image. */
 const LARGEST_SIDE = 960
 
-/** PDF pages are shown as a picture, and what is larger than the panel at a size that it can show. */
+/**
+ * Returns the export settings for the preview: a PDF is shown as a PNG image, and large images are scaled down to
+ * `LARGEST_SIDE`.
+ */
 function previewed(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
   const shown: Setting =
     formatOf(setting) === 'PDF'
@@ -23,7 +26,7 @@ function previewed(ed: EditorController, refs: readonly string[], setting: Setti
   return { ...shown, constraint: { type, value: LARGEST_SIDE } }
 }
 
-/** The file as it would come out now. Without layers: the page. */
+/** Shows the file that the export would create now. Without layers, it is an image of the whole page. */
 export function ExportPreview({ refs, setting }: { refs: readonly string[]; setting: Setting }) {
   const t = useT()
   const ed = useEditor()

@@ -55,7 +55,7 @@ ExportSection.shows = {} satisfies Shows
 export const PageExportSection = ({ node }: PageSectionProps) =>
   node && <Settings key={node.guid} nodes={[node]} page />
 
-/** The files that layers are exported as, or the whole page. */
+/** Export settings of the selected layers or of the page, with a button to export them and a preview. */
 function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?: boolean }) {
   const t = useT()
   const ed = useEditor()
@@ -153,8 +153,8 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
 }
 
 /**
- * What was added may lie below the window's edge. It comes into view once the pointer has left the button: the next press
- * is to meet that again, not what removes a row.
+ * Scrolls a new row into view, because it may be below the edge of the window. While the pointer is over the "+"
+ * button, this waits until it leaves: if the list moved under it, the next click could remove a row.
  */
 function showAdded(button: Element, asRow: boolean) {
   const shown = asRow ? '[data-export-settings] > :last-child' : ':scope > :last-child'
@@ -165,7 +165,10 @@ function showAdded(button: Element, asRow: boolean) {
 
 const NO_REFS: readonly string[] = []
 
-/** Sections aren't drawn again for a new name. */
+/**
+ * Label of the export button for a single layer. It reads the layer's name itself, because the section isn't rendered
+ * again when a layer is renamed.
+ */
 function ExportOne({ layer }: { layer: string }) {
   const t = useT()
   const [node] = useNodes([layer])

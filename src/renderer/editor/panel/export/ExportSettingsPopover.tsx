@@ -20,7 +20,7 @@ interface ExportSettingsPopoverProps {
   onClose: () => void
 }
 
-/** Everything about one file of a layer but its size and format. */
+/** Popover with all settings of one exported file except its size and format, which are in the panel. */
 export function ExportSettingsPopover({
   setting,
   refs,

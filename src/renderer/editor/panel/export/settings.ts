@@ -14,7 +14,10 @@ const listOf = (node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] =>
 
 const stills = new WeakMap<readonly Setting[], readonly Setting[]>()
 
-/** The layer's still exports: the same list for the same record. */
+/**
+ * Returns a layer's export settings for still images. The result is cached, so an unchanged record always gives the
+ * identical list.
+ */
 export function stillsOf(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
   const all = listOf(node)
   let list = stills.get(all)
@@ -23,7 +26,9 @@ export function stillsOf(node: Pick<NodeRecord, 'exportSettings'>): readonly Set
   return list
 }
 
-/** Writes the still exports of layers; each keeps its export of motion, which stands last. */
+/**
+ * Replaces the export settings for still images. Each layer keeps its setting for animations, at the end of its list.
+ */
 export function writeKeepingAnimated(
   ed: EditorController,
   refs: readonly string[],
@@ -37,7 +42,7 @@ export function writeKeepingAnimated(
   ed.batch(label, () => writeEach(ed, refs, write))
 }
 
-/** A layer has one export of motion. */
+/** Returns the setting for exporting a layer's animation. A layer has at most one. */
 export const animatedSettingOf = (node: Pick<NodeRecord, 'exportSettings'>): Setting | undefined =>
   listOf(node).find(isAnimatedSetting)
 
@@ -46,18 +51,24 @@ export function writeAnimated(ed: EditorController, refs: readonly string[], set
   ed.batch('Export settings', () => writeEach(ed, refs, write))
 }
 
-/** In larger trees, such as a poster with plots, there may be anything further on. */
+/**
+ * How many layers are searched for text and strokes. Larger trees, such as a poster with plots, are assumed to contain
+ * both.
+ */
 const MOST_ROWS = 5000
 
 export interface ExportContent {
   text: boolean
-  /** A stroke that only a mask can draw on one side of its path. */
+  /** Whether a visible stroke is inside or outside its path. An SVG file can draw it as a masked line. */
   maskableStroke: boolean
 }
 
 const ANYTHING: ExportContent = { text: true, maskableStroke: true }
 
-/** What the layers hold decides which settings mean anything to them. */
+/**
+ * Returns whether layers contain text or strokes, which have export settings of their own. The panel hides settings
+ * that would have no effect.
+ */
 export function useExportContent(refs: readonly string[]): ExportContent {
   const ed = useEditor()
   const version = useDocumentVersion()

@@ -27,7 +27,7 @@ interface GuideSettingsProps {
   onClose: () => void
 }
 
-/** Everything about one layout guide. */
+/** Popover with all settings of one layout guide. */
 export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: GuideSettingsProps) {
   const t = useT()
   const kind = guideKind(guide)
@@ -116,7 +116,7 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
 interface NumberProps {
   guide: Guide
   field: GuideNumber
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
   least: number
   precision: number

@@ -18,7 +18,7 @@ import { guideInfo, guideLabel } from './model.ts'
 const NONE: readonly Guide[] = []
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 
-/** Grids, columns and rows that frames lay over their content. */
+/** Section for layout guides: the grids, columns and rows that a frame shows on top of its content. */
 export function LayoutGuideSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()

@@ -13,7 +13,7 @@ export const guideInfo = (guide: Guide) =>
 
 const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 
-/** "Grid 10", "5 columns (auto)", "3 rows (48)". */
+/** Describes a layout guide in a few words, for example "Grid 10", "5 columns (auto)" or "3 rows (48)". */
 export function guideLabel(guide: Guide): string {
   const kind = guideKind(guide)
   if (kind === 'GRID') return t('Grid {size}', { size: short(guide.sectionSize) })

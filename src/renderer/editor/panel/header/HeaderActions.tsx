@@ -27,11 +27,17 @@ interface Props {
   kind: HeaderKind
   row: readonly HeaderAction[]
   set: string | null
-  /** Another one draws the buttons again: what they can do may have changed. */
+  /**
+   * Increases when the selection or the layer tree changes. The buttons are then rendered again, because their commands
+   * may have become available or unavailable.
+   */
   version: number
 }
 
-/** What the buttons show of a layer, and what decides whether they work; its place isn't part of it. */
+/**
+ * Fields that decide which buttons are shown and enabled. Other changes, for example of a layer's position, don't
+ * render the buttons again.
+ */
 const SHOWN = ['type', 'mask', 'hyperlink', 'booleanOperation', 'isSlot', 'isStateGroup'] as const
 
 const sameButtons = (a: Props, b: Props) =>
@@ -41,7 +47,7 @@ const sameButtons = (a: Props, b: Props) =>
   a.nodes.length === b.nodes.length &&
   a.nodes.every((node, at) => SHOWN.every((field) => node[field] === b.nodes[at]?.[field]))
 
-/** Menu lines that a button of the row already offers. */
+/** Commands that have their own button in the header, by button. The menu "More actions" leaves them out. */
 const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
   create: ['object.create-component'],
   mask: ['object.use-as-mask'],
@@ -112,7 +118,10 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
   return <span className="design-actions">{row.map(draw)}</span>
 }, sameButtons)
 
-/** The button of an editor command; nothing while no feature brings the command. */
+/**
+ * Button that runs an editor command. It isn't shown if no feature provides the command, or, with `hide`, while the
+ * command is disabled.
+ */
 export function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {
   const { id, icon, pressed, hide = false } = props
   const t = useT()
@@ -150,7 +159,7 @@ export function MultiEditToggle({ set }: { set: string }) {
   )
 }
 
-// ---------------------------------------------------------------- more
+// ---------------------------------------------------------------- menu "More actions"
 
 const GROUPS: readonly (readonly string[])[] = [
   ['object.create-component', 'object.create-multiple-components'],
@@ -158,7 +167,7 @@ const GROUPS: readonly (readonly string[])[] = [
   ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
 ]
 
-/** What applies to the selection and isn't in the row yet. */
+/** Returns the enabled commands that have no button of their own in the header. */
 function moreActionsMenu(
   ed: EditorController,
   nodes: readonly NodeRecord[],

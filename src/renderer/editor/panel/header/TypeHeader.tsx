@@ -13,7 +13,9 @@ import { headerKind, headerRow, headerTitle } from './kinds.ts'
 
 const SIZED = new Set(['frame', 'group', 'section'])
 
-/** Names what is selected and offers what one does with it most. */
+/**
+ * Header of the panel: the type of the selected layer or the number of layers, and buttons for the most common actions.
+ */
 export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
@@ -58,10 +60,13 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
     </header>
   )
 }
-// of several layers it tells how many they are
+// Fills matter only for a single layer: a rectangle with an image fill is called "Image".
 TypeHeader.shows = { fillPaints: [] } satisfies Shows
 
-/** Asked again when layers move in the tree, not when they move on the page. */
+/**
+ * Returns how the selected layers relate to components. This is computed again when the selection or the layer tree
+ * changes, but not when layers only move on the page.
+ */
 function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {
   const ed = useEditor()
   const version = useTopics(ed.store, 'selection', 'structure')
@@ -70,7 +75,7 @@ function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {
   return kept.current.context
 }
 
-/** The text layer that is typed into on the canvas. */
+/** Returns the id of the text layer that is being edited on the canvas, or null. */
 function useEditedText(): string | null {
   const { engine } = useEditor()
   return useSyncExternalStore(

@@ -15,9 +15,8 @@ import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
 import { common } from '../mixed.ts'
 
-/** Joining shapes, and what joined ones are joined by. */
-
 type Operation = NonNullable<NodeRecord['booleanOperation']>
+/** The boolean operations, which combine shapes, with their commands and icons. */
 const BOOLEAN_ITEMS: readonly { id: string; operation: Operation; icon: IconName }[] = [
   { id: 'vector.union', operation: 'UNION', icon: '16.boolean.union' },
   { id: 'vector.subtract', operation: 'SUBTRACT', icon: '16.boolean.subtract' },
@@ -50,10 +49,13 @@ export function booleanMenu(
   ])
 }
 
-/** Boolean groups take another operation; other layers are joined into a new group. */
+/**
+ * Runs a boolean command. Selected boolean groups change their operation, and any other layers are combined into a new
+ * group.
+ */
 function pickBoolean(ed: EditorController, id: string): void {
   const item = BOOLEAN_ITEMS.find((one) => one.id === id)
-  // an instance changes the look of its layers, never their names
+  // the command may rename boolean groups, which isn't possible inside an instance
   if (item && ed.selection.some(isInner))
     ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
   else runEditorCommand(ed, id)

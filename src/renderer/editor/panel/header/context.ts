@@ -3,16 +3,16 @@ import { isComponent, isComponentSet, isInstance } from '../../../../shared/docu
 import { ancestors, setOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** Where a selection lies among components. */
+/** How the selected layers relate to components. */
 export interface ComponentContext {
-  /** The one component set that holds every layer's nearest component. */
+  /** Id of the component set if all layers are inside variants of one set. Otherwise null. */
   set: string | null
-  /** Every layer lies inside some component. */
+  /** Whether every layer is inside a main component. */
   inMain: boolean
 }
 
 export function componentContext(ed: EditorController, nodes: readonly NodeRecord[]): ComponentContext {
-  // layers of one parent share what is above them
+  // siblings have the same ancestors, which are therefore looked up once per parent
   const above = new Map<string, NodeRecord | null>()
   const mains = nodes.map((node) => {
     const parent = node.parentIndex?.guid ?? ''
@@ -30,7 +30,10 @@ export interface ComponentSelection {
   node: NodeRecord
 }
 
-/** The single selected component, variant, set or instance. */
+/**
+ * Returns the selected component, variant, component set or instance. Returns null if several layers or any other layer
+ * are selected.
+ */
 export function componentSelection(
   ed: EditorController,
   nodes: readonly NodeRecord[],

@@ -4,7 +4,7 @@ import { testEditor } from '../../controller/fixture.ts'
 import { pickPreset } from './frame-kind.ts'
 
 test.each(['Group', 'Section'])(
-  'avatars in a row cover each other as before once it is a %s',
+  'overlapping avatars keep their stacking order when their auto layout frame becomes a %s',
   async (kind) => {
     const fillPaints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 } }]
     const avatar = { fillPaints, size: { x: 40, y: 40 } }

@@ -11,7 +11,7 @@ import { type FrameKind, frameKindOf } from './kinds.ts'
 
 const KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
 
-/** Sections stand on a page or in another section. */
+/** Whether frames or groups can become sections. A section can only be on a page or inside another section. */
 const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => {
@@ -25,7 +25,7 @@ export const offeredKinds = (ed: EditorController, nodes: readonly NodeRecord[])
     ? KINDS.filter((kind) => kind !== 'Section' || canBecomeSection(ed, nodes))
     : []
 
-/** Makes frames groups, sections and back; true when something was converted. */
+/** Converts frames and groups to groups, frames or sections. Returns whether any layer was converted. */
 function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to: FrameKind): boolean {
   const others = nodes.filter((node) => frameKindOf(node) !== to)
   const [first] = others
@@ -45,7 +45,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
     const flowing = refsOf(others.filter(({ stackMode }) => isFlow(stackMode)))
     const bare = { fillPaints: [], strokePaints: [], effects: [] }
     ed.batch('Convert to group', () => {
-      // who lay on top of whom still does
+      // removing auto layout with the command keeps the order in which children cover each other
       if (flowing.length > 0) ed.engine.command('REMOVE_AUTO_LAYOUT', { refs: flowing })
       ed.engine.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare })
     })
@@ -77,7 +77,9 @@ export function frameMenu(title: string, offered: readonly FrameKind[] = KINDS):
   ]
 }
 
-/** Does what was picked in the menu: another kind, or a size. */
+/**
+ * Applies an entry of the frame menu: converts the layers to a frame, group or section, or gives them a preset size.
+ */
 export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], id: string): void {
   if (id.startsWith(KIND)) {
     convertFrameKind(ed, nodes, id.slice(KIND.length) as FrameKind)

@@ -1,6 +1,6 @@
 export type FramePreset = readonly [name: string, width: number, height: number]
 
-/** Sizes that people design for, by kind of device; paper in points. Names are texts for `t`. */
+/** Common frame sizes by kind of device, in px. Paper sizes are in points. The names are translated when shown. */
 export const FRAME_PRESETS: readonly { header: string; items: readonly FramePreset[] }[] = [
   {
     header: 'Phone Presets',

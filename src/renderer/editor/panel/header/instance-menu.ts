@@ -7,12 +7,13 @@ import { mainOf, readC, setOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { booleanMenu } from './booleans.tsx'
 
-/** The menu at the end of an instance's head. */
-
 const RESET_ALL = 'object.reset-all-changes'
 const RESET_NAME = 'reset-name'
 
-/** The name an instance has of itself: its component's, or that of the component's set. */
+/**
+ * Returns the default name of an instance: that of its main component, or of the component set if the main component is
+ * a variant. Returns null if the main component is missing.
+ */
 function givenName(ed: EditorController, instance: NodeRecord): string | null {
   const main = mainOf(ed, instance)
   return main && ((setOf(ed, main) ?? main).name ?? '')
@@ -30,6 +31,7 @@ function resetName(ed: EditorController, instance: NodeRecord): void {
   if (name !== null) ed.setProps([instance.guid], { name }, 'Reset name')
 }
 
+/** Returns the entries of the menu "More actions" while an instance is selected. */
 export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): MenuEntry[] {
   const renamed = renamedInstance(ed, instance)
   const line = (id: string, label?: string): MenuItem[] =>
@@ -55,7 +57,7 @@ export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: 
   if (id !== RESET_ALL) return void runEditorCommand(ed, id)
   ed.batch('Reset instance', () => {
     runEditorCommand(ed, id)
-    // its other changes are gone; the name counts as one only while the component's differs
+    // the command leaves a changed name if it isn't recorded as an override
     const now = readC(ed, instance.guid)
     if (now && renamedInstance(ed, now)) resetName(ed, now)
   })

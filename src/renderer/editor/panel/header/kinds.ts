@@ -2,8 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isDesign, isFrame, isGroup, isRectangle, isShape } from '../../../../shared/document/kinds.ts'
 import type { ComponentContext } from './context.ts'
 
-/** What the head of the panel says of a selection, and which buttons it offers. */
-
+/** A kind of selection. It determines which buttons the panel's header offers. */
 export type HeaderKind =
   | 'multi'
   | 'designs'
@@ -17,6 +16,7 @@ export type HeaderKind =
   | 'rect'
   | 'shape'
 
+/** A button in the panel's header. */
 export type HeaderAction =
   | 'slot'
   | 'ready'
@@ -38,10 +38,13 @@ export function frameKindOf(node: NodeRecord): FrameKind | null {
   return isFrame(node) ? 'Frame' : null
 }
 
-/** Layers whose path can be edited point by point. */
+/** Whether layers of this type have a path that can be edited point by point. */
 export const isEditable = (type: string): boolean => isShape(type) || type === 'BOOLEAN_OPERATION'
 
-/** `inFrame`: the parent is a frame. `editing`: the text being typed into on the canvas. */
+/**
+ * Returns the kind of the selection. `inFrame` says whether the layers' parents are frames, and `editing` is the id of
+ * the text that is being edited on the canvas.
+ */
 export function headerKind(
   nodes: readonly NodeRecord[],
   inFrame: boolean,
@@ -59,9 +62,9 @@ export function headerKind(
 }
 
 const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
-  // “more” has a component of each layer; what matches them is in the menu
+  // no 'matching', which is also in the main menu: 'more' can create a component from each layer
   multi: ['create', 'mask', 'boolean', 'more'],
-  // one more would leave no room for how many they are
+  // a fifth button would leave no room for the number of selected layers
   designs: ['ready', 'create', 'boolean', 'more'],
   textEdit: ['link', 'variable', 'more'],
   group: ['create', 'mask', 'boolean', 'more'],
@@ -122,7 +125,7 @@ function nodeTypeLabel(node: NodeRecord): string {
   return LABELS[node.type] ?? frameKindOf(node) ?? 'Layer'
 }
 
-/** A text for `t`; several layers are counted elsewhere. */
+/** Returns the name of a layer's type in English. A rectangle with an image or a video is called "Image". */
 export function headerTitle(node: NodeRecord): string {
   const picture = node.fillPaints?.some(
     ({ type, visible }) => visible !== false && (type === 'IMAGE' || type === 'VIDEO'),

@@ -6,7 +6,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useEngineSelection } from '../../controller/hooks.ts'
 import { childIds } from '../hooks.ts'
 
-/** Sets whose variants are edited together: selecting a layer of one selects its likes in the others. */
+/**
+ * The component sets in which variants are edited together, by editor. Selecting a layer in one of their variants also
+ * selects the matching layers in the other variants.
+ */
 const switched = new WeakMap<EditorController, Set<string>>()
 const listeners = new Set<() => void>()
 
@@ -35,7 +38,11 @@ const HIGHEST = 256
 const named = (ed: EditorController, parent: string, name: string | undefined): NodeRecord[] =>
   ed.engine.readNodes(childIds(ed, parent), { fields: ['name'] }).filter((child) => child.name === name)
 
-/** The same layer in every variant: found by its names on the way down, likes told apart by their order. */
+/**
+ * Returns a layer and the matching layers in the other variants of its component set, or null if the variants aren't
+ * edited together. Layers match if they and their ancestors have equal names. Siblings with equal names are matched by
+ * their order.
+ */
 function matchingInVariants(ed: EditorController, layer: string): string[] | null {
   const path: { name: string | undefined; at: number }[] = []
   let node = readC(ed, layer)
@@ -68,7 +75,10 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
   return null
 }
 
-/** Widens a single selection inside a variant while its set is edited together. */
+/**
+ * If the variants of a component set are edited together, extends the selection of a single layer to the matching
+ * layers in the other variants.
+ */
 export function useMultiEditVariants(): void {
   const ed = useEditor()
   const { refs } = useEngineSelection(ed.store)

@@ -34,12 +34,18 @@ const counterOf = (node: NodeRecord): Alignment['counter'] => {
   return counter === 'BASELINE' ? 'MIN' : counter
 }
 
-/** Frames that spread their children keep how; others take the usual way. */
+/**
+ * Returns how a frame aligns its children if the gap is automatic: as before if it already is, otherwise with equal
+ * gaps.
+ */
 const autoMode = (node: NodeRecord): Justify => (hasAutoGap(node) ? justifyOf(node) : 'SPACE_BETWEEN')
 
 const STEP = 'Alignment'
 
-/** Spreads the children, or packs them as each frame had them before. */
+/**
+ * Switches between an automatic gap, which spreads the children over the frame, and a fixed gap. When the gap is fixed
+ * again, each frame gets its former alignment back.
+ */
 function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
   const packed = useRef(new Map<string, Justify>())
   const on = nodes.length > 0 && nodes.every(hasAutoGap)
@@ -47,7 +53,7 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
     if (next) for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, justifyOf(node))
     const refs = refsOf(nodes)
     ed.batch(STEP, () => {
-      // a variable would go on giving the gap, and pack the children again
+      // a variable bound to the gap would make the gap fixed again
       if (next) bindFields(ed, refs, ['STACK_SPACING'], null)
       writeEach(ed, refs, (node) => ({
         stackPrimaryAlignItems: next ? autoMode(node) : (packed.current.get(node.guid) ?? 'MIN'),
@@ -57,7 +63,7 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
   return { on, set }
 }
 
-/** How the children stand in their frame, and the room between them. */
+/** Fields for the alignment of an auto layout's children and for the gap between them. */
 export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecord[]; highlight: Highlight }) {
   const t = useT()
   const ed = useEditor()
@@ -104,7 +110,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
             <NumericInput
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-              // while it is automatic no number is the present one: typing the one of before packs the children
+              // an automatic gap has no current number, so typing any number, even the former one, makes the gap fixed
               value={autoGap.on ? MIXED : commonNumber(nodes, (node) => effective(node, 'stackSpacing'))}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
@@ -121,7 +127,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
                 (node) => effective(node, 'stackSpacing'),
                 (node, spacing) => ({
                   stackSpacing: spacing,
-                  // a number packs the children again
+                  // a number makes an automatic gap fixed
                   ...(hasAutoGap(node) && { stackPrimaryAlignItems: 'MIN' }),
                 }),
               )}

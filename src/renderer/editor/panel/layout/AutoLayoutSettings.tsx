@@ -11,7 +11,7 @@ interface Props {
   onClose: () => void
 }
 
-/** What one sets once for a layout, if ever. */
+/** Popover with the auto layout settings that are rarely changed. */
 export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
   const t = useT()
   const ed = useEditor()

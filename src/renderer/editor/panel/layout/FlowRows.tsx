@@ -31,7 +31,10 @@ const FLOWS: readonly Segment<Flow>[] = [
 interface FlowRowProps {
   nodes: readonly NodeRecord[]
   disabled?: boolean
-  /** Gives the selection a layout, of its own direction or this one; it may be other layers afterwards. */
+  /**
+   * Adds auto layout to the selection, in the given direction or in a suitable one. Several layers are wrapped in a new
+   * frame, which is then selected.
+   */
   onAdd: (direction?: 'VERTICAL') => void
   onRemove: () => void
 }
@@ -44,7 +47,7 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
   const pick = (next: Flow) => {
     if (next === 'NONE') return onRemove()
     ed.batch('Auto layout direction', () => {
-      // what stands in rows fills a grid row by row
+      // a vertical layout orders the layers from top to bottom, as a grid fills its rows
       if (!laid) onAdd(next === 'GRID' ? 'VERTICAL' : undefined)
       setDirection(ed, ed.selection, next)
     })
@@ -132,14 +135,15 @@ export function TextResizingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   )
 }
 
-/** The room between layers that lie free. */
+/** Fields for the distance between layers that aren't arranged by auto layout. */
 export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const items = spacingItems(ed, nodes)
   const refs = refsOf(nodes)
   const selection = keyOf(refs)
-  // layers pushed into each other here have to come apart again: what was used stays as long as they are selected
+  // Keep showing a field that was used, until other layers are selected. Otherwise it would vanish once the layers
+  // overlap, and the user couldn't move them apart again.
   const used = useRef({ selection, axes: new Set<Axis>() })
   if (used.current.selection !== selection) used.current = { selection, axes: new Set() }
   const axes = new Set([...spacingAxes(items), ...used.current.axes])

@@ -13,7 +13,10 @@ import { childIds } from '../hooks.ts'
 import { GapField } from './GridRows.tsx'
 import { parseTrackLabel, pickedSizing, setCounts, trackLabel, trackMenu, writeTrackSizing } from './grid.ts'
 
-/** A grid track by track, in place of the sections, while its tracks or settings are worked on. */
+/**
+ * Panel for editing the columns and rows of a grid one by one. It replaces all sections while the grid's settings are
+ * open or some of its columns or rows are selected.
+ */
 export function GridPanel({ frame }: { frame: string }) {
   const t = useT()
   const ed = useEditor()
@@ -98,7 +101,7 @@ interface TrackRowProps {
   axis: GridAxis
   track: Track
   index: number
-  /** The chosen tracks of its axis. */
+  /** Indices of the selected columns, or of the selected rows if `axis` is `rows`. */
   selected: readonly number[]
   onSelect: (more: boolean) => void
   onRemove?: () => void

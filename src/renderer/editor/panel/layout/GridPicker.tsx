@@ -34,7 +34,10 @@ interface Props {
   onClose: () => void
 }
 
-/** A grid is chosen by pointing at its last cell. Escape brings back what it was when the picker opened. */
+/**
+ * Popover for choosing the size of a grid: a click on a cell makes it the last one. Escape restores the grid that the
+ * popover opened with.
+ */
 export function GridPicker({ anchor, grids, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -52,7 +55,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
       ed.cancelEdit()
       restoreGrids(ed, before)
     }
-    // the popover takes the key for itself at the document
+    // listen on `window`, because the popover already handles Escape on the document
     window.addEventListener('keydown', onKeyDown, true)
     return () => window.removeEventListener('keydown', onKeyDown, true)
   }, [ed, before])
@@ -132,7 +135,8 @@ function CountFields({ refs, grids }: { refs: readonly string[]; grids: readonly
   const auto = grids.every(isAutoRows)
   const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
   const setColumns = (columns: GridCounts['columns'], info: ChangeInfo) => {
-    // each value starts from the grids as they were: columns that a scrub passed over come back with what is in them
+    // Start again from the original grids. Columns that an earlier value of the drag removed then come back with their
+    // children.
     ed.cancelEdit()
     setCounts(ed, refs, 'Number of columns', info, { columns })
   }

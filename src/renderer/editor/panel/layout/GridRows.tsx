@@ -20,9 +20,10 @@ import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
 import { GridPicker } from './GridPicker.tsx'
 import { spanFields, spanOf } from './grid.ts'
 
+/** Largest number of columns and rows that the small preview of a grid shows. */
 const MOST_SHOWN = { columns: 6, rows: 4 }
 
-/** A grid's size in tracks, and the room between them. */
+/** Shows the number of columns and rows of a grid, and fields for the gaps between them. */
 export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)
@@ -95,7 +96,7 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
   )
 }
 
-/** How many tracks children of a grid cover. */
+/** Fields for how many columns and rows the selected children of a grid span. */
 export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

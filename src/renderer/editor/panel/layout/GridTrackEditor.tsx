@@ -4,7 +4,7 @@ import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { parseTrackLabel, pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
 
-/** The size of the chosen tracks, typed where they lie on the canvas. */
+/** Text field and menu on the canvas for the size of the selected columns or rows of a grid. */
 export function GridTrackEditor() {
   const t = useT()
   const ed = useEditor()

@@ -17,15 +17,15 @@ import { PaddingRows } from './PaddingRows.tsx'
 import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
 import { useSpacingHighlight } from './use-highlight.ts'
 
-/** Whether a layout can arrange what is in a layer. */
+/** Whether a layer can have auto layout. */
 const canFlow = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
-/** Such frames have a gap; other layers are spaced themselves. */
+/** Whether all layers are frames with auto layout. */
 const allFlow = (nodes: readonly NodeRecord[]): boolean =>
   nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')
 
 const contentOf = (layer: string) => ({ layer, field: 'SLOT_CONTENT_ID', type: 'SLOT' }) as const
 
-/** How layers take their size and arrange what is in them. */
+/** Section for the size of layers and for the arrangement of a frame's children. */
 export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
@@ -40,7 +40,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const grid = flow === 'GRID'
   const laid = allFlow(nodes)
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
-  // what a layout places has the layout's gap
+  // whether an auto layout positions any of the layers, and therefore decides about their spacing
   const placed = nodes.some(
     (node, at) =>
       flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
@@ -86,7 +86,8 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PanelSection>
   )
 }
-// its rows follow by themselves
+// The section itself isn't rendered again when layers are moved or resized, because its rows listen to the changes that
+// they show.
 LayoutSection.shows = {} satisfies Shows
 
 function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {

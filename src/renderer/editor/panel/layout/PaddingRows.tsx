@@ -65,7 +65,7 @@ const ALL: FieldSpec = {
   bound: ['STACK_PADDING_TOP', 'STACK_PADDING_RIGHT', 'STACK_PADDING_BOTTOM', 'STACK_PADDING_LEFT'],
 }
 
-/** The room between a frame and its content: in pairs, side by side, or as one value for all. */
+/** Fields for a frame's padding: one for each pair of opposite sides, one for each side, or one for all sides. */
 export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]; highlight: Highlight }) {
   const t = useT()
   const [individual, setIndividual] = useState(false)

@@ -52,7 +52,10 @@ const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | 
 const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
   common(nodes, (node, at) => sizingOf(node, parents[at], axis))
 
-/** How layers may take their size on an axis; nothing for layers that are always as they are. */
+/**
+ * Returns the menu entries for how layers are sized on an axis: fixed, hug contents or fill container. Sizings that no
+ * layer supports are left out.
+ */
 function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
   const { nodes, parents } = props
   const size = commonSize(nodes, axis)
@@ -99,7 +102,8 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
         : sizeFields(ed, node, parentOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
-  // what passes its size on to what is in it is scaled by each value as it was before the gesture
+  // Groups and the Scale tool also resize the layers inside. Each value of a drag therefore starts again from the
+  // original layers.
   const startAnew = () => {
     if (ed.store.tool === 'SCALE' || nodes.some(isSizedByContent)) ed.cancelEdit()
   }
@@ -116,10 +120,16 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
   }
 }
 
-/** Letters that a size and the word for its sizing have together; with more, an icon stands for the word. */
+/**
+ * Number of characters that fit into the field for the size and a word, for example "120 Hug". If they are longer, an
+ * icon replaces the word.
+ */
 const ROOM = 6
 
-/** Width and height, and where they come from. */
+/**
+ * Fields for the width and height, each with a menu for how the size is determined: fixed, hug contents or fill
+ * container.
+ */
 export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const t = useT()
   const ed = useEditor()
@@ -127,7 +137,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
   const closed = nodes.some((node, at) => !ownsSize(node, parents[at] ?? null))
-  // what is as large as its content would never show one
+  // a layer that is always as large as its contents would ignore a variable
   const takesVariable = !nodes.some(isSizedByContent)
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
@@ -207,7 +217,7 @@ DimensionsRow.shows = {
 
 interface SizingMenuProps {
   axis: Axis
-  /** What the size follows, when it isn't its own. */
+  /** Content of the menu's button: how the layer is sized, or only an arrow if the size is fixed. */
   face: ReactNode
   entries: () => readonly MenuEntry[]
   onPick: (id: string) => void
@@ -249,7 +259,10 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
 
 // ---------------------------------------------------------------- min and max
 
-/** The axes whose limits show: those that have some, and those opened for this selection. */
+/**
+ * Returns the axes for which the min and max size are shown: those with a limit, and those that `open` has added for
+ * the current selection.
+ */
 export function useLimitAxes(nodes: readonly NodeRecord[]): { axes: Axis[]; open: (axis: Axis) => void } {
   const key = keyOf(refsOf(nodes))
   const [opened, setOpened] = useState<{ key: string; axes: readonly Axis[] }>({ key, axes: [] })
@@ -302,7 +315,7 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
           const fields = withLimit(start, which, axis, value)
           if (!ownsSize(node, parentOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
-          // a limit that was dragged past the layer and back gives it its size again
+          // an earlier value of the drag may have resized the layer, so restore its original size
           const shrunk = node.size?.[axis] !== start.size?.[axis]
           return shrunk ? { size: start.size, ...fields } : { ...fields }
         }
@@ -318,7 +331,8 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
                 ed,
                 label,
                 refs,
-                // the least width that changes nothing is 0, the largest one is the layer's own
+                // without a limit, start from a value that changes nothing: 0 as the min size, the layer's own size as
+                // the max size
                 (node) => limitOf(node, which, axis) ?? (which === 'min' ? 0 : (node.size?.[axis] ?? 0)),
                 set,
               )}

@@ -6,7 +6,10 @@ import { readLayers, writeEach } from '../handlers.ts'
 
 export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
 
-/** Gives flows another direction: whatever fills, hugs or has a width of its own goes on doing so. */
+/**
+ * Changes the direction of auto layouts. Their layers keep their width and height settings: fixed, hug contents or fill
+ * container.
+ */
 export function setDirection(
   ed: EditorController,
   refs: readonly string[],

@@ -20,10 +20,10 @@ function grid(...sizings: Track['sizing'][]): NodeRecord {
   return frame
 }
 
-test('tracks share what paddings, gaps and fixed tracks leave', () => {
+test('flexible tracks share the space that paddings, gaps and fixed tracks leave', () => {
   const shared = grid({ type: 'FIXED', value: 100 }, { type: 'FLEX', value: 1 }, { type: 'FLEX', value: 2 })
   expect([0, 1, 2, 3].map((at) => trackSize(shared, 'columns', at))).toEqual([100, 50, 100, null])
-  // one that follows its content leaves the others without a size of their own
+  // while one track hugs its contents, the size of flexible tracks isn't known
   const hugging = grid({ type: 'HUG', value: 1 }, { type: 'FLEX', value: 1 })
   expect(trackSize(hugging, 'columns', 1)).toBeNull()
   expect(pickedSizing(hugging, 'columns', 1, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
@@ -39,7 +39,7 @@ test.each([
   ['', null],
 ])('a number of rows typed as "%s"', (text, rows) => expect(parseRowCount(text)).toBe(rows))
 
-test('one padding field stands for several sides, and reads the list it shows', () => {
+test('a padding field shows several sides as a list, and parses such a list', () => {
   const frame = node({ stackHorizontalPadding: 19, stackPaddingRight: 22, stackVerticalPadding: 7 })
   expect(paddingOf(frame)).toEqual({ left: 19, right: 22, top: 7, bottom: 7 })
   expect(paddingDisplay([frame], ['left', 'right'])).toEqual({ text: '19, 22' })
@@ -56,13 +56,13 @@ test('one padding field stands for several sides, and reads the list it shows', 
     expect(paddingFromText(text, ['left', 'right'])).toBeNull()
 })
 
-test('layers one after the other have a gap, and move by what it changes', () => {
+test('layers in a row have a common gap, and move when the gap changes', () => {
   const row = (...starts: number[]) =>
     starts.map((x, at) => ({ id: `${at}`, box: { x, y: 0, width: 100, height: 20 } }))
   expect(spacingOf(row(0, 110, 220), 'x')).toBe(10)
   expect(spacingOf(row(220, 0, 110), 'x')).toBe(10)
   expect(spacingOf(row(0, 0), 'x')).toBe(-100)
-  // gaps of 12 and 8; of 10, 5 and 15, whose average is the first; of -100 and 200
+  // gaps of 12 and 8; of 10, 5 and 15 (their average is equal to the first); of -100 and 200
   for (const starts of [
     [0, 112, 220],
     [0, 110, 215, 330],
@@ -80,14 +80,14 @@ test('layers one after the other have a gap, and move by what it changes', () =>
   ])
   expect(spacingAxes(row(0, 110))).toEqual(['x'])
   expect(spacingAxes(row(0))).toEqual([])
-  // cards laid over each other have a spacing too, an icon on a card has none
+  // overlapping cards have a spacing, but an icon on top of a card has none
   expect(spacingAxes(row(0, 80, 150))).toEqual(['x'])
   const icon = { id: 'icon', box: { x: 20, y: 5, width: 10, height: 10 } }
   expect(spacingAxes([...row(0), icon])).toEqual([])
 })
 
-test('the columns and rows of a grid keep together when the room between them changes', () => {
-  // two columns 20 apart and two rows 30 apart; the narrow one stands in the middle of its column
+test('columns and rows of layers stay aligned when the spacing between them changes', () => {
+  // two columns with a gap of 20 and two rows with a gap of 30; the narrow card is centred in its column
   const at = (id: string, x: number, y: number, width = 100) => ({ id, box: { x, y, width, height: 50 } })
   const cards = [at('a', 0, 0), at('b', 120, 0), at('c', 0, 80), at('d', 150, 80, 40)]
   expect([spacingOf(cards, 'x'), spacingOf(cards, 'y')]).toEqual([20, 30])

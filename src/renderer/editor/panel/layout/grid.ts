@@ -20,19 +20,21 @@ import { childIds, parentOf } from '../hooks.ts'
 import { isAbsolute } from '../position/constraints.ts'
 import { paddingOf } from './padding.ts'
 
-/** Columns and rows of grids: counts, spans and sizes. */
-
 const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
 export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN[axis]] ?? 1)
 
 export interface GridCounts {
-  /** One number for all grids, or what becomes of each grid's own. */
+  /** The number of columns for all grids, or a function that returns it from a grid's current number. */
   columns?: number | ((own: number) => number)
   rows?: number
+  /** Whether the grid adds rows automatically as needed. */
   auto?: boolean
 }
 
-/** Children keep inside the grid: what starts in a removed track, or reaches over it, gives way. */
+/**
+ * Changes the number of columns or rows of grids. Children in a removed column or row move to the last remaining one,
+ * and spans that reach beyond the grid are reduced.
+ */
 export function setCounts(
   ed: EditorController,
   refs: readonly string[],
@@ -77,7 +79,7 @@ export function setCounts(
   })
 }
 
-/** Automatic rows that nothing stands in any longer, as there are more columns for it. */
+/** Returns how many automatic rows become empty because the grid got more columns. */
 function rowsEmptied(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
   const standing = children.filter((child) => child.visible !== false && !isAbsolute(child))
   const isPlain = standing.every((child) => spanOf(child, 'columns') === 1 && spanOf(child, 'rows') === 1)
@@ -88,12 +90,15 @@ function rowsEmptied(before: NodeRecord, after: NodeRecord, children: readonly N
   return was! - is!
 }
 
-// ---------------------------------------------------------------- back to how it was
+// ---------------------------------------------------------------- restoring grids
 
 const GRID_FIELDS = ['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes', 'gridAutoTracks'] as const
 const ITEM_FIELDS = ['gridColumnAnchor', 'gridRowAnchor', 'gridColumnSpan', 'gridRowSpan'] as const
 
-/** Null stands for a field that wasn't there, and takes it off again. */
+/**
+ * The fields of a grid, or of a child's position in it, before an edit. Null means that the record didn't have the
+ * field: restoring removes it.
+ */
 export interface GridEntry {
   guid: string
   fields: Fields
@@ -110,7 +115,7 @@ export const gridSnapshot = (ed: EditorController, refs: readonly string[]): Gri
     ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pick(child, ITEM_FIELDS)),
   ])
 
-/** True when something had changed since. */
+/** Restores grids to a snapshot. Returns false if nothing had changed since. */
 export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[]): boolean {
   const changed = snapshot.filter(({ guid, fields }) => {
     const [node] = readLayers(ed, [guid])
@@ -127,9 +132,11 @@ export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[
   return true
 }
 
-// ---------------------------------------------------------------- words
+// ---------------------------------------------------------------- labels
 
-/** Reads back through `parseTrackLabel`. */
+/**
+ * Returns the size of a column or row as text, for example "100", "1fr" or "Hug". `parseTrackLabel` parses this text.
+ */
 export function trackLabel({ sizing: { type, value } }: Track): string {
   if (type === 'HUG') return t('Hug')
   return type === 'FLEX' ? `${formatNumber(value)}fr` : formatNumber(value)
@@ -138,7 +145,7 @@ export function trackLabel({ sizing: { type, value } }: Track): string {
 export const parseTrackLabel = (text: string): Track['sizing'] | null =>
   parseTrackInput(text.trim().toLowerCase() === t('Hug').toLowerCase() ? 'hug' : text)
 
-/** The sizes of several tracks in one field; empty where they differ. */
+/** Returns the common size of several columns or rows as text. The text is empty if the sizes differ. */
 export function tracksLabel(tracks: readonly Track[]): string {
   const labels = new Set(tracks.map(trackLabel))
   return labels.size === 1 ? ([...labels][0] ?? '') : ''
@@ -155,7 +162,7 @@ export function parseRowCount(text: string): number | 'auto' | null {
 
 // ---------------------------------------------------------------- sizes
 
-/** A track's size in px, null where the content decides it. */
+/** Returns the size of a column or row in px. Returns null if it depends on the contents. */
 export function trackSize(frame: NodeRecord, axis: GridAxis, index: number): number | null {
   const tracks = tracksOf(frame, axis)
   const track = tracks[index]
@@ -195,7 +202,10 @@ export function trackMenu(frame: NodeRecord, axis: GridAxis, index: number): Men
   ]
 }
 
-/** What a kind picked in the menu makes of a track. */
+/**
+ * Returns the new size setting of a column or row after the user picked a type (fixed, hug contents or fill container)
+ * in its menu.
+ */
 export function pickedSizing(
   frame: NodeRecord,
   axis: GridAxis,
@@ -219,7 +229,7 @@ export function writeTrackSizing(
   const [frame] = readLayers(ed, [guid])
   if (!frame) return
   const columns = axis === 'columns'
-  // tracks that share the frame's room need a frame with room of its own
+  // a flexible column or row shares the remaining space, so the frame can't hug its contents on this axis
   const hugs = columns
     ? frame.stackPrimarySizing !== 'FIXED'
     : (frame.stackCounterSizing ?? 'FIXED') !== 'FIXED'
@@ -235,7 +245,7 @@ export function writeTrackSizing(
   )
 }
 
-/** How many tracks a child covers, within its own grid. */
+/** Returns the fields that make a child span `value` columns or rows, or as many as its grid has. */
 export function spanFields(ed: EditorController, child: NodeRecord, axis: GridAxis, value: number): Fields {
   const grid = parentOf(ed, child)
   const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS

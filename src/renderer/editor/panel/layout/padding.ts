@@ -18,7 +18,7 @@ const FIELD = {
   bottom: 'stackPaddingBottom',
 } as const
 
-/** One side of `paddingOf`, for whoever goes through thousands of layers at every step. */
+/** Returns the padding of one side. It is faster than `paddingOf` when thousands of layers are read during a drag. */
 export const paddingAt = (node: NodeRecord, side: PaddingSide): number => effective(node, FIELD[side])
 
 export const paddingOf = (node: NodeRecord): Padding => ({
@@ -39,7 +39,10 @@ const near = (a: number, b: number) => Math.abs(a - b) <= NEAR
 
 export type PaddingShown = { value: number } | { text: string } | { mixed: true }
 
-/** One field for several sides: their value, their list ("19, 22"), or that the layers differ. */
+/**
+ * Returns what a field shows for the padding of several sides: a common value, a list such as "19, 22", or `mixed` if
+ * the layers differ.
+ */
 export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingShown {
   const [first] = nodes
   if (!first) return { mixed: true }
@@ -53,8 +56,9 @@ export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly Pad
 }
 
 /**
- * A typed list: one number for each side of the field in its order, or one for every side. Of all four, two mean
- * top and bottom, then left and right; three leave left as right.
+ * Parses a typed list with one number for each side of the field. For all four sides, two numbers are the vertical and
+ * the horizontal padding, and after three numbers the left side gets the padding of the right. Returns null for any
+ * other text.
  */
 export function paddingFromText(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
   const parts = text.includes(',') ? text.split(',') : /\d\s+\d/.test(text) ? text.trim().split(/\s+/) : []
@@ -68,7 +72,10 @@ export function paddingFromText(text: string, sides: readonly PaddingSide[]): Pa
 export const paddingHighlight = (sides: readonly PaddingSide[]): number =>
   sides.reduce((mask, side) => mask | SPACING_HIGHLIGHT[side], 0)
 
-/** Sides that follow the opposite one in the file: written along, or they would follow this change too. */
+/**
+ * Returns the right and bottom padding if the record doesn't contain them. They then default to the opposite side, so
+ * they have to be written too when that side changes.
+ */
 export function unstored(node: NodeRecord): Partial<Padding> {
   const padding: Partial<Padding> = {}
   if (node.stackPaddingRight === undefined) padding.right = paddingAt(node, 'right')

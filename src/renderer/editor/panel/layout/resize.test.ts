@@ -38,7 +38,7 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
     { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' },
     fill,
   ],
-])('%s is as large as somebody types', async (_, parts, axis, value, around, own = group) => {
+])('%s gets the size that the user types', async (_, parts, axis, value, around, own = group) => {
   const ed = await testEditor(
     documentOf(
       layer('1:9', '0:1', '!', { size: { x: 400, y: 400 }, ...(around ?? { type: 'FRAME' }) }),
@@ -52,13 +52,13 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
   expect(ed.engine.readNode('1:1')!.size![axis]).toBeCloseTo(value, 3)
   if (parts[1]?.type === 'TEXT') expect(ed.engine.readNode('1:3')!.size).toEqual(words)
   if (!parts[0]?.transform) return
-  // both bars grow as one instead of coming apart
+  // both bars are scaled equally, so that the icon doesn't fall apart
   const [one, other] = ['1:2', '1:3'].map((ref) => ed.engine.readNode(ref)!.size!)
   expect(one).toEqual(other)
   expect(one!.x).toBeGreaterThan(parts[0].size!.x)
 })
 
-test('a frame that fills its row fits around what is in it, which stays where it is', async () => {
+test('a frame that fills its row can be resized to fit its children, which stay in place', async () => {
   const ed = await testEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 400, y: 200 } }),

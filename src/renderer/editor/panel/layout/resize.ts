@@ -11,14 +11,16 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { Fields } from '../handlers.ts'
 import { isInstanceLayer } from '../sections.ts'
 
-/** How the panel gives layers a size. */
-
+/** Smallest width, height or scale factor that can be applied, because 0 couldn't be scaled up again. */
 const SMALLEST = 0.01
 
 export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isFlow(node.stackMode)
 export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
 
-/** In an instance it's the component that says how large a layer is, unless a layout or another component does. */
+/**
+ * Whether the size of a layer can be set. Inside an instance the main component determines it, except for nested
+ * instances and for layers that an auto layout positions.
+ */
 export const ownsSize = (node: NodeRecord, parent: NodeRecord | null): boolean =>
   !isInstanceLayer(node) || node.type === 'INSTANCE' || (isInFlow(node, parent) && !isSizedByContent(node))
 
@@ -33,7 +35,7 @@ export interface SizeLabels {
   y: string
 }
 
-/** Texts for `t`. */
+/** Returns the labels of the size fields in English. */
 export function sizeLabels(
   nodes: readonly NodeRecord[],
   parents: readonly (NodeRecord | null)[],
@@ -84,8 +86,10 @@ function resized(node: NodeRecord, axis: Axis, value: number, start: NodeRecord)
 }
 
 /**
- * What a typed size writes; what took its size from elsewhere has its own from now on. Groups are scaled at once,
- * inside the caller's edit, and get no fields. `start`: the layer whose proportions are kept.
+ * Returns the fields to write when the user sets a width or height. A layer that hugged its contents or filled its
+ * container gets a fixed size. `start` is the layer whose proportions are kept.
+ *
+ * Groups are resized at once instead, so this must be called inside an edit. It then returns null.
  */
 export function sizeFields(
   ed: EditorController,
@@ -95,7 +99,7 @@ export function sizeFields(
   value: number,
   start = node,
 ): Fields | null {
-  // a line is as long as it is wide
+  // a line has a length but no height
   if (node.type === 'LINE' && axis === 'y') return null
   const size = resized(node, axis, value, start)
   const isLocked = node.proportionsConstrained === true
@@ -108,7 +112,8 @@ export function sizeFields(
   let fixed: Fields = {}
   for (const side of ['x', 'y'] as const) {
     const sizing = sizingOf(node, parent, side)
-    // in proportion to a side that goes on following something else the typed one would jump back
+    // With locked proportions, the other side has to be fixed too. Otherwise the layout would compute it, and the typed
+    // side would change back with it.
     const isBound = isLocked && (sizing === 'FILL' || axis === 'y')
     if (sizing !== 'FIXED' && (side === axis || isBound))
       fixed = { ...fixed, ...sizingChanges({ ...node, ...fixed } as NodeRecord, parent, side, 'FIXED').node }
@@ -116,7 +121,10 @@ export function sizeFields(
   return { ...fixed, size }
 }
 
-/** With the Scale tool a typed size is that of everything: texts, strokes and gaps grow along. */
+/**
+ * Scales a layer to a typed size, as the Scale tool does: texts, strokes and gaps are scaled too. Returns null because
+ * the caller has no fields to write.
+ */
 export function scaleTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
   const now = node.size?.[axis]
   if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(SMALLEST, value) / now })
@@ -142,7 +150,7 @@ export const limitOf = (node: NodeRecord, which: 'min' | 'max', axis: Axis): num
 export const hasLimits = (node: NodeRecord, axis: Axis): boolean =>
   limitOf(node, 'min', axis) !== null || limitOf(node, 'max', axis) !== null
 
-/** Zero stands for no limit. */
+/** Returns the fields that remove the min and max size on an axis. 0 means no limit. */
 export const withoutLimits = (node: NodeRecord, axis: Axis): Partial<NodeRecord> => ({
   ...(node.minSize?.value && { minSize: { value: { ...node.minSize.value, [axis]: 0 } } }),
   ...(node.maxSize?.value && { maxSize: { value: { ...node.maxSize.value, [axis]: 0 } } }),

@@ -27,7 +27,7 @@ const grouped = () =>
     ),
   )
 
-test('two layers of a group move by what their place is dragged, though the group moves along', async () => {
+test('dragging the position of two layers moves them by the same distance, although their group moves too', async () => {
   const ed = await grouped()
   const refs = ['1:2', '1:3']
   const places = () => refs.map((ref) => positionOf(ed, ed.engine.readNode(ref)!, 'x'))
@@ -45,7 +45,7 @@ test('two layers of a group move by what their place is dragged, though the grou
   expect(places()).toEqual([111, 191])
 })
 
-test('spacing that is dragged far and back leaves the group where it was', async () => {
+test('dragging the spacing far and back leaves the group in place', async () => {
   const ed = await grouped()
   for (const gap of [20, -70, -300, 20, 60]) writeSpacing(ed, ['1:1'], 'x', gap, live)
   writeSpacing(ed, ['1:1'], 'x', 60, done)

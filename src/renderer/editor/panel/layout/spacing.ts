@@ -20,19 +20,21 @@ import { childIds, parentOf } from '../hooks.ts'
 import { roundPanel } from '../mixed.ts'
 import { moveBy } from '../position/place.ts'
 
-/** The room between layers that no layout arranges, and frames that take the size of what is in them. */
-
+/** A layer whose distance to its neighbours is measured or changed. */
 export interface SpacingItem {
   id: string
-  /** Upright, on the page. */
+  /** The layer's bounding box in page coordinates. */
   box: Box
 }
 
-/** Gaps closer than this count as the same. */
+/** Largest difference between gaps that count as equal, in px. */
 const EPS = 0.01
 const NO_SIZE = { x: 0, y: 0 }
 
-/** The layers of a single group, else the selected ones when there are several. */
+/**
+ * Returns the visible layers that the spacing fields are about: the selected layers, or the children if a single group
+ * is selected.
+ */
 function spacedLayers(ed: EditorController, nodes: readonly NodeRecord[]): NodeRecord[] {
   const [first, more] = nodes
   const inside = !more && first && (isGroup(first) || first.type === 'BOOLEAN_OPERATION')
@@ -50,7 +52,10 @@ function itemOf(node: NodeRecord, spaceOf: SpaceOf): SpacingItem {
   }
 }
 
-/** What the fields show; nothing known where the layers lie in several frames, or in one that is turned. */
+/**
+ * Returns the contents of the spacing fields as text, for detecting changes. Returns null, which means unknown, for
+ * layers in different parents or in a rotated one.
+ */
 export function spacingText(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
   const [first] = nodes
   const parent = first?.parentIndex?.guid
@@ -66,7 +71,7 @@ export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[])
   return spacedLayers(ed, nodes).map((node) => itemOf(node, spaceOf))
 }
 
-/** From a layer's parent to the page, worked out once for all siblings. */
+/** Returns a function that returns the transform from a layer's parent to the page. Siblings share one computation. */
 function spaces(ed: EditorController): (node: NodeRecord) => Matrix {
   const known = new Map<string | undefined, Matrix>()
   return (node) => {
@@ -84,7 +89,10 @@ const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.width
 
 const AXES = ['x', 'y'] as const
 
-/** Each begins and ends beyond the one before, as overlapping cards do; none lies within another. */
+/**
+ * Whether each layer starts and ends after the one before, like overlapping cards in a row. False if one layer covers
+ * another.
+ */
 function inSteps(items: readonly SpacingItem[], axis: Axis): boolean {
   return inOrder(items, axis).every((item, at, all) => {
     const before = all[at - 1]
@@ -99,7 +107,10 @@ function spread(items: readonly SpacingItem[], axis: Axis): number {
   return startOf(ordered.at(-1) as SpacingItem, axis) - startOf(ordered[0] as SpacingItem, axis)
 }
 
-/** The axes on which the layers lie one after the other; where all overlap, the one along which they do so. */
+/**
+ * Returns the axes on which the layers have a spacing because they are next to each other. If all overlap, it is the
+ * axis along which they are staggered.
+ */
 export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   if (items.length < 2) return []
   const apart = AXES.filter((axis) => {
@@ -113,12 +124,15 @@ export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   return inSteps(items, along) ? [along] : []
 }
 
-/** Among more layers nobody looks for a grid only to show how far apart they are. */
+/**
+ * With more layers, unequal gaps are first looked for without sorting the layers into columns or rows, which would be
+ * slow.
+ */
 const MOST_IN_GRID = 1000
 
 /**
- * Whether the first gap isn't the average one: then they differ, and nobody has to put thousands of layers in order
- * to know.
+ * Whether the first gap differs from the average gap, which proves that the gaps are unequal. This needs no sorting, so
+ * it is fast even for thousands of layers.
  */
 function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
   let [first, second, last]: (SpacingItem | undefined)[] = []
@@ -151,10 +165,10 @@ export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | '
   return roundPanel(first ?? 0)
 }
 
-/** One gap for all, or what becomes of each. */
+/** One gap for all layers, or a function that returns the new gap for a current one. */
 export type Gap = number | ((own: number) => number)
 
-/** How far each layer moves along the axis; the first one stays. */
+/** Returns how far each layer has to move along the axis to get the wanted gaps. The first layer stays in place. */
 export function respace(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
   let last: { end: number; move: number } | null = null
@@ -190,7 +204,7 @@ export function writeSpacing(
       axis,
       gap,
     )
-    // a value on the way may have moved what this one leaves where it began
+    // during a drag, also write layers that don't move: an earlier value may have moved them
     const moved = starts ? ids : [...moves.keys()]
     const move = (node: NodeRecord, start: NodeRecord) => {
       const [then, now] = [spaceThen(start), spaceNow(node)]
@@ -205,7 +219,10 @@ export function writeSpacing(
 
 const spacesThen = new WeakMap<ReadonlyMap<string, NodeRecord>, SpaceOf>()
 
-/** Where the layers' parents lay when a gesture began: a group moves along with what is spaced in it. */
+/**
+ * Returns the transforms that the layers' parents had when the drag began. A group moves when the spacing of its
+ * children changes.
+ */
 function spacesAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRecord>): SpaceOf {
   let spaceOf = spacesThen.get(starts)
   if (!spaceOf) {
@@ -218,7 +235,7 @@ function spacesAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRec
 
 export const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
 
-/** Frames take the size of what shows in them; nothing moves on the page. */
+/** Resizes frames to fit their visible children, which stay in place on the page. */
 export function resizeToFit(ed: EditorController, refs: readonly string[]): void {
   ed.batch('Resize to fit', () => {
     for (const frame of readLayers(ed, refs).filter(canFit)) {
@@ -231,7 +248,7 @@ export function resizeToFit(ed: EditorController, refs: readonly string[]): void
       if (!box || box.width <= 0 || box.height <= 0) continue
       const around = parentOf(ed, frame)
       const moved = multiply(frame.transform ?? IDENTITY, { ...IDENTITY, m02: box.x, m12: box.y })
-      // the children are put back by hand: their constraints must not answer this resize
+      // the children are moved back explicitly, so their constraints must not react to the new size
       ed.engine.setProps(
         [frame.guid],
         {

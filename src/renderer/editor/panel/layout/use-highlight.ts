@@ -8,7 +8,10 @@ export interface HighlightHandlers {
 }
 export type Highlight = (mask: number) => HighlightHandlers
 
-/** Shows on the canvas which room a field means, while the pointer or the focus is on it. Nothing else is drawn anew. */
+/**
+ * Highlights the padding or gap on the canvas while the pointer or the focus is on its field. This doesn't render any
+ * component again.
+ */
 export function useSpacingHighlight(): Highlight {
   const { engine } = useEditor()
   const { highlight, end } = useMemo(() => {

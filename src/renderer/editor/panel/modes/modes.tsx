@@ -9,7 +9,7 @@ import type { PageSectionProps } from '../places.ts'
 import { useAssets } from '../variables/pills.tsx'
 
 interface Props {
-  /** Layers, or a page. */
+  /** Ids of layers, or of a page. */
   refs: readonly string[]
 }
 
@@ -29,11 +29,11 @@ const inheritedName = ({ modes }: EditorCollection, state: ModeAt | undefined): 
 
 const SUBMENU = 'submenu:'
 
-/** Chooses the modes in which everything in the layers or the page is shown. */
+/** Menu for choosing the variable modes of layers or of a page. They apply to everything inside. */
 export function ApplyModeButton({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
-  // drawn anew with them
+  // render the button again when variables change
   useAssets()
   const collections = modeCollections(ed)
   if (refs.length === 0 || collections.length === 0) return null
@@ -76,7 +76,7 @@ export function ApplyModeButton({ refs }: Props) {
   )
 }
 
-/** The modes that the layers or the page chose for themselves. */
+/** Rows for the variable modes that were chosen for the layers or the page themselves, rather than inherited. */
 export function ModeRows({ refs }: Props) {
   const t = useT()
   const ed = useEditor()

@@ -11,14 +11,14 @@ import { combinedState, type FieldStates, type KeyframeState } from './states.ts
 export interface MotionStates {
   refs: readonly string[]
   states: FieldStates
-  /** The playhead. */
+  /** Position of the playhead in microseconds. */
   timeUs: number
-  /** Changes make keyframes by themselves. */
+  /** Whether changing a value creates a keyframe automatically. */
   auto: boolean
 }
 
 const States = createContext<MotionStates | null>(null)
-/** Null outside the motion mode. */
+/** Returns the keyframe states of the selected layers. Returns null outside the motion mode. */
 export const useMotionStates = (): MotionStates | null => useContext(States)
 
 function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
@@ -34,7 +34,7 @@ function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
   }, [ed, nodes, timeUs, auto, version, changes])
 }
 
-/** Gives the fields inside it the keyframes of the selected layers. */
+/** Provides the fields inside with the keyframes of the selected layers. */
 export function MotionFieldStates({
   nodes,
   children,
@@ -44,7 +44,7 @@ export function MotionFieldStates({
 }) {
   const { engine } = useEditor()
   const states = useMotionFieldStates(nodes)
-  // a design holds a timeline, and never moves on it itself
+  // a frame isn't animated by its own timeline, so its fields have no keyframe buttons
   const areDesigns = useMemo(
     () => nodes.every(({ guid }) => engine.motionTimeline(guid)?.root === guid),
     [engine, nodes],
@@ -53,9 +53,9 @@ export function MotionFieldStates({
 }
 
 interface MotionFieldProps {
-  /** A property's name, or a field of a paint or an effect. */
+  /** Name of an animated property, or a field of a paint or an effect. */
   field: string | KeyframeField
-  /** Shown in place of `field` while it is animated on its own. */
+  /** Property of a single axis, for example the x position. It replaces `field` while it has keyframes of its own. */
   axis?: string
   disabled?: boolean
   className?: string
@@ -64,7 +64,7 @@ interface MotionFieldProps {
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
-/** A field with its keyframe button, while motion is edited. */
+/** Adds a keyframe button to a field while the motion mode is on. */
 export function MotionField({ field, axis, disabled = false, className, children }: MotionFieldProps) {
   const ed = useEditor()
   const motion = useMotionStates()
@@ -92,7 +92,7 @@ interface KeyframeDiamondProps {
   onClick: () => void
   disabled?: boolean
   auto?: boolean
-  /** Plainer, for use inside other controls. */
+  /** Whether the button is placed next to other content instead of on top of a field's end. */
   bare?: boolean
 }
 

@@ -3,10 +3,13 @@ import type { KeyframeField } from '../../../../shared/motion/fields.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { FieldStates, Keyframe, KeyframeState } from './states.ts'
 
-/** Where the playhead stands when no timeline is open. */
+/** State of the playback controls while no timeline is open. */
 export const MOTION_UI_DEFAULT = { timeUs: 0, autoKeyframe: false, playing: false }
 
-/** An engine without motion, or one that is busy, has no states. */
+/**
+ * Returns which fields of the layers have keyframes. The result is empty if the engine is busy or doesn't support
+ * motion.
+ */
 export function readFieldStates(ed: EditorController, refs: readonly string[]): FieldStates {
   try {
     return (ed.engine.motionFieldStates([...refs]) ?? {}) as FieldStates
@@ -18,7 +21,7 @@ export function readFieldStates(ed: EditorController, refs: readonly string[]): 
 const run = (ed: EditorController, name: CommandName, args: Record<string, unknown>) =>
   ed.engine.runMotionCommand(name, args)
 
-/** Adds a keyframe at the playhead, or takes those that are there away. */
+/** Adds a keyframe at the playhead, or deletes `keyframes` if every layer already has one. */
 export function toggleKeyframe(
   ed: EditorController,
   refs: readonly string[],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { combinedState } from './states.ts'
 
-test('one layer without a keyframe at the playhead makes the button offer one', () => {
+test('the button adds a keyframe if one of the layers has none at the playhead', () => {
   const keyframe = { id: 'k', value: { type: 'FLOAT', value: 1 } } as const
   const states = {
     a: { OPACITY: { state: 'keyframe', keyframe } },

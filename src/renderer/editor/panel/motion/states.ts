@@ -1,7 +1,9 @@
 import type { KeyframeValue } from '../../../../shared/motion/fields.ts'
 
-/** Whether layers animate a field, and have a keyframe of it at the playhead. */
-
+/**
+ * Whether a field isn't animated (`none`), is animated (`track`), or has a keyframe exactly at the playhead
+ * (`keyframe`).
+ */
 export type KeyframeState = 'none' | 'track' | 'keyframe'
 export interface Keyframe {
   id: string
@@ -10,10 +12,10 @@ export interface Keyframe {
 
 export interface FieldState {
   state: KeyframeState
-  /** The one at the playhead. */
+  /** The keyframe at the playhead. */
   keyframe?: Keyframe
 }
-/** By layer, then by field key. */
+/** The states of animated fields, by layer id and field key. */
 export type FieldStates = Readonly<Record<string, Readonly<Record<string, FieldState>>>>
 
 export interface CombinedState {

@@ -14,7 +14,7 @@ interface ImageControlsProps {
   onCancel?: () => void
 }
 
-/** Light and colours of a picture. */
+/** Sliders for adjusting an image, for example its exposure and contrast. */
 export function ImageControls({ paint, onChange, onCancel }: ImageControlsProps) {
   return (
     <div className="image-controls">
@@ -32,7 +32,7 @@ export function ImageControls({ paint, onChange, onCancel }: ImageControlsProps)
 }
 
 interface AdjustmentProps {
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
   /** From -100 to 100. */
   value: number
@@ -60,11 +60,14 @@ const NUDGE = 0.01
 
 interface CropPadProps extends ImageControlsProps {
   url: string | null
-  /** The size of the layer that shows the picture. */
+  /** Size of the layer that shows the image. */
   layer?: { x: number; y: number }
 }
 
-/** The whole picture with the part that its layer shows; the frame is moved, the slider brings it nearer. */
+/**
+ * Shows a whole image with a frame around its visible part. The user can move the frame by dragging and change its size
+ * with a slider.
+ */
 export function CropPad({ paint, url, layer, onChange, onCancel }: CropPadProps) {
   const t = useT()
   const stop = useRef<() => void>(undefined)

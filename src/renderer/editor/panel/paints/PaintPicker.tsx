@@ -66,7 +66,7 @@ interface Props<Kind extends PickTarget['kind']> extends Omit<PickerProps, 'targ
   target: TargetOf<Kind>
 }
 
-/** The popover in which a fill, a stroke, the page's colour or a colour of the selection is chosen. */
+/** Popover for choosing a fill, a stroke, the page's colour or one of the selection's colours. */
 export function PaintPicker({ target, ...props }: PickerProps) {
   const key = target.kind === 'paint' ? target.field : target.kind
   if (target.kind === 'page') return <PageColorPicker key={key} target={target} {...props} />
@@ -74,10 +74,13 @@ export function PaintPicker({ target, ...props }: PickerProps) {
   return <LayerPaintPicker key={key} target={target} {...props} />
 }
 
-/** What every picker of the panel offers: the colours around, and a place beside the panel. */
+/**
+ * Returns the properties that all colour pickers of the panel have in common: the document's colours, and the position
+ * next to the panel.
+ */
 function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => void) {
   const { sets, set, onSet } = useSwatchSets()
-  // read when it opens: colours that move while one is dragged would run from the pointer
+  // read the colours only when the picker opens, so that swatches don't move away while the user changes a colour
   const [documentColors] = useState(() => pageColors(ed))
   return {
     anchor,
@@ -126,7 +129,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   useEffect(() => {
     if (isGone) onClose()
   }, [isGone, onClose])
-  // thousands of them take a while to look through: not at each step of a drag
+  // Whether the user is dragging. Finding out which layers still use the colour takes too long for each step of a drag.
   const isHeld = useRef(false)
   useEffect(() => {
     if (node && !isHeld.current) setSeen({ followed, uses: followed.now() })
@@ -223,7 +226,8 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
   const refs = refsOf(nodes)
   const base = usePickerBase(ed, target.anchor, onClose)
   const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
-  // a picture may arrive when others have changed the list, and this is closed
+  // Returns the current paints and the edited paint's index. A chosen image may arrive after the picker has closed and
+  // other users have changed the list.
   const stored = () => {
     const node = ed.store.readNode(first.guid)
     const list = node ? paintsOf(selectedWords(ed, node).node, field) : NONE
@@ -244,7 +248,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
     const isLeft = isSameCrop(now, next)
     if (!isImageLike(next) || next.imageScaleMode !== 'STRETCH' || (isLeft && refs.length === 1))
       return writePaints(ed, refs, field, list.with(at, next), label, info)
-    // layers of different shapes show different parts of one picture
+    // layers with different proportions show different parts of an image
     setEach((layer) => {
       const own = paintsOf(layer, field)[at]
       return isLeft && own?.imageScaleMode === 'STRETCH'
@@ -252,7 +256,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
         : croppedFor(next, layer.size)
     }, info)
   }
-  /** A freshly cropped picture starts from what it shows, in each layer's own shape. */
+  /** Starts cropping an image. Each layer first keeps showing the part that it already shows. */
   const crop = (picture: Paint, info: ChangeInfo) =>
     setEach(({ size }) => cropped(picture, size ?? { x: 1, y: 1 }), info)
   const latest = {
@@ -301,7 +305,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
       const value = { r: color.r, g: color.g, b: color.b, a: opacity }
       const id = createFirstVariable(ed, 'COLOR', { kind: 'literal', value })
       if (!id) return
-      // from now on the variable says how much it lets through
+      // the opacity is now part of the variable's colour
       if (opacity !== 1) setBoundList(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
       bindPaint(ed, refs, field, index, id)
     })
@@ -313,7 +317,8 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
         {...image}
         value={toPicker(paint)}
         {...stops}
-        // the gradient's handles and the pattern's source are on the canvas
+        // clicks on the canvas mustn't close the picker while they move the gradient's handles or choose the pattern's
+        // source
         ignore={gradient || pattern?.selecting ? ed.canvas : undefined}
         onChange={onChange}
         onCancel={cancel}
@@ -375,16 +380,16 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, entry, first }
 
 interface ImageInputs {
   paint: Paint
-  /** The size of the layer that it paints. */
+  /** Size of the layer that has this paint. */
   layer?: { x: number; y: number }
   latest: { readonly current: Paint }
   set: (paint: Paint, info?: ChangeInfo) => void
   cancel: () => void
-  /** Null where none can be made. */
+  /** Opens the dialog for generating an image. Null if images can't be generated. */
   onMakeImage: (() => void) | null
 }
 
-/** The picker's parts for pictures, GIFs and videos. */
+/** Returns the controls that the colour picker shows for images, GIFs and videos. */
 export function useImageInputs({
   paint,
   layer,
@@ -417,7 +422,7 @@ export function useImageInputs({
         const file = new File([still], `${paint.image?.name ?? 'GIF'}.png`, { type: still.type })
         const [cover] = (await ed.images.import([file])).images
         if (!cover || !(await ed.whenFree())) return
-        // its small copy and blur show that frame too
+        // remove the thumbnail and the blurred placeholder too, because they show the former frame
         const { imageThumbnail: _, thumbHash: __, ...now } = latest.current
         const image = { hash: hashBytes(cover.hash), name: paint.image?.name }
         set({ ...now, image, ...progressivePaintFields(cover), animationFrame } as Paint)

@@ -18,7 +18,7 @@ const LABELS: Readonly<Record<string, string>> = {
   NOISE: 'Noise',
   CUSTOM: 'Shader',
 }
-/** English. */
+/** Returns the name of a paint's type in English. */
 export const paintLabel = (paint: Paint): string =>
   paint.animatedImage?.hash ? 'GIF' : (LABELS[paint.type ?? ''] ?? 'Solid')
 
@@ -26,7 +26,7 @@ export const toPercent = (opacity: number | undefined): number => Math.round((op
 
 export interface PaintRowProps {
   paint: Paint
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
   onChange: (paint: Paint, info: ChangeInfo) => void
   onCancel: () => void
@@ -34,7 +34,7 @@ export interface PaintRowProps {
   className?: string
 }
 
-/** One paint: its chip, its colour or kind, and its opacity. */
+/** Row for one paint: its swatch, its colour or type, and its opacity. */
 export function PaintRow({ paint, label, onChange, onCancel, onPick, className }: PaintRowProps) {
   const t = useT()
   const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))

@@ -23,7 +23,7 @@ import { PaintRow } from './PaintRow.tsx'
 
 declare module '../places.ts' {
   interface PickTargets {
-    /** One paint of the selected layers' fills or strokes. */
+    /** One paint in the selected layers' fills or strokes. */
     paint: { field: PaintField; index: number }
   }
 }
@@ -31,19 +31,19 @@ declare module '../places.ts' {
 const NONE: readonly Paint[] = []
 
 interface PaintsSectionProps extends Pick<SectionProps, 'onPick'> {
-  /** English. */
+  /** In English. It is translated when shown. */
   title: 'Fill' | 'Stroke'
   field: PaintField
   nodes: readonly NodeRecord[]
-  /** One layer has several lists: a text with words in colours of their own. */
+  /** Whether the selected texts contain characters with different fills, so there is no common list to show. */
   differ?: boolean
-  /** Further buttons of the head. */
+  /** Additional buttons in the section's header. */
   actions?: ReactNode
-  /** Below the list, while there is a paint. */
+  /** Content below the list, shown only if there is a paint. */
   children?: ReactNode
 }
 
-/** The fills or strokes that the selected layers share, the topmost first. */
+/** Section with the fills or strokes that the selected layers have in common, topmost first. */
 export function PaintsSection({
   title,
   field,

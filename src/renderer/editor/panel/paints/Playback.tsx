@@ -8,11 +8,14 @@ import { keep, kept } from '../../../kept.ts'
 
 const VIDEO_MP4 = 'video/mp4'
 
-/** "0:07", "12:30". */
+/** Formats a time in minutes and seconds, for example "0:07" or "12:30". */
 export const formatMediaTime = (seconds: number): string =>
   `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`
 
-/** The bytes of a medium and an address for them, as long as something shows it. */
+/**
+ * Loads a video or GIF. Returns its bytes and a blob URL, which is valid until the component unmounts or shows another
+ * file.
+ */
 function useMedium(hash: string, typeOf: (bytes: Uint8Array) => string) {
   const { images } = useEditor()
   const [medium, setMedium] = useState<{ url: string; bytes: Uint8Array } | null>(null)
@@ -92,7 +95,7 @@ const hintSeen = (): boolean => kept(GIF_HINT_KEY) !== null
 
 interface GifPreviewProps {
   hash: string
-  /** The frame shown where the GIF doesn't play. */
+  /** Index of the frame that represents the GIF where it doesn't play. */
   frame: number
   onCover: (frame: number, still: Blob) => void
 }

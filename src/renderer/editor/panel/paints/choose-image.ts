@@ -7,7 +7,10 @@ import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
 
 type Apply = (patch: Paint, drop: readonly (keyof Paint)[]) => void
 
-/** Takes a picture, video or animated GIF that the user chooses into a paint. */
+/**
+ * Lets the user choose an image, video or GIF for a paint. `apply` receives the fields to write and the names of the
+ * fields to remove.
+ */
 export async function chooseImageFor(ed: EditorController, apply: Apply): Promise<void> {
   if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
   const files = await pickImageFiles(false)

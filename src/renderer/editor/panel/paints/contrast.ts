@@ -16,7 +16,7 @@ interface Rgba {
   a: number
 }
 
-/** How strict contrast is with the selected layers: by the size and weight of their texts. */
+/** Returns how much contrast the selected layers need. For texts this depends on their size and weight. */
 export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastCategory | 'mixed' {
   const categories = new Set<ContrastCategory>()
   for (const node of nodes) {
@@ -33,7 +33,10 @@ export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastC
   return selectionCategory(categories)
 }
 
-/** The colour behind a layer: the topmost solid fill of the nearest frame that has one, else the canvas. */
+/**
+ * Returns the colour behind a layer: the topmost visible solid fill of the nearest ancestor that has one, otherwise the
+ * canvas colour.
+ */
 export function backgroundBehind(ed: EditorController, ref: string | null, canvasColor: Rgba): Rgba {
   for (const { guid, type, fillPaints } of upFrom(ed, ref)) {
     if (type === 'CANVAS') break

@@ -1,7 +1,7 @@
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { Paint } from '../../images/paints.ts'
 
-/** The part of a picture that its layer shows, in shares of the picture: x and y of its corner, width, height. */
+/** The part of an image that its layer shows: left edge, top edge, width and height as fractions of the image. */
 export interface Crop {
   x: number
   y: number
@@ -17,7 +17,7 @@ export function cropOf(paint: Paint): Crop {
   return { x: m02, y: m12, w: m00, h: m11 }
 }
 
-/** Turned pictures are cropped by their own frame on the canvas, not here. */
+/** Whether an image isn't rotated in its layer. Rotated images can only be cropped on the canvas. */
 export const isUpright = ({ transform }: Paint): boolean => !transform?.m01 && !transform?.m10
 
 export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
@@ -25,31 +25,34 @@ export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
   transform: { ...WHOLE, m00: w, m02: x, m11: h, m12: y },
 })
 
-/** Proportions that differ by less are those of the picture, rounded. */
+/** Relative difference up to which two proportions count as equal, because the stored values are rounded. */
 const SAME = 0.005
 
-/** As much of the picture in its true proportions, which a layer that was pulled to another size has stretched. */
+/**
+ * Returns a crop of the same area that shows the image without distortion. An image is distorted if its layer was
+ * resized to other proportions.
+ */
 export function unstretched(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
   const by = layer ? (layer.x * crop.h * height) / (layer.y * crop.w * width) : 1
   if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < SAME) return crop
   const [w, h] = [crop.w * Math.sqrt(by), crop.h / Math.sqrt(by)]
-  // what showed no more than the picture goes on doing so
+  // a crop that was inside the image must not become larger than the image
   const scale = Math.max(crop.w, crop.h) <= 1 ? Math.min(1, 1 / Math.max(w, h)) : 1
   const [x, y] = [crop.x + (crop.w - w * scale) / 2, crop.y + (crop.h - h * scale) / 2]
   return held({ x, y, w: w * scale, h: h * scale })
 }
 
-/** Whether both show the same part of pictures that have the same proportions. */
+/** Whether two paints show the same part of images with equal dimensions. */
 export const isSameCrop = (a: Paint, b: Paint): boolean =>
   sameData(a.transform, b.transform) &&
   a.originalImageWidth === b.originalImageWidth &&
   a.originalImageHeight === b.originalImageHeight
 
-/** The smallest share of a picture that a layer may show. */
+/** Smallest fraction of an image that a layer can show. */
 const LEAST = 0.02
 
-/** Shows less or more of the picture about the same middle; `zoom` 1 is as much as fits inside it. */
+/** Enlarges or reduces a crop around its centre. At a `zoom` of 1 it is as large as the image allows. */
 export function zoomed(crop: Crop, zoom: number): Crop {
   const most = 1 / Math.max(crop.w, crop.h)
   const scale = Math.max(LEAST / Math.min(crop.w, crop.h), most / zoom)
@@ -58,7 +61,10 @@ export function zoomed(crop: Crop, zoom: number): Crop {
 }
 export const zoomOf = ({ w, h }: Crop): number => 1 / Math.max(w, h)
 
-/** As near to the same middle of its picture, in the true proportions of a layer of another shape. */
+/**
+ * Adapts a cropped image to a layer with other proportions. The crop keeps its centre and zoom as far as possible, and
+ * the image isn't distorted.
+ */
 export function croppedFor(paint: Paint, layer: { x: number; y: number } = { x: 0, y: 0 }): Paint {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
   const w = (layer.x * height) / (layer.y * width)
@@ -68,7 +74,7 @@ export function croppedFor(paint: Paint, layer: { x: number; y: number } = { x: 
   return withCrop(paint, zoomed({ x, y, w, h: 1 }, zoomOf(crop)))
 }
 
-/** Kept inside the picture, where it fits. */
+/** Moves a crop back inside the image. A crop that is larger than the image stays where it is. */
 export const held = ({ x, y, w, h }: Crop): Crop => ({
   x: w <= 1 ? Math.min(1 - w, Math.max(0, x)) : x,
   y: h <= 1 ? Math.min(1 - h, Math.max(0, y)) : y,

@@ -12,26 +12,32 @@ import { sameBound, setBoundList } from '../given.ts'
 import { common } from '../mixed.ts'
 import type { PaintField } from '../variables/bind.ts'
 
-/** What a list of fills or strokes gains by its plus button. */
+/** Returns the paint that the "+" button adds to a list of fills or strokes. */
 export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existing: number): Paint {
   if (existing > 0) return { ...BLACK, opacity: 0.2 }
   if (field === 'strokePaints') return BLACK
   return nodes.length > 0 && nodes.every(isFrame) ? WHITE : GREY
 }
 
-/** Whether two colours differ by their alpha at most, of which pickers know nothing: they show a paint's opacity. */
+/**
+ * Whether two colours are equal apart from their alpha. The colour picker drops the alpha and shows the paint's opacity
+ * instead.
+ */
 export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
   !!a && !!b && sameData({ ...a, a: 1 }, { ...b, a: 1 })
 
-/** The picker's paint in the document's form. What was chosen by hand isn't a variable's any more. */
+/**
+ * Converts a paint from the colour picker to the document's format. `base` is the paint before the change. If the user
+ * changed a value that came from a variable, the variable is detached.
+ */
 export function editedPaint(base: Paint, next: PickerPaint): Paint {
   const told = toPicker(base)
   const paint = fromPicker(base, next)
   const isColorLeft = next.type === 'SOLID' && told.type === 'SOLID' && isSameRgb(paint.color, told.color)
-  // shown as a plain colour, which it becomes once somebody chooses that
+  // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
   if (base.type === 'CUSTOM' && isColorLeft && !sameData(next, told))
     return { ...base, opacity: paint.opacity, blendMode: paint.blendMode }
-  // that of a variable may let something through by itself
+  // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
   if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
   if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
@@ -59,11 +65,11 @@ export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] 
 
 const whole = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...paint })
 
-/** Whoever writes a paint may leave out what is usual. */
+/** Whether two lists of paints are equal. A missing field counts as its default value. */
 const samePaints = (a: readonly Paint[], b: readonly Paint[]): boolean =>
   sameData(a, b) || sameBound(a.map(whole), b.map(whole))
 
-/** The paints that all layers share, null when they differ. */
+/** Returns the paints that all layers have in common. Returns null if the layers' paints differ. */
 export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
   const shared = common(nodes, (node) => paintsOf(node, field), samePaints)
   return isMixed(shared) ? null : (shared ?? [])

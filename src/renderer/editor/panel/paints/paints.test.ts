@@ -9,14 +9,14 @@ import { swatchColors } from './swatches.ts'
 const color = (r: number) => ({ r, g: 0, b: 0, a: 1 })
 const alias = { dataType: 'ALIAS', value: { alias: { guid: '1:9' } } } as Paint['colorVar']
 
-test('a colour chosen by hand leaves its variable, another opacity does not', () => {
+test("choosing another colour detaches the variable, changing the opacity doesn't", () => {
   const bound: Paint = { type: 'SOLID', color: color(1), opacity: 1, colorVar: alias }
   const picker = toPicker(bound)
   expect(editedPaint(bound, { ...picker, opacity: 0.5 }).colorVar).toEqual(alias)
   expect(editedPaint(bound, { ...picker, color: color(0.5) }).colorVar).toBeUndefined()
 })
 
-test('a see-through variable stays as it is when its paint lets more through or mixes otherwise', () => {
+test('changing the opacity or blend mode of a paint keeps a translucent variable', () => {
   const half = { ...color(1), a: 0.5 }
   const bound: Paint = { type: 'SOLID', color: half, opacity: 1, colorVar: alias }
   const changes = { opacity: 0.8, blendMode: 'MULTIPLY' } as const
@@ -25,12 +25,12 @@ test('a see-through variable stays as it is when its paint lets more through or 
   expect(recolored({ color: color(0) })(bound).color).toEqual(color(0))
 })
 
-test('a shader takes an opacity and a blend mode, and becomes a colour only when one is chosen', () => {
+test('a shader stays one when its opacity or blend mode changes, but not when a colour is chosen', () => {
   const shader = { type: 'CUSTOM', opacity: 1, customEffectId: { guid: '1:9' } } as Paint
   const picker = toPicker(shader)
   const changes = { opacity: 0.5, blendMode: 'MULTIPLY' } as const
   expect(editedPaint(shader, { ...picker, ...changes })).toEqual({ ...shader, ...changes })
-  // as its tab for plain colours does
+  // opening the picker's tab for solid colours sends the shown colour unchanged
   for (const next of [picker, { ...picker, color: color(1) }])
     expect(editedPaint(shader, next)).toEqual({ type: 'SOLID', opacity: 1, color: next.color })
 })
@@ -53,13 +53,13 @@ test('a gradient keeps the variables of the stops that were only moved', () => {
     { color: color(1), position: 0.2, colorVar: alias },
     { color: color(0.5), position: 1 },
   ])
-  // turned round, with a new one of the first one's colour
+  // the stops in reverse order, and a new one with the colour of an existing stop
   const turned = [color(0), color(1), color(1)].map((each, i) => ({ color: each, position: i / 2 }))
   const { stopsVar: after } = editedPaint(gradient, { ...toPicker(gradient), stops: turned })
   expect(after?.map(({ colorVar }) => !!colorVar)).toEqual([true, true, false])
 })
 
-test('cropping starts from what the picture showed, and stays inside it', () => {
+test('cropping starts from the visible part of the image and stays inside the image', () => {
   const wide: Paint = {
     type: 'IMAGE',
     imageScaleMode: 'FILL',
@@ -83,7 +83,7 @@ test.each([
   for (const side of ['x', 'y', 'w', 'h'] as const) expect(crop[side]).toBeCloseTo(expected[side])
 })
 
-test('layers of other shapes show the same middle of a picture, as near', () => {
+test('layers with other proportions keep the centre and zoom of a cropped image', () => {
   const paint: Paint = { type: 'IMAGE', originalImageWidth: 400, originalImageHeight: 100 }
   const inSquare = withCrop(paint, { x: 0.5, y: 0.25, w: 0.125, h: 0.5 })
   const shown = (x: number, y: number) => cropOf(croppedFor(inSquare, { x, y }))
@@ -93,12 +93,12 @@ test('layers of other shapes show the same middle of a picture, as near', () => 
   expect(croppedFor(inSquare, { x: 50, y: 0 })).toBe(inSquare)
 })
 
-/** About the middle of the picture. */
+/** Returns a crop of the given size around the centre of the image. */
 function near(w: number, h: number): Crop {
   return { x: (1 - w) / 2, y: (1 - h) / 2, w, h }
 }
 
-test('swatches hold each colour once, see-through ones with their alpha', () => {
+test('swatches contain each colour once, translucent ones with their alpha', () => {
   const style = (fillPaints: Paint[]) => ({ kind: 'FILL' as const, node: { fillPaints } as never })
   const found = swatchColors(
     [

@@ -8,7 +8,7 @@ import { writePaints } from './edit.ts'
 
 const PREVIEW_SIZE = 412
 
-/** A picture of the layer that a pattern repeats. */
+/** Renders the layer that a pattern repeats, as a data URL for the colour picker's preview. */
 export function useNodePreview(ed: EditorController, guid: string | null): string | null {
   const version = useDocumentVersion()
   return useMemo(() => {
@@ -28,8 +28,8 @@ export function useNodePreview(ed: EditorController, guid: string | null): strin
 }
 
 /**
- * The page's own layer under a point of the canvas. Not one that is being edited, nor one around it: a layer would
- * paint itself.
+ * Returns the top-level layer at a point of the canvas, for use as a pattern. Returns null if it contains one of the
+ * layers in `not`, because a layer can't be painted with itself.
  */
 function topLevelAt(ed: EditorController, x: number, y: number, not: readonly string[]): string | null {
   const refused = new Set(not.map((ref) => topLevelOf(ed, ref)?.guid))
@@ -40,7 +40,10 @@ function topLevelAt(ed: EditorController, x: number, y: number, not: readonly st
   return null
 }
 
-/** While on, the next press on the canvas names the layer that the pattern repeats. */
+/**
+ * Lets the user choose the layer that a pattern repeats. While `picking` is true, the next click on the canvas chooses
+ * it.
+ */
 export function usePatternSourcePick(
   ed: EditorController,
   refs: readonly string[],

@@ -16,14 +16,14 @@ interface Color {
   b: number
 }
 
-/** A colour as CSS: hex where it is opaque. */
+/** Returns a colour as CSS: as a hex value if it is opaque, otherwise as `rgba()`. */
 export function swatchText(color: Color, alpha: number): string {
   if (alpha >= 1) return rgbToHex(color)
   const [r, g, b] = [color.r, color.g, color.b].map((channel) => Math.round(channel * 255))
   return `rgba(${r}, ${g}, ${b}, ${Math.round(alpha * 100) / 100})`
 }
 
-/** The colours of variables and styles, each once, in the order in which they are met. */
+/** Returns the colours of variables and styles as CSS, without duplicates. */
 export function swatchColors(
   variables: readonly Pick<EditorVariable, 'id' | 'type'>[],
   styles: readonly Pick<StyleRecord, 'kind' | 'node'>[],
@@ -53,7 +53,10 @@ export interface SwatchSet {
 const SWATCH_SET_KEY = 'mirelo.swatchSet'
 const keptSet = (): string => kept(SWATCH_SET_KEY) ?? 'page'
 
-/** The sets of colours that the picker offers beside the page's own. */
+/**
+ * Returns the colour swatches that the picker offers in addition to the page's colours: those of the file's own
+ * variables and styles, and those of each library.
+ */
 export function useSwatchSets() {
   const t = useT()
   const assets = useAssets()

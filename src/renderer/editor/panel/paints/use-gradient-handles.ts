@@ -5,7 +5,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { modifiersOf } from '../../input/keys.ts'
 import type { PaintField } from '../variables/bind.ts'
 
-/** Escape during a drag on the canvas gives up that drag alone: the popover whose handles are dragged stays open. */
+/**
+ * Makes Escape cancel only the current drag on the canvas. Otherwise it would also close the popover that the dragged
+ * handles belong to.
+ */
 export function useEscapeFromDrag(ed: EditorController, on: boolean): void {
   useEffect(() => {
     if (!on) return
@@ -22,8 +25,9 @@ export function useEscapeFromDrag(ed: EditorController, on: boolean): void {
 }
 
 /**
- * Handles on the canvas for the gradient that the picker shows: a stop selected on either side is on both. Gradients of
- * several layers have none, and the picker selects its stops alone.
+ * Shows handles on the canvas for the gradient that is open in the colour picker. Selecting a colour stop in one place
+ * also selects it in the other. If several layers are selected, there are no handles, and the picker manages the
+ * selected stop itself.
  */
 export function useGradientHandles(
   ed: EditorController,
@@ -43,7 +47,7 @@ export function useGradientHandles(
     const started = startGradientEdit(ed.engine, only, field, index)
     edit.current = started
     if (!started) return
-    // others gave the paint another place in the list
+    // keep the selected stop if this runs again because another user has moved the paint in its list
     if (latest.current) started.setStop(latest.current)
     const off = ed.engine.on('PAINT_EDIT', (event) => {
       if (event.active && typeof event.stop === 'number') setStop(event.stop)

@@ -14,7 +14,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { childIds } from '../hooks.ts'
 
-/** With Shift these align to the parent, not to the selection. */
+/**
+ * Engine commands that the alignment buttons run while Shift is held: they align to the parent instead of the
+ * selection.
+ */
 const ALIGN_COMMANDS: Readonly<Record<string, CommandName>> = {
   'arrange.align-left': 'ALIGN_LEFT',
   'arrange.align-horizontal-centers': 'ALIGN_HORIZONTAL_CENTER',
@@ -37,7 +40,10 @@ const BUTTONS: readonly (readonly [id: string, icon: IconName][])[] = [
   ],
 ]
 
-/** `single`: one layer is selected. It draws again with the selection, not with every step of a drag. */
+/**
+ * Row with the alignment buttons. `single` says whether only one layer is selected. The row is rendered again when the
+ * selection changes, but not at each step of a drag.
+ */
 export const AlignmentRow = memo(({ single }: { single: boolean }) => {
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'structure')
@@ -60,11 +66,11 @@ interface GroupButtonProps {
   command: EditorCommand
   icon: IconName
   disabled?: boolean
-  /** What the button does while the command doesn't apply. */
+  /** Called instead of the command while the command is disabled. */
   run?: () => void
 }
 
-/** The flips beside the rotation. */
+/** Buttons for flipping the selected layers horizontally or vertically. */
 export const FlipButtons = memo(() => {
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'structure')
@@ -101,7 +107,7 @@ function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
 
 const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
-/** On a single layer these work on what is in it. */
+/** Runs a command on the children of the only selected layer, then selects the layer again. */
 function runInside(ed: EditorController, id: string): void {
   const [ref] = ed.selection
   const inside = ref ? childIds(ed, ref) : []

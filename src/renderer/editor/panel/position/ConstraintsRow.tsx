@@ -26,7 +26,7 @@ const NONE: readonly string[] = []
 export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  // a group goes where its layers go: it is these that keep to the edges
+  // groups have no constraints of their own, so these are the constraints of the layers inside
   const leaves = useWithoutGroups(chosen, isSizedByContent)
   const inside = useNodes(leaves ?? NONE)
   const nodes = leaves ? inside.filter((node) => node !== null) : chosen

@@ -5,7 +5,10 @@ type Axis = 'horizontal' | 'vertical'
 type Line = readonly [x1: number, y1: number, x2: number, y2: number]
 type Area = readonly [x: number, y: number, width: number, height: number]
 
-/** Later ones lie on top where two areas overlap. */
+/**
+ * The lines of the constraints diagram, with the area that can be clicked for each. Where areas overlap, the later one
+ * gets the click.
+ */
 const LINES: readonly { axis: Axis; side: Side; line: Line; area: Area; label: string }[] = [
   { axis: 'vertical', side: 'min', line: [44, 4.5, 44, 12.5], area: [34, 0, 20, 17], label: 'Top' },
   { axis: 'vertical', side: 'max', line: [44, 44.5, 44, 52.5], area: [34, 40, 20, 17], label: 'Bottom' },
@@ -33,7 +36,7 @@ interface Props {
   onClick: (axis: Axis, side: Side, toggle: boolean) => void
 }
 
-/** The layer in its frame; a click on a line pins that side. */
+/** Diagram of a layer inside its frame. The user clicks a line to pin the layer to that side or to the centre. */
 export function ConstraintsWidget({ horizontal, vertical, onClick }: Props) {
   const t = useT()
   const values = { horizontal, vertical }

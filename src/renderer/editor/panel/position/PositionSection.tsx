@@ -22,7 +22,7 @@ import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { allConstrained, isAbsolute } from './constraints.ts'
 import { degreesOf, isMirrored, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
-/** Where the selected layers lie. */
+/** Section for the alignment, position and rotation of the selected layers. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
@@ -31,7 +31,8 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = refsOf(nodes)
   const inLayout = nodes.every((_, at) => isFlow(parents[at]?.stackMode))
-  // a component places and turns what is in its instances, a layout places its children: their numbers only tell
+  // These fields are read-only for layers inside an instance, which the main component positions and rotates. Auto
+  // layout positions its children too.
   const inside = nodes.some(isInstanceLayer)
   const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
   const constrained = allConstrained(ed, nodes)
@@ -104,11 +105,14 @@ PositionSection.shows = {
     placeLook(({ transform }) => transform?.m12 ?? 0),
     placeLook(({ transform }) => (transform ? degreesOf(transform) : 0)),
   ],
-  // the left edge of a mirrored layer moves with its size
+  // the left edge of a mirrored layer depends on its width
   size: [numberLook(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
 } satisfies Shows
 
-/** A group's own place counts for what is in it. */
+/**
+ * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
+ * moving the group changes their position too.
+ */
 function placeLook(read: (node: NodeRecord) => number): Look {
   const look = numberLook((node) => roundPanel(read(node)))
   return (layers, ed) => {
@@ -123,7 +127,7 @@ function placeLook(read: (node: NodeRecord) => number): Look {
   }
 }
 
-/** Takes layers out of their frame's layout, to lie where one puts them. */
+/** Button that takes layers out of their frame's auto layout, so that the user can position them freely. */
 function AbsoluteToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

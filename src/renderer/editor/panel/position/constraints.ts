@@ -3,13 +3,16 @@ import { isFlow, isGroup, isLayer } from '../../../../shared/document/kinds.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** How layers follow when the frame that holds them is resized. */
+/**
+ * How a layer reacts on one axis when its frame is resized. `MIN` keeps the distance to the left or top edge, `MAX` to
+ * the right or bottom edge.
+ */
 export type Constraint = 'MIN' | 'MAX' | 'STRETCH' | 'CENTER' | 'SCALE'
 export type Side = 'min' | 'max' | 'center'
 
 const CONSTRAINTS: readonly string[] = ['MIN', 'MAX', 'STRETCH', 'CENTER', 'SCALE'] satisfies Constraint[]
 
-/** Older files know more kinds; those pin to the start. */
+/** Returns a supported constraint. Older files contain other kinds, which count as `MIN`. */
 export const normalizeConstraint = (value: string | undefined): Constraint =>
   value !== undefined && CONSTRAINTS.includes(value) ? (value as Constraint) : 'MIN'
 
@@ -56,7 +59,10 @@ const PINS: Record<Constraint, readonly Side[]> = {
 }
 export const selectedSides = (constraint: Constraint): readonly Side[] => PINS[constraint]
 
-/** `toggle`: the click adds its side to the pinned ones, or takes it out. */
+/**
+ * Returns the constraint after a click on a side in the constraints diagram. If `toggle` is set, the click adds or
+ * removes this side. Otherwise it replaces the pinned sides.
+ */
 export function clickConstraint(current: Constraint, side: Side, toggle: boolean): Constraint {
   if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'
   if (!toggle) return side === 'min' ? 'MIN' : 'MAX'
@@ -73,7 +79,10 @@ export interface Holder {
   group: boolean
 }
 
-/** `chain`: the layer's ancestors, from its parent upwards. */
+/**
+ * Whether a layer has constraints. `chain` contains its ancestors, starting with its parent, and `absolute` says
+ * whether the layer ignores auto layout.
+ */
 function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
   const [parent] = chain
   if (!parent || !isLayer(parent.type)) return false
@@ -87,7 +96,7 @@ const DEEPEST = 64
 export const isAbsolute = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
 
 export function allConstrained(ed: Pick<EditorController, 'store'>, nodes: readonly NodeRecord[]): boolean {
-  // siblings share what holds them
+  // siblings have the same ancestors, which are therefore looked up once per parent
   const holders = new Map<string | undefined, Holder[]>()
   return nodes.every((node) => {
     const parent = node.parentIndex?.guid

@@ -4,7 +4,7 @@ import { multiply, rotation, scaling, translation } from '../../../../shared/geo
 import type { EditorController } from '../../controller/controller.ts'
 import { degreesOf, moveTo, positionOf, turnTo } from './place.ts'
 
-test.each([0, 30, 120, 180, -90])('a mirrored photo that is turned by %i° says so', (degrees) => {
+test.each([0, 30, 120, 180, -90])('a mirrored layer has its visible rotation of %i°', (degrees) => {
   const transform = multiply(rotation((-degrees * Math.PI) / 180), scaling(-1, 1))
   expect(degreesOf(transform)).toBeCloseTo(degrees)
   const ed = { store: { readNode: () => null } } as unknown as EditorController
@@ -28,7 +28,7 @@ test.each([
   expect(moveTo(ed, photo, 'x', 0).transform.m02).toBe(x - 100)
 })
 
-test('what lies in a group that motion scales to nothing is turned and moved there', () => {
+test('layers can be rotated and moved inside a group that an animation scales to zero', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }),

@@ -12,20 +12,23 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { groupChain } from '../../controller/geometry.ts'
 
-/**
- * Place and turn of a layer as the panel shows them: within the frame that holds it, groups looked through.
- * Degrees count against the clock.
- */
 type Axis = 'x' | 'y'
 type Reader = Pick<EditorController, 'store'>
 
+/**
+ * Returns a layer's transform relative to the frame that contains it. Groups in between are ignored, as everywhere in
+ * the panel.
+ */
 function placed(ed: Reader, node: NodeRecord): Matrix {
   const chain = groupChain(ed, node)
   const transform = node.transform ?? IDENTITY
   return chain === IDENTITY ? transform : multiply(chain, transform)
 }
 
-/** A mirrored layer begins at the edge where people see it begin, not at the one that was its first. */
+/**
+ * Returns a layer's x or y position inside its frame. A mirrored layer starts at the edge that is on its left or top
+ * now, not at the one that was before mirroring.
+ */
 export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   const m = placed(ed, node)
   const size = node.size ?? { x: 0, y: 0 }
@@ -37,8 +40,9 @@ export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
 export const isMirrored = ({ m00, m01, m10, m11 }: Matrix): boolean => m00 * m11 < m01 * m10
 
 /**
- * How far a layer is turned, in degrees against the clock. What is mirrored sideways isn't turned: of such a layer it
- * counts where its lower edge points. Variables, plugins and agents go by its upper edge, as stored designs do.
+ * Returns the rotation of a transform in degrees, counterclockwise. Mirroring a layer horizontally doesn't count as a
+ * rotation, so the vertical axis is measured if the layer is mirrored. Variables, plugins and agents always measure the
+ * horizontal axis, as stored designs do.
  */
 export function degreesOf(m: Matrix): number {
   const turn = isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)
@@ -47,14 +51,19 @@ export function degreesOf(m: Matrix): number {
 
 export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
 
-/** Above -180, up to 180: half a turn is 180, also where a matrix has it a hair past that. */
+/**
+ * Converts an angle to the range above -180° and up to 180°. Half a turn is always 180°, even with a rounding error.
+ */
 export const normalDegrees = (degrees: number): number =>
   degrees - 360 * Math.ceil(degrees / 360 - 0.5 - 1e-9)
 
 export const moveTo = (ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } =>
   moveBy(node, groupChain(ed, node), axis, value - positionOf(ed, node, axis))
 
-/** `space`: from the layer's parent to where the axis lies. */
+/**
+ * Returns a layer's transform after moving it along an axis. `space` is the transform from the layer's parent to the
+ * coordinates that the axis belongs to.
+ */
 export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: number): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY
   const { m00, m01, m10, m11 } = invert(space)
@@ -63,7 +72,7 @@ export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: numbe
   return { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } }
 }
 
-/** Turns about the layer's middle. */
+/** Returns the transform that rotates a layer to `degrees` around its centre. */
 export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY
   const { x = 0, y = 0 } = node.size ?? {}

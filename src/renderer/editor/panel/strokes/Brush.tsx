@@ -19,7 +19,7 @@ import './strokes.css'
 
 const BRUSH_PREVIEW = { width: 88, height: 20 } as const
 
-/** A stroke of the brush, in the colour of the text around it. */
+/** Sample stroke of a brush, in the current text colour. */
 export function BrushPreview({ entry, className }: { entry: BrushEntry | null; className?: string }) {
   const ed = useEditor()
   const url = entry && brushPreviewUrl(ed, entry, BRUSH_PREVIEW.width, BRUSH_PREVIEW.height)
@@ -142,7 +142,7 @@ const SCATTER_FIELDS = [
   { id: 'rotation', label: 'Rotation', unit: '°', step: 1 },
 ] as const satisfies readonly { id: keyof ScatterStroke; label: string; unit?: string; step: number }[]
 
-/** The brush of a stroke, and how it is laid along the path. */
+/** Fields for choosing the brush of a stroke and for how the brush follows the path. */
 export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

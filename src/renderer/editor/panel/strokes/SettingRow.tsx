@@ -21,20 +21,20 @@ const FieldWithSlider = ({ field, slider }: { field: ReactNode; slider: SliderSp
 
 interface SettingRowProps {
   nodes: readonly NodeRecord[]
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
   undoLabel: string
   unit?: string
   step: number
   range: readonly [min: number, max: number]
-  /** Where the slider ends, when the range goes on. */
+  /** Largest value that the slider offers. The number field accepts the whole `range`. */
   sliderMax?: number
   read: (node: NodeRecord) => number
-  /** Runs inside an open edit, and holds the value to its range. */
+  /** Writes the value and limits it to the range. It is called inside an open edit. */
   write: (refs: readonly string[], value: number) => void
 }
 
-/** One number of a dynamic or scattered stroke; the draw mode adds a slider. */
+/** Number field for a setting of dynamic strokes or scatter brushes. In draw mode it also has a slider. */
 export function SettingRow(props: SettingRowProps) {
   const {
     nodes,
@@ -66,7 +66,7 @@ export function SettingRow(props: SettingRowProps) {
           <NumericInput
             {...each}
             {...shared}
-            // the popover keeps the keys
+            // stay in the popover instead of moving the focus to the canvas
             onExit={undefined}
             label={t(label)}
             scrubHandle="previous"

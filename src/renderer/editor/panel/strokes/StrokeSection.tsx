@@ -76,7 +76,10 @@ function weightOf(node: NodeRecord): number {
   return side === 'ALL' || side === 'CUSTOM' ? effective(node, 'strokeWeight') : sideWeight(node, side)
 }
 
-/** A weight for all sides that have one, by a rule of what each has. */
+/**
+ * Returns the fields that change the stroke weight of every side that has a stroke. `next` returns the new weight for a
+ * current one.
+ */
 function weightFields(_: NodeRecord, start: NodeRecord, next: (weight: number) => number): Fields {
   const by = (weight: number) => Math.max(0, next(weight))
   const side = strokeSideOf(start)

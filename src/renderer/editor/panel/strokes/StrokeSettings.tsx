@@ -42,7 +42,7 @@ interface Props {
   nodes: readonly NodeRecord[]
 }
 
-/** How a stroke is drawn: plain, shaky or with a brush, its dashes, corners and width. */
+/** Popover for the stroke's style (basic, dynamic or brush), dashes, joins and width profile. */
 export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Element; onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
@@ -69,7 +69,7 @@ export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Ele
               { value: 'DYNAMIC', label: t('Dynamic') },
               { value: 'BRUSH', label: t('Brush') },
             ]}
-            // without a brush to draw with, the first one is chosen now
+            // if the file has no brush yet, the user has to choose one first
             onChange={(next) => setChoosing(setStrokeKind(ed, refs, next) !== OK && next === 'BRUSH')}
           />
         </div>
@@ -135,7 +135,7 @@ function DashRows({ nodes }: Props) {
   const ed = useEditor()
   const refs = refsOf(nodes)
   const found = mixed(nodes.map(dashKind))
-  // a custom list of one or two numbers looks like a plain dash
+  // whether the user chose custom dashes, because a list of one or two numbers looks like a plain dash
   const [own, setOwn] = useState(false)
   const kind = own && found === 'DASH' ? 'CUSTOM' : found
   const pick = (next: DashKind) => {
@@ -227,7 +227,7 @@ function JoinRow({ nodes }: Props) {
   )
 }
 
-// ---------------------------------------------------------------- width along the path
+// ---------------------------------------------------------------- width profile
 
 const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
   <svg aria-hidden width={62} height={8} viewBox="0 -2 62 8" className="width-profile">

@@ -4,18 +4,18 @@ import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 export interface BrushEntry {
-  /** The file's own brush; null for one that the file doesn't have yet. */
+  /** Id of the brush in this file. Null for a built-in brush that the file doesn't use yet. */
   guid: string | null
   name: string
   type: 'STRETCH' | 'SCATTER'
-  /** The key of a brush that comes with the application. */
+  /** Key of a built-in brush. Null for brushes that were created in this file. */
   builtin: string | null
 }
-/** As shown: the file's own brushes keep the names that people gave them. */
+/** Returns the brush's name to show. The names of built-in brushes are translated. */
 export const brushLabel = ({ name, builtin }: BrushEntry): string => (builtin ? tx('brush', name) : name)
 export type BrushSections = Record<'stretch' | 'scatter' | 'custom', BrushEntry[]>
 
-/** In the menu's order; English labels. */
+/** The sections of the brush menu in their order. The labels are in English. */
 export const SECTIONS = [
   { id: 'stretch', label: 'Stretch' },
   { id: 'scatter', label: 'Scatter' },
@@ -56,7 +56,10 @@ export const brushEntryOf = (sections: BrushSections, guid: string | null): Brus
 const latest = new WeakMap<EditorController, BrushEntry>()
 export const rememberBrush = (ed: EditorController, entry: BrushEntry): void => void latest.set(ed, entry)
 
-/** The brush used last in this file: here, or else one that it has. */
+/**
+ * Returns the brush that the user chose last since opening the file. If there is none, returns any brush that the file
+ * contains.
+ */
 export function lastBrush(ed: EditorController): BrushEntry | null {
   const kept = latest.get(ed)
   if (kept) return kept
@@ -64,7 +67,7 @@ export function lastBrush(ed: EditorController): BrushEntry | null {
   return [...sections.custom, ...sections.stretch, ...sections.scatter].find(({ guid }) => guid) ?? null
 }
 
-/** The file's own brush behind an entry: one that comes with the application is installed first. */
+/** Returns the id of a brush in this file. A built-in brush is added to the file first. */
 export function installedBrush(
   { engine }: Pick<EditorController, 'engine'>,
   entry: BrushEntry,
@@ -76,12 +79,15 @@ export function installedBrush(
   return engine.installBrush({ name, type, artwork: builtin.artwork(), ...(settings && { settings }) })
 }
 
-/** The width of the stroke in pictures of brushes, in px. */
+/** Stroke weight in the previews of brushes, in px. */
 const PREVIEW_WEIGHT = 6
-/** By what they show: ids of layers mean something else in another file. */
+/**
+ * Preview images as data URLs, by brush and size. Every file has its own map, because ids are only unique within a
+ * file.
+ */
 const pictures = new WeakMap<Engine, Map<string, string>>()
 
-/** The brush along a curve, as a mask; kept as long as the file is open. */
+/** Renders a sample stroke of a brush, as a data URL for a CSS mask. The image is cached while the file is open. */
 export function brushPreviewUrl(
   { engine }: Pick<EditorController, 'engine'>,
   entry: BrushEntry,

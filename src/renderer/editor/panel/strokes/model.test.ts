@@ -4,7 +4,7 @@ import { strokeSideFields, strokeSideOf } from './model.ts'
 
 const box = (fields: Partial<NodeRecord>): NodeRecord => ({ guid: '1:1', type: 'RECTANGLE', ...fields })
 
-test('sides of a stroke go from one form to another without losing their weights', () => {
+test('changing which sides have a stroke keeps the weights', () => {
   const top = box({
     strokeWeight: 1,
     borderStrokeWeightsIndependent: true,

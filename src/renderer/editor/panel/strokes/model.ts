@@ -24,7 +24,7 @@ export const dynamicOf = (node: NodeRecord): DynamicStroke => ({
   ...DYNAMIC_DEFAULTS,
   ...node.dynamicStrokeSettings,
 })
-/** What a layer doesn't say for itself is as its brush has it. */
+/** Returns the scatter settings of a layer's stroke. Settings that the layer doesn't have come from its brush. */
 export const scatterOf = ({ store }: EditorController, node: NodeRecord): ScatterStroke => ({
   ...SCATTER_DEFAULTS,
   ...(node.strokeBrush && store.readNode(node.strokeBrush)?.scatterStrokeSettings),
@@ -34,7 +34,7 @@ export const strokeBrushOf = (node: NodeRecord): string | null => node.strokeBru
 export const stretchOf = (node: NodeRecord): 'FORWARD' | 'BACKWARD' =>
   node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
 
-/** Runs one command on layers; inside an open edit it joins that step. */
+/** Runs a command on layers. Inside an open edit, the command becomes part of that edit's undo step. */
 const run = (ed: EditorController, ...args: Parameters<typeof ed.engine.runCommand>): CommandResult =>
   ed.engine.runCommand(...args)
 
@@ -74,7 +74,7 @@ export const setDynamic = (
   value: number,
 ): void => void run(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } })
 
-// ---------------------------------------------------------------- sides
+// ---------------------------------------------------------------- stroke per side
 
 export type StrokeSide = 'ALL' | 'TOP' | 'RIGHT' | 'BOTTOM' | 'LEFT' | 'CUSTOM'
 const SIDES = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
@@ -95,7 +95,7 @@ export function strokeSideOf(node: NodeRecord): StrokeSide {
 }
 
 export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<string, unknown> {
-  // the sides' own weights count while they show, and the weight of all while that does
+  // the weights of single sides apply only while they are enabled, otherwise the common weight does
   const ofSides = node.borderStrokeWeightsIndependent
     ? Math.max(...SIDES.map((each) => sideWeight(node, each)))
     : 0
@@ -108,6 +108,6 @@ export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<str
   return { borderStrokeWeightsIndependent: true, strokeWeight: weight, ...Object.fromEntries(weights) }
 }
 
-/** Whether a layer is drawn as a line with two ends. */
+/** Whether a layer is a line or a vector path, which can have end points. */
 export const isOpenPath = (node: NodeRecord): boolean => isPath(node.type)
 export const isDashed = (node: NodeRecord): boolean => (node.dashPattern?.length ?? 0) > 0
