@@ -13,11 +13,11 @@ export interface AssetNode {
 export type Asset =
   { id: string; name: string; kind: 'icon' } | { id: string; name: string; kind: 'image'; imageHash: string }
 
-/** Larger drawings are illustrations: they don't stand in a list of icons. */
+/** Drawings larger than this are illustrations and aren't listed as icons. In px. */
 const ICON_MAX = 64
 const CONTAINERS = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
 
-/** The picture that fills a layer, by its hash. */
+/** Returns the hash of the first visible image that fills a layer, or null if there is none. */
 export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>): string | null {
   for (const { visible, type, image } of fillPaints ?? []) {
     const hash: unknown = image?.hash
@@ -29,13 +29,16 @@ export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>
   return null
 }
 
-/** Whether all in a layer is vectors, and whether they are more than plain boxes. */
+/**
+ * Whether a layer consists only of vectors (`vector`), and whether any of them is more than a plain rectangle
+ * (`content`).
+ */
 interface Drawn {
   vector: boolean
   content: boolean
 }
 
-/** The icons and pictures inside a layer that a developer may want to have as files. */
+/** Returns the icons and images inside a layer, which developers may want to export as files. */
 export function detectAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
   const judged = new Map<string, Drawn>()
   const judge = (id: string): Drawn => {
@@ -71,7 +74,7 @@ export function detectAssets(root: string, read: (id: string) => AssetNode | nul
     }
     const imageHash = imageFillOf(node)
     if (imageHash !== null) assets.push({ id, name, kind: 'image', imageHash })
-    // one drawing: its parts, such as the hole that it has, show nowhere by themselves
+    // A boolean operation is a single drawing. Its parts, such as a hole, aren't visible on their own.
     if (node.type === 'BOOLEAN_OPERATION') return
     for (const child of node.children) walk(child)
   }

@@ -35,7 +35,7 @@ const snippets = (id: string, mappings: CodeConnectMapping[], createSandbox?: Cr
 const codes = async (...args: Parameters<typeof snippets>) =>
   (await snippets(...args)).map(({ code }) => code)
 
-test('an instance is written with its own values', async () => {
+test('generates code with the instance’s own property values', async () => {
   const button = [
     mapping('2:1', 'React', { component: 'Button', source: './Button' }),
     mapping('2:1', 'SwiftUI', { language: 'swift' }),
@@ -46,7 +46,7 @@ test('an instance is written with its own values', async () => {
   ])
 })
 
-test('a variant follows its own mapping before that of its set', async () => {
+test('prefers a variant’s own mapping to that of its component set', async () => {
   const chips = [
     mapping('2:10', 'React', { component: 'AnyChip' }),
     mapping('2:10', 'Vue', { language: 'vue' }),
@@ -57,7 +57,7 @@ test('a variant follows its own mapping before that of its set', async () => {
   expect(await codes('3:3', chips)).toEqual(['<AnyChip size="Small" />', '<Chip size="Small" />'])
 })
 
-test('layers without mappings, and mappings that cannot be read, give none', async () => {
+test('returns no code for layers without mappings, or if the mappings can’t be read', async () => {
   expect(await snippets('2:3', [mapping('2:1', 'React')])).toEqual([])
   const mappings = () => {
     throw new Error('offline')
@@ -65,7 +65,7 @@ test('layers without mappings, and mappings that cannot be read, give none', asy
   expect(await codeConnectSnippets(engine, '3:2', { fileKey: 'f', mappings })).toEqual([])
 })
 
-test('a template that fails leaves the others', async () => {
+test('still runs the other templates if one fails', async () => {
   const published = (label: string) => mapping('2:1', label, { origin: 'cli', template: label })
   const dispose = vi.fn()
   const createSandbox: CreateSandbox = async () => ({

@@ -31,7 +31,10 @@ import { idInLibrary } from '../libraries/held.ts'
 export interface CodeConnectSource {
   fileKey: string | null
   mappings(fileKey: string): Promise<CodeConnectMapping[]>
-  /** Where templates can run: the machine, and the script that runs them. */
+  /**
+   * Creates the sandbox for a mapping's template, and the script that runs it there. Without this, templates can't be
+   * used.
+   */
   templates?: { createSandbox: CreateSandbox; runtime: string }
 }
 export interface CodeConnectSnippet
@@ -47,7 +50,10 @@ type Reads = Pick<ReadCalls, 'componentInfo' | 'readNode'>
 
 const MAPPED = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
 
-/** Components of a library have their mappings and links in its file, under the ids that they have there. */
+/**
+ * Returns under which file and ids the links and code mappings of a layer's component are stored. For library
+ * components, this is the library's own file.
+ */
 export function targetOf(
   engine: Reads,
   id: string,
@@ -61,7 +67,7 @@ export function targetOf(
   if (!remote) return fileKey ? { fileKey, nodeIds: own } : null
   const copies = own.map((copy) => engine.readNode(copy, { fields: COPY_FIELDS }))
   const root = copies.at(-1)
-  // a copy that just took another one's place doesn't know the ids of its library yet
+  // A copy that has just replaced another one doesn't know its ids in the library yet.
   if (!root?.sourceLibraryKey || !idInLibrary(root)) return null
   return { fileKey: root.sourceLibraryKey, nodeIds: copies.flatMap((copy) => idInLibrary(copy) ?? []) }
 }
@@ -98,7 +104,7 @@ export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null 
   return read(id, 0)
 }
 
-/** How a layer is written in each code base that knows its component. */
+/** Generates a layer's code for each code base that has a mapping for its component. */
 export async function codeConnectSnippets(
   engine: Reads,
   id: string,

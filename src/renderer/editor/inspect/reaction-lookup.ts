@@ -7,7 +7,10 @@ type Reads = Pick<Engine, 'readNode' | 'variableCollections' | 'variable' | 'var
 const FIELDS = ['name', 'parentIndex', 'isStateGroup', 'resizeToFit']
 const DEEPEST = 400
 
-/** What the readers of reactions ask of the open document. `record`: reads what comes in the document's own form. */
+/**
+ * Gives the parser of prototype interactions access to the open document. `record` checks values that are already in
+ * the document's own format.
+ */
 export function reactionLookup(engine: Reads, record: Lookup['record'] = (_type, value) => value): Lookup {
   const read = (id: string | undefined) => (id ? engine.readNode(id, { fields: FIELDS }) : null)
   const parentOf = ({ parentIndex }: NodeRecord) => read(parentIndex?.guid)

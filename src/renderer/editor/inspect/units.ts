@@ -3,7 +3,7 @@ import { followKept, keepRecord, kept } from '../../kept.ts'
 
 const KEY = 'dev-units'
 
-/** The units that this person reads code in. */
+/** Returns the units in which the user wants to read code. They are stored on this device. */
 export const storedUnits = (): UnitSettings => readUnits(kept(KEY))
 export const storeUnits = (units: UnitSettings): boolean => keepRecord(KEY, units)
 export const followUnits = (changed: () => void): (() => void) => followKept(KEY, changed)

@@ -8,7 +8,7 @@ import { ViewerDoc } from './viewer-doc.ts'
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const ready = { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 4e9 } }
 
-test('boxes, statuses and notes of a page', () => {
+test('reads the positions, statuses and annotations on a page', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SECTION', ...at(100, 0) }),
@@ -41,7 +41,7 @@ test('boxes, statuses and notes of a page', () => {
   expect(read).not.toHaveBeenCalled()
 })
 
-test('a layer with its variables by name and mode', () => {
+test('reads a layer with the names and modes of its variables', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const { variables, parent, node } = new ViewerDoc(engine).inspect('2:1')!
   expect(parent).toBeNull()
@@ -52,7 +52,7 @@ test('a layer with its variables by name and mode', () => {
   expect(new ViewerDoc(engine).inspect('9:9')).toBeNull()
 })
 
-test('a row of a grid that only layers which fill it hold', () => {
+test('knows whether a layer determines the height of its grid row', () => {
   const fills = { stackChildAlignSelf: 'STRETCH' }
   const hugging = { stackMode: 'GRID', stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
   const tracks = setTrackCount({}, 'columns', 2, 1).frame as object
@@ -71,7 +71,7 @@ test('a row of a grid that only layers which fill it hold', () => {
   expect(held({ stackCounterSizing: 'FIXED' }, fills)).toBe(false)
 })
 
-test('a wrapping layer whose children all stretch', () => {
+test('detects wrapping auto layout whose children are all stretched', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', stackWrap: 'WRAP' }),
@@ -84,7 +84,7 @@ test('a wrapping layer whose children all stretch', () => {
   expect(doc.inspect('1:2')!.parentStackMode).toBe('HORIZONTAL')
 })
 
-test('a parent that stands in a row, and one that is placed freely in it', () => {
+test('distinguishes parents in auto layout from absolutely positioned ones', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL' }),
@@ -104,7 +104,7 @@ test('a parent that stands in a row, and one that is placed freely in it', () =>
 
 const photo = [{ type: 'IMAGE', image: { hash: [10, 255] } }] as AssetNode['fillPaints']
 
-test('icons and pictures in a layer', () => {
+test('finds the icons and images in a layer', () => {
   const nodes = new Map<string, AssetNode>()
   const add = (id: string, type: string, children: string[] = [], more: Partial<AssetNode> = {}) =>
     nodes.set(id, {

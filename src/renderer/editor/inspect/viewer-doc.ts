@@ -33,7 +33,10 @@ import { asSeen } from '../../../shared/text/seen.ts'
 import { FIELDS_OF } from '../../../shared/variables/fields.ts'
 import type { AssetNode } from './assets.ts'
 
-/** What a viewer asks of an engine: the editor's own, or that of an older version. */
+/**
+ * The engine functions with which Dev Mode reads a document. The engine may contain the open document or an earlier
+ * version of it.
+ */
 export type ViewerEngine = Pick<
   ReadCalls,
   | 'layerTree'
@@ -50,9 +53,9 @@ export interface TreeNode {
   id: string
   name: string
   type: string
-  /** Null on the page itself. */
+  /** The id of the parent. Null for layers directly on the page. */
   parent: string | null
-  /** Front-most first, as in the Layers panel. */
+  /** The ids of the children from front to back, as in the list of layers. */
   children: string[]
   visible: boolean
   stackMode: EngineNodeChange['stackMode']
@@ -136,8 +139,8 @@ const FILLING_FIELDS = [
 ]
 
 /**
- * What developers read of one version of a document. Every answer is kept, so a screen may ask again whenever it is
- * drawn; after a change of the document make a new one.
+ * Reads a document for Dev Mode. All results are cached, so components can request them each time they render. After
+ * the document has changed, create a new instance.
  */
 export class ViewerDoc {
   private readonly trees = new Map<string, LayerTree>()
@@ -211,7 +214,7 @@ export class ViewerDoc {
     return unionBoxes(ids.map((id) => this.pageBox(id)).filter((box) => box !== null))
   }
 
-  /** Names by id, those of libraries too. */
+  /** Returns the names of all styles by their ids, including styles from libraries. */
   styles(): ReadonlyMap<string, string> {
     this.styleNames ??= new Map(
       readable(() => this.engine.styles(null, { includeRemote: true })).map(({ id, name }) => [id, name]),
@@ -251,7 +254,10 @@ export class ViewerDoc {
     return found
   }
 
-  /** Without those that rule a look of the layer that none of its letters has. */
+  /**
+   * Returns the variables of a text layer. Leaves out those that have no visible effect because all characters have a
+   * style of their own.
+   */
   private seenVariables(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
     const isSeen = (field: keyof NodeRecord) => own[field] === seen[field]
     return Object.fromEntries(
@@ -263,10 +269,10 @@ export class ViewerDoc {
     )
   }
 
-  /** Designs with a status, in the order of the Layers panel. */
+  /** Returns the layers with a status, such as "Ready for dev", in the order of the list of layers. */
   statuses(page: string): StatusEntry[] {
     return kept(this.statusCache, page, () => {
-      // without the tree: a page can hold more layers than anybody waits for
+      // Don't load the whole layer tree, which would take too long on a large page.
       const entries: StatusEntry[] = []
       const walk = (parent: string) => {
         const ids = this.childIds(parent).reverse()
@@ -319,7 +325,7 @@ export class ViewerDoc {
     )
   }
 
-  /** What the code writers go by; null for a layer that isn't there. */
+  /** Returns everything that is needed to generate a layer's code, or null if the layer doesn't exist. */
   inspect(id: string): InspectInput | null {
     const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
     const own = this.inSrgb(this.engine.readNode(id))
@@ -358,7 +364,10 @@ export class ViewerDoc {
     }
   }
 
-  /** In a document of Display P3 the numbers of colours mean others than code says with them. */
+  /**
+   * Converts colours to sRGB. In a document with the Display P3 profile, the same numbers mean other colours than in
+   * code.
+   */
   private inSrgb<Node extends object | null>(node: Node): Node {
     this.isP3 ??=
       this.engine.readNode('0:0', { fields: ['documentColorProfile'] })?.documentColorProfile === 'DISPLAY_P3'
@@ -367,14 +376,14 @@ export class ViewerDoc {
     return mapValue(MODEL, 'NodeChange', node, COLORS, convert) as Node
   }
 
-  /** Whether anything is placed freely in a layer. */
+  /** Whether a layer has visible children that auto layout doesn't position. */
   holdsPlaced(id: string): boolean {
     const node = this.engine.readNode(id, { fields: ['stackMode'], childIds: true })
     const shown = this.shownChildren(id)
     return shown.length > (isFlow(node?.stackMode) ? this.flowing(id).length : 0)
   }
 
-  /** Whether something behind a layer of a row, column or grid is placed freely there. */
+  /** Whether an auto-layout child has an absolutely positioned sibling behind it. */
   liesOnPlaced(id: string): boolean {
     const parent = this.parentOf(id)
     if (parent === null || !this.inFlow(id)) return false
@@ -385,14 +394,17 @@ export class ViewerDoc {
     }).has(id)
   }
 
-  /** The layers that stand in a row, column or grid, in its order. */
+  /** Returns the visible children that auto layout positions, in their order. */
   private flowing(id: string): readonly string[] {
     return kept(this.rows, id, () =>
       this.shownChildren(id).flatMap((child) => (child.stackPositioning === 'ABSOLUTE' ? [] : [child.guid])),
     )
   }
 
-  /** Whether its tracks have their length from a layer that fills them: nothing else does, and no room is left to share. */
+  /**
+   * Whether a layer determines the size of its rows or columns in a grid. It does if nothing in them has a size of its
+   * own, and if there is no free space that they could share.
+   */
   private holdsTracks(id: string, parent: string, axis: GridAxis): boolean {
     const grid = this.grid(parent)
     const place = grid?.places.get(id)
@@ -419,7 +431,10 @@ export class ViewerDoc {
     })
   }
 
-  /** Browsers begin to share out a row or column behind what each layer needs at least. */
+  /**
+   * Returns the minimum length of layers that fill a row or column: the largest sum of padding and border among them.
+   * Browsers distribute only the space that remains beyond this.
+   */
   private fillFrom(id: string, parent: InspectedParent): number {
     return kept(this.fills, id, () => {
       if (parent.stackMode === 'GRID' || !isFlow(parent.stackMode)) return 0
@@ -437,7 +452,7 @@ export class ViewerDoc {
     })
   }
 
-  /** The nearest mask behind a layer, among those beside it. */
+  /** Returns the mask that applies to a layer, which is the nearest visible one behind it among its siblings. */
   private maskOf(id: string, parent: string): NodeRecord | undefined {
     const ids = this.childIds(parent)
     const masks = kept(this.masks, parent, () =>
@@ -485,7 +500,10 @@ function kept<T>(cache: Map<string, T>, key: string, answer: () => T): T {
   return cache.get(key) as T
 }
 
-/** Names only help to read the code: without them it's still right. */
+/**
+ * Returns an empty list if reading fails. This is only used for names, without which the generated code is less
+ * readable but still correct.
+ */
 function readable<T>(read: () => T[]): T[] {
   try {
     return read()

@@ -8,7 +8,7 @@ interface LayerThumbProps {
   icon: IconName
 }
 
-/** A layer's picture in its row, or its icon while there is none. */
+/** Shows a layer's thumbnail in the list of layers, or its icon as long as there is no thumbnail. */
 export function LayerThumb({ thumbs, node, icon }: LayerThumbProps) {
   const subscribe = useCallback((listener: () => void) => thumbs.subscribe(node, listener), [thumbs, node])
   const pixels = useSyncExternalStore(subscribe, () => thumbs.get(node))

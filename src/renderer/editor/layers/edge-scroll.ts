@@ -1,18 +1,24 @@
-/** A row a frame at most, and slower near the edge's inner end. */
+/**
+ * Returns how far a list scrolls in one frame, in px. The deeper the pointer is in the zone at the edge, the further it
+ * scrolls, up to half a row.
+ */
 const dragScrollStep = (depth: number, pitch: number): number =>
   Math.ceil((Math.min(depth, pitch) / pitch) * (pitch / 2))
 
-/** Scrolls a list while a drag rests near its top or bottom, and tells when it did. */
+/** Scrolls a list while the user drags near its top or bottom edge. */
 export class EdgeScroll {
   #frame = 0
   #y = 0
-  /** Read once: a list stays where it is during a drag, and every look would lay the page out. */
+  /**
+   * Measured only once. The list doesn't move during a drag, and measuring makes the browser calculate the page's
+   * layout.
+   */
   readonly #box: DOMRect
 
   constructor(
     private readonly view: HTMLElement,
     private readonly pitch: number,
-    /** Hears where the drag rests. */
+    /** Called after each scroll step, with the vertical position of the pointer. */
     private readonly scrolled: (y: number) => void,
   ) {
     this.#box = view.getBoundingClientRect()
@@ -48,7 +54,7 @@ export class EdgeScroll {
   }
 }
 
-/** For rows dragged in whatever scrolls around them; null where nothing does. */
+/** Creates an `EdgeScroll` for the element that a dragged row scrolls in. Returns null if there is none. */
 export function edgeScrollAround(
   row: Element,
   pitch: number,

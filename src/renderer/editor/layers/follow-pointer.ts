@@ -3,16 +3,22 @@ import type { PointerEvent as ReactPointerEvent } from 'react'
 export interface Follower {
   move(event: PointerEvent): void
   release(event: PointerEvent): void
-  /** The gesture ends without a release: the pointer was taken away, the window lost the focus, or Escape. */
+  /**
+   * Called if the gesture ends without a release: the pointer was lost, the window lost the focus, or the user pressed
+   * Escape.
+   */
   cancel(reason: 'escape' | 'lost'): void
-  /** Whether Escape belongs to the gesture now; else it goes on to whoever wants it. */
+  /** Whether Escape cancels the gesture at the moment. If it doesn't, other parts of the page receive the key. */
   takesEscape?(): boolean
 }
 
-/** So many px a finger may stray and still have tapped. */
+/** How far a finger may move, in px, so that its touch still counts as a tap. */
 const TAP = 10
 
-/** Chooses what is pressed in a list: at once, but for a finger, which may be about to scroll, when it lifts again. */
+/**
+ * Selects an item of a list when it is pressed. A finger selects it only when it is lifted, because the user may want
+ * to scroll.
+ */
 export function choosePressed(press: ReactPointerEvent, choose: () => void): void {
   if (press.pointerType !== 'touch') return choose()
   followPointer(press, {
@@ -25,7 +31,10 @@ export function choosePressed(press: ReactPointerEvent, choose: () => void): voi
   })
 }
 
-/** Follows a press to its end, wherever on the page that is. Returns what ends it early. */
+/**
+ * Tracks a pressed pointer across the whole page until it is released or the gesture is cancelled. Returns a function
+ * that cancels it.
+ */
 export function followPointer({ pointerId }: { pointerId: number }, follower: Follower): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }

@@ -2,13 +2,13 @@ import { isFlow, isRectangle } from '../../../shared/document/kinds.ts'
 import type { IconName } from '../../design/index.ts'
 import type { LayerDetails, LayerRow, LayerTree } from '../controller/layer-tree.ts'
 
-/** What a layer's row says of its kind: icon, name and the shape of plain ones. */
+/** How the list of layers shows each type of layer: its icon, name, shape and colour. */
 
 export type LayerLook = Pick<LayerRow, 'type'> &
   Partial<Pick<LayerRow, 'group' | 'stateGroup'>> &
   Partial<LayerDetails>
 
-/** A row of the tree with its details. */
+/** Returns a layer's row in the layer tree together with its details, or null if there is no such layer. */
 export function lookOf(tree: LayerTree, id: string | null | undefined): LayerLook | null {
   const row = id ? tree.nodes.get(id) : undefined
   return row ? { ...row, ...tree.details.of(row.id) } : null
@@ -67,17 +67,20 @@ function named(row: LayerLook, parent?: LayerLook | null): Named {
 
 export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName => named(row, parent)[0]
 
-/** In English; show it through `t`. */
+/** Returns the English name of a layer's type. Translate it with `t` before showing it. */
 export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => named(row, parent)[1]
 
-/** Plain rectangles and ellipses are drawn as they are, in place of an icon. */
+/**
+ * Returns the shape of plain rectangles and ellipses, which the list draws instead of an icon. Undefined for other
+ * layers.
+ */
 export function layerShape(row: LayerLook): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
   if (row.mask || !row.aspect) return undefined
   if (row.type === 'ELLIPSE') return { kind: 'ellipse', aspect: row.aspect }
   return isRectangle(row.type) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
 }
 
-/** Components and instances stand out among the rows, and so does what lies in an instance. */
+/** Returns the colours of a layer's row. Components, instances and the layers inside instances stand out. */
 export const layerColors = (row: LayerRow) =>
   ({
     kind:
@@ -89,6 +92,6 @@ export const layerColors = (row: LayerRow) =>
     tone: row.derived ? 'component' : 'default',
   }) as const
 
-/** The names of screens, sections and components at the top of a page are bold. */
+/** Whether a layer's name is bold, as it is for frames, sections and components directly on the page. */
 export const isStrongRow = ({ type, group }: LayerRow, depth: number) =>
   depth === 0 && ((type === 'FRAME' && !group) || type === 'SECTION' || type === 'SYMBOL')

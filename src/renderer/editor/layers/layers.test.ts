@@ -22,13 +22,13 @@ test.each<[LayerLook, string, string, LayerLook?]>([
   expect([editorLayerIcon(look, parent), layerKind(look, parent)]).toEqual([icon, kind])
 })
 
-test('only plain shapes are drawn as they are', () => {
+test('draws only plain shapes instead of an icon', () => {
   expect(layerShape({ type: 'ELLIPSE', aspect: 2 })).toEqual({ kind: 'ellipse', aspect: 2 })
   expect(layerShape({ type: 'RECTANGLE', aspect: 2, media: 'IMAGE' })).toBeUndefined()
   expect(layerShape({ type: 'RECTANGLE', aspect: 2, mask: true })).toBeUndefined()
 })
 
-test('pictures are drawn for rows in view alone, few at a time, and anew after a change inside', () => {
+test('draws thumbnails of visible rows only, a few at a time, and again after changes inside a layer', () => {
   const due: (() => void)[] = []
   const drawn: string[] = []
   const thumbs = new LayerThumbnails({
@@ -61,7 +61,7 @@ test('pictures are drawn for rows in view alone, few at a time, and anew after a
   expect(drawn.sort()).toEqual(['child', 'frame'])
 })
 
-test('a new name is written over the old one', () => {
+test('writes a new name over the old one, character by character', () => {
   expect(renameFrame('Frame 1', 'Header', 0)).toBe('Frame 1')
   expect(renameFrame('Frame 1', 'Header', 63)).toBe('Heame 1')
   expect(renameFrame('Frame 1', 'Header', 500)).toBeNull()

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react'
 
-/** New names that are written letter by letter over the old ones, as when an agent renames many layers. */
+/**
+ * Animates new layer names, for example when an agent renames many layers. They are written over the old names
+ * character by character.
+ */
 
 const PER_LETTER_MS = 18
 const LONGEST_MS = 600
@@ -15,7 +18,7 @@ const running = new Map<string, Running>()
 const wake = new Set<() => void>()
 const NONE: ReadonlyMap<string, string> = new Map()
 
-/** What is seen after so many ms, null once the new name stands. */
+/** Returns the text that is visible `ms` milliseconds after the start. Null once the new name is complete. */
 export function renameFrame(from: string, to: string, ms: number): string | null {
   const whole = Math.min(LONGEST_MS, Math.max(from.length, to.length) * PER_LETTER_MS)
   if (ms >= whole) return null
@@ -35,7 +38,7 @@ export function clearRenameAnimations(): void {
   for (const start of wake) start()
 }
 
-/** The texts that stand in place of names now, by layer. */
+/** Returns the texts that are currently shown instead of names, by layer id. */
 export function useRenameAnimations(): ReadonlyMap<string, string> {
   const [texts, setTexts] = useState(NONE)
   useEffect(() => {

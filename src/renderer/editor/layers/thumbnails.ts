@@ -3,16 +3,18 @@ import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
-/** The longer side in device pixels; a row shows it at half that size. */
+/** The longer side of a thumbnail in device pixels. The list of layers shows it at half this size. */
 const THUMB_MAX = 64
+/** The number of thumbnails that are kept in memory. */
 const THUMB_LRU = 400
+/** The number of thumbnails that are drawn without a pause. */
 const THUMBS_PER_FRAME = 4
 const IDLE_MS = 200
 const HIGHEST = 1000
 
 interface Kept {
   version: number
-  /** Null for a layer that shows nothing. */
+  /** Null for a layer that has nothing to show. */
   pixels: EnginePixels | null
 }
 
@@ -23,11 +25,11 @@ interface Options {
   perFrame?: number
 }
 
-/** Small pictures of the layers whose rows are on the screen, drawn a few at a time while the page is idle. */
+/** The thumbnails of layers whose rows are visible. They are drawn a few at a time, while the page is idle. */
 export class LayerThumbnails {
-  /** How many the engine drew so far. */
+  /** The number of thumbnails drawn so far. */
   rendered = 0
-  /** The least recently shown first. */
+  /** The drawn thumbnails by layer id. The least recently used come first, and are removed first. */
   readonly #cache = new Map<string, Kept>()
   readonly #versions = new Map<string, number>()
   readonly #listeners = new Map<string, Set<() => void>>()
@@ -47,7 +49,10 @@ export class LayerThumbnails {
     return this.#versions.get(id) ?? 0
   }
 
-  /** An older picture stays until its successor is drawn; undefined while the first one isn't. */
+  /**
+   * Returns a layer's thumbnail. After a change, this is the old one until the new one has been drawn. Undefined if
+   * none has been drawn yet.
+   */
   get(id: string): EnginePixels | null | undefined {
     const kept = this.#cache.get(id)
     if (kept) {
@@ -71,7 +76,9 @@ export class LayerThumbnails {
     }
   }
 
-  /** A change inside a layer shows in everything around it, too. */
+  /**
+   * Marks the thumbnails of changed layers as outdated, and those of all their ancestors, which show these layers too.
+   */
   invalidate(
     changed: readonly string[],
     parentOf: (id: string) => string | null,
@@ -93,7 +100,7 @@ export class LayerThumbnails {
     for (const id of raised) if (this.#listeners.has(id)) this.#enqueue(id)
   }
 
-  /** Everything is drawn again when it is next seen. */
+  /** Discards all thumbnails. Those of visible rows are drawn again. */
   clear(): void {
     this.#cache.clear()
     for (const id of this.#listeners.keys()) this.#enqueue(id)
@@ -123,7 +130,7 @@ export class LayerThumbnails {
       try {
         pixels = render(id, THUMB_MAX)
       } catch {
-        // the row keeps its icon
+        // If a thumbnail can't be drawn, the row keeps its icon.
       }
       drawn++
       this.rendered++
@@ -160,12 +167,12 @@ export const layerThumbnailsOf = perFile((ed: EditorController) => {
   const offs = [
     engine.on('DOCUMENT_CHANGED', follow),
     engine.on('PEER_CHANGED', follow),
-    // a picture that arrives changes no layer, only how it is drawn
+    // When an image has loaded, its layers look different although none of their fields has changed.
     engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
       const redrawn = refs.filter((_, index) => fieldGroupMask[index] === 0)
       if (redrawn.length) follow({ refs: redrawn })
     }),
-    // a frame that lost a layer isn't among the changed ones
+    // A frame from which a layer was removed isn't listed among the changed layers.
     engine.on('STRUCTURE_CHANGED', ({ parents }) => {
       if (!parents) return thumbs.clear()
       const { nodes } = ed.getTree()

@@ -8,18 +8,18 @@ import { librariesOf } from './library-index.ts'
 
 const isMain = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
 
-/** The first component that has a picture stands for the library. */
+/** Returns the thumbnail that represents a library: that of its first component, or else of any other asset. */
 const pictureOf = (manifest: LibraryVersion | null) => {
   const drawn = manifest?.assets.filter(({ thumbnail }) => thumbnail) ?? []
   return (drawn.find(({ kind }) => isMain(kind)) ?? drawn[0])?.thumbnail
 }
 
-/** A library's picture; its sign where it has none or can't be read. */
+/** Shows a library's thumbnail, or an icon if it has none or can't be read. */
 export function LibraryThumb({ library }: { library: string | null }) {
   const ed = useEditor()
   const [url, setUrl] = useState('')
   const version = useLibraries().manifests.get(library ?? '')?.version
-  // each version may have another picture
+  // Each published version may have another thumbnail.
   useEffect(() => {
     let wanted = true
     if (!library) setUrl('')

@@ -4,7 +4,10 @@ import { Box, RecordGlyph, RemoteThumb } from '../components/thumbs.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { librariesOf } from './library-index.ts'
 
-/** An asset as its library's latest version has it: components by their picture, others by what they are worth. */
+/**
+ * Previews an asset of a library in its latest version. Components show their thumbnail, styles and variables their
+ * value.
+ */
 export function PublishedThumb({
   library,
   asset,

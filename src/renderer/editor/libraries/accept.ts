@@ -12,10 +12,13 @@ import { instancesOn, isMainKind, type LibraryCopy, type PlacedInstance } from '
 import { librariesOf, mainsOf } from './library-index.ts'
 import { type LibraryUpdate, updateId, updateRank } from './updates.ts'
 
-/** Updates whose contents are fetched at once. */
+/** The number of updates whose contents are requested at a time. */
 const UPDATE_BATCH = 50
 
-/** What only a library's assets need has no updates of its own: it comes with those that need it. */
+/**
+ * Returns the outdated assets that an asset needs but that the library doesn't list. They have no updates of their own,
+ * so they are updated together with the asset.
+ */
 function outdatedHiddenDependencies(
   copies: readonly LibraryCopy[],
   library: string,
@@ -38,7 +41,7 @@ function outdatedHiddenDependencies(
   return wants
 }
 
-/** Other updates of the same library that an asset needs to look as it was published. */
+/** Returns the other updates of the same library that an asset needs to look as it was published. */
 export function updatesBeside(
   { library, key }: LibraryUpdate,
   updates: readonly LibraryUpdate[],
@@ -52,7 +55,7 @@ export function updatesBeside(
   )
 }
 
-/** Writes that belong to one step fail together. */
+/** Throws an error if the engine has refused a write, so that the whole undo step is reverted. */
 export function must<Asset>(result: LibraryResult<Asset>): LibraryResult<Asset> {
   if (result.status !== OK) throw new WriteRefused(result.status)
   return result
@@ -65,8 +68,8 @@ interface Call {
 }
 
 /**
- * Brings copies up to date as one step of the user's, and answers how many updates were done. Everything is fetched before
- * anything is written; nothing changes when a part of it fails.
+ * Updates the file's copies of library assets in a single undo step, and returns how many updates were applied.
+ * Everything is downloaded before anything is written. If one part fails, nothing changes.
  */
 export async function acceptUpdates(
   ed: EditorController,
@@ -147,7 +150,9 @@ export async function acceptUpdates(
   return count
 }
 
-/** One step, after which brands' logos that came in another shape still lie well in the posts. */
+/**
+ * Applies updates as one undo step. If a brand's logo has a new shape, it is fitted into the social media posts again.
+ */
 function updateNow(ed: EditorController, label: string, copies: readonly LibraryCopy[], write: () => void) {
   const hasLogos = copies.some(({ name }) => name === LOGO_SET)
   ed.batch(label, () => (hasLogos ? keepLogosFitted(ed, write) : write()))
@@ -185,7 +190,7 @@ function tellDefaultModes(before: ReadonlyMap<string, DefaultMode>, after: Reado
   showToast({ message: more.length > 0 ? many() : one() })
 }
 
-/** The instances that an update changes, on the current page or on all. */
+/** Returns the instances that an update changes, on the current page or on all pages. */
 export function instancesOfUpdate(
   ed: EditorController,
   { copies }: LibraryUpdate,
@@ -198,7 +203,10 @@ export function instancesOfUpdate(
   return instancesOn(engine, pages).filter(({ main }) => mains.has(main))
 }
 
-/** Moves some instances alone to an asset's newest state; the others keep the old copy. Answers how many. */
+/**
+ * Updates only some instances of a component to its latest version. All others keep the old one. Returns how many were
+ * updated.
+ */
 export async function updateInstances(
   ed: EditorController,
   { library, key, asset }: LibraryUpdate,
@@ -221,7 +229,7 @@ export async function updateInstances(
     const { assets } = must(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))
     if (!fresh) throw new WriteRefused(E_READONLY)
-    // of a set, each instance shows the variant that is most like its own
+    // If the component has variants, each instance gets the one that is most similar to its current variant.
     for (const ref of instances) if (engineDid(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
   })
   await libraries.refresh()

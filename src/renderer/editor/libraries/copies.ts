@@ -10,11 +10,14 @@ import { librariesOf } from './library-index.ts'
 
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
 
-/** The file's copies of a library's assets: asset key to node id. */
+/** Returns the node ids of the file's copies of a library's assets, by asset key. */
 const copiesFrom = ({ engine }: EditorController, library: string) =>
   new Map(copiesIn(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])))
 
-/** The wanted assets and what they need, without those that the file holds already. Fails as the store does. */
+/**
+ * Downloads assets and everything that they need, except for what the file already has. Throws an error if the library
+ * can't be read.
+ */
 async function fetchForImport(
   ed: EditorController,
   library: string,
@@ -29,7 +32,9 @@ async function fetchForImport(
   return payloads.filter(({ key }) => !held.has(key))
 }
 
-/** Names what these assets need and the library has lost: they come without it. */
+/**
+ * Tells the user which assets are missing because the library has lost them, although the imported assets need them.
+ */
 async function tellLost(
   ed: EditorController,
   library: string,
@@ -46,7 +51,10 @@ async function tellLost(
   showToast({ message: t('It came without {names}: the library has lost that.', { names }) })
 }
 
-/** Asset key to the id of its copy, new or not; nothing when the document takes none now. */
+/**
+ * Adds downloaded assets to the document. Returns the ids of their copies by asset key, or nothing if the document
+ * can't be changed now.
+ */
 function importCopies(
   ed: EditorController,
   library: string,
@@ -59,8 +67,8 @@ function importCopies(
 }
 
 /**
- * The file's copy of a library's asset, brought in first where there is none. Null when the library no longer has the
- * asset, or the file was closed meanwhile. The copy comes outside of anybody's undo history.
+ * Returns the id of the file's copy of a library asset. If there is none, the asset is imported, which isn't part of
+ * the undo history. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
  */
 export async function ensureCopy(ed: EditorController, library: string, key: string): Promise<string | null> {
   const held = copiesFrom(ed, library).get(key)
@@ -74,8 +82,8 @@ export async function ensureCopy(ed: EditorController, library: string, key: str
 }
 
 /**
- * An instance of a library's component, at a point of the canvas or in the middle of the view. Null when there is no such
- * component, or no place for it. Fails when the library can't be read.
+ * Inserts an instance of a library component, at a point of the canvas or in the centre of the view. Returns null if
+ * the component no longer exists or can't be inserted there. Throws an error if the library can't be read.
  */
 export async function insertLibraryComponent(
   ed: EditorController,

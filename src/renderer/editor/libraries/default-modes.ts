@@ -6,8 +6,8 @@ import { librariesOf } from './library-index.ts'
 import { writeSystem } from './reconcile.ts'
 
 /**
- * An organisation says in which mode files begin with a library's collection: that is every page's once the collection
- * comes in. As the collection itself, it is nobody's step.
+ * Organisations can define in which mode files start to use a library's variable collection. When the collection is
+ * imported, this sets the mode on every page. Like the import itself, it isn't an undo step.
  */
 export function applyDefaultModes(
   ed: EditorController,

@@ -4,7 +4,10 @@ import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
 import { writeSystem } from './reconcile.ts'
 
-/** Adds a library to the file or removes it, in the store and in the document. Copies of its assets stay. */
+/**
+ * Adds a library to the file or removes it, in both the store and the document. Copies of its assets remain in the
+ * file.
+ */
 export async function setLibraryEnabled(
   ed: EditorController,
   library: string,

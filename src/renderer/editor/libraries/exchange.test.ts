@@ -16,7 +16,7 @@ import { swapLibrary, swapPlan } from './swap.ts'
 
 vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 
-test('assets move to another library, libraries are swapped, and what a library removed is restored', async () => {
+test('moves assets to another library, swaps libraries, and restores a removed component', async () => {
   const open = await workspace()
   const [kit, icons, screens] = [await open('Kit'), await open('Icons'), await open('Screens')]
   const dot = kit.component('Dot')
@@ -33,7 +33,7 @@ test('assets move to another library, libraries are swapped, and what a library 
     used.set(asset.name, (await insertLibraryComponent(ed, kit.fileKey, asset))!)
   const libraryOf = (name: string) =>
     engine.readNode(engine.componentInfo(used.get(name)!)!.main!.ref)!.sourceLibraryKey
-  /** Where developers keep the links and the code of its component. */
+  /** Returns where the links and code mappings of a component are stored. */
   const handedOffIn = (name: string) => {
     const id = used.get(name)!
     return targetOf(engine, id, engine.componentInfo(id), ed.source.fileKey ?? null)
@@ -72,7 +72,7 @@ test('assets move to another library, libraries are swapped, and what a library 
   expect(libraryOf('Card')).toBe(kit.fileKey)
 })
 
-test('instances follow on when their published components become variants of one another, with their own changes', async () => {
+test('keeps instances and their overrides when their components are combined as variants', async () => {
   const open = await workspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const mains = [kit.component('Calm'), kit.component('Loud')]
@@ -108,7 +108,7 @@ test('instances follow on when their published components become variants of one
   ])
 })
 
-test('a new file gets a card whole, though the button in it has variants only since the card was published', async () => {
+test('imports a component completely if a nested one got variants after it was published', async () => {
   const open = await workspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const [button, card] = [kit.component('Button'), kit.component('Card')]
@@ -124,7 +124,7 @@ test('a new file gets a card whole, though the button in it has variants only si
   expect(screens.engine.componentInfo(inside!.guid)!.main!.name).toBe('Button')
 })
 
-test('a component that was copied before it was published is the library’s once that is put in', async () => {
+test('links a component that was copied before it was published to the library', async () => {
   const open = await workspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const dot = kit.component('Dot')
@@ -146,7 +146,7 @@ test('a component that was copied before it was published is the library’s onc
   expect(looks([early, ...late])).toEqual([0.5, 0.5, 0.5])
 })
 
-test('of two publishes that began at once the later one is asked to look again, and nothing is lost', async () => {
+test('rejects the later of two simultaneous publications, so that nothing is lost', async () => {
   const kit = await (await workspace())('Kit')
   kit.component('Dot')
   const late = await draftPublish(kit.ed)
@@ -159,7 +159,7 @@ test('of two publishes that began at once the later one is asked to look again, 
   expect([version, assets.map(({ name }) => name)]).toEqual([1, ['Card', 'Dot']])
 })
 
-test('a collection comes in with the mode that the organisation begins files with, on every page', async () => {
+test('imports a collection in the organisation’s default mode on every page', async () => {
   const open = await workspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const collection = run(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
@@ -191,7 +191,7 @@ test('a collection comes in with the mode that the organisation begins files wit
   expect(pages.map((page) => [...explicitModes(page)])).toEqual(pages.map(() => [[copy, dark]]))
 })
 
-test('a brand’s logo that its library published in another shape shows whole in finished posts', async () => {
+test('fits a brand’s logo into finished posts after its shape has changed', async () => {
   const open = await workspace()
   const [brands, board] = [await open('Brands'), await open('Posts')]
   const logos = [brands.component('Brand=Ada'), brands.component('Brand=Bora')]

@@ -8,7 +8,7 @@ import { libraryAccess } from '../source/libraries.ts'
 import { draftPublish } from './publishing/draft.ts'
 import { publishLibrary } from './publishing/publish.ts'
 
-/** Files with editors of their own, over one store. */
+/** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
 export async function workspace() {
   const api = (await MemoryStore.open()).api({})
   const { libraries, workspace } = api

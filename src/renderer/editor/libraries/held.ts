@@ -1,24 +1,26 @@
 import type { Engine, NodeRecord } from '../../../../engine/index.ts'
 import type { AssetKind } from '../../../shared/store/index.ts'
 
-/** A library's asset as the file holds it. The variants in a set go with their set. */
+/**
+ * The file's copy of a library asset. Variants aren't listed separately, because they belong to their component set.
+ */
 export interface LibraryCopy {
   id: string
   library: string
   /** The asset's key in the library. */
   key: string
-  /** The state of its content that the copy has. */
+  /** Identifies the version of the asset's content that was copied. */
   version: string
   kind: AssetKind
   name: string
   styleType?: string
-  /** Of a variable: the key of its collection. */
+  /** For variables, the key of their collection. */
   collectionKey?: string
-  /** How many layers show or use it. */
+  /** The number of layers that use the copy. */
   usage: number
 }
 
-/** What a copy is called in its library's own file. */
+/** Returns the id that a copied asset has in its library's own file. */
 export const idInLibrary = (copy: Partial<NodeRecord> | null) => copy?.publishID ?? copy?.layerKey
 
 interface Used {
@@ -40,25 +42,25 @@ export const copiesIn = (engine: Pick<Engine, 'libraryUsage'>): LibraryCopy[] =>
       componentSetId ? [] : [{ ...copy, library, usage }],
   )
 
-/** One of the file's own assets. */
+/** An asset that belongs to this file. */
 export interface OwnAsset {
   id: string
   kind: AssetKind
   name: string
   description: string
-  /** Empty until it has one. */
+  /** The key under which the asset can be published. Empty until it has one. */
   key: string
   styleType?: string
   resolvedType?: string
   collectionId?: string
-  /** Of a variant. */
+  /** For variants, the id of their component set. */
   componentSetId?: string
   containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
   hiddenFromPublishing: boolean
-  /** Empty when it isn't published. */
+  /** Identifies the content that was published last. Empty if the asset isn't published. */
   publishedVersion: string
   softDeleted: boolean
-  /** Of its present content, where that was asked for. */
+  /** Identifies the current content, if this was requested. */
   versionHash?: string
 }
 
@@ -71,12 +73,12 @@ export const isMainKind = (kind: string) => kind === 'COMPONENT' || kind === 'CO
 
 export interface PlacedInstance {
   id: string
-  /** The component it shows. */
+  /** The id of the main component. */
   main: string
   page: string
 }
 
-/** The instances on some pages; those inside other instances only with `nested`. */
+/** Returns the instances on some pages. Instances inside other instances are only included with `nested`. */
 export function instancesOn(
   engine: Pick<Engine, 'readNodes'>,
   pages: readonly string[],

@@ -9,7 +9,10 @@ export function useLibraries(): LibraryState {
   return useSyncExternalStore(libraries.subscribe, libraries.get)
 }
 
-/** The variables and styles of the file's libraries, also those that it holds no copy of. */
+/**
+ * Returns the variables and styles of all libraries that are added to the file, even if the file has no copy of them
+ * yet.
+ */
 export function useRemoteAssets(): readonly RemoteAssets[] {
   const ed = useEditor()
   const [libraries, variables] = [librariesOf(ed), variablesOf(ed)]

@@ -15,7 +15,10 @@ vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 
 const blue = { r: 0, g: 0, b: 1, a: 1 }
 
-/** A library whose accent is an alias of a hidden colour, and whose style takes the accent. */
+/**
+ * Creates a library with a hidden colour variable, a variable "accent" that refers to it, and a style that uses
+ * "accent".
+ */
 function published() {
   const engine = testEngine()
   const create = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'CREATE_STYLE', args: object) =>
@@ -65,7 +68,7 @@ function fileWith(library: ReturnType<typeof published>) {
       asked.payloads++
       if (asked.fail) throw new Error('offline')
       const keys = new Set(wants.map(({ key }) => key))
-      // the document takes what a wanted asset needs from the same answer
+      // A response also contains what the requested assets need.
       const wanted = library.assets.filter(({ key }) => keys.has(key))
       const needed = new Set([...keys, ...wanted.flatMap(({ dependencies }) => dependencies)])
       return library.assets
@@ -93,7 +96,7 @@ function fileWith(library: ReturnType<typeof published>) {
   return { ed, engine, libraries, asked, offer }
 }
 
-test('a library’s variables and styles are offered with their values, and as the copy once there is one', async () => {
+test('lists a library’s variables and styles with their values, or the file’s copies if there are any', async () => {
   const library = published()
   const { ed, engine, libraries, offer } = fileWith(library)
   await libraries.refresh()
@@ -120,7 +123,7 @@ test('a library’s variables and styles are offered with their values, and as t
   expect(remoteDefaultValue(copy!, after)).toEqual(blue)
 })
 
-test('a library is read again when that failed, it was published, or that may have been missed; an asset that it no longer has gives no copy', async () => {
+test('reads a library again after an error, a publication or missed events, and copies no deleted asset', async () => {
   const library = published()
   const { ed, libraries, asked } = fileWith(library)
   asked.fail = true
@@ -140,7 +143,7 @@ test('a library is read again when that failed, it was published, or that may ha
   expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
 })
 
-test('updates are announced once the file has what others did before, who may have taken them', async () => {
+test('announces updates only when the file is up to date, because colleagues may have applied them', async () => {
   const library = published()
   const { ed, libraries, asked } = fileWith(library)
   await ensureCopy(ed, 'kit', library.key(library.style))

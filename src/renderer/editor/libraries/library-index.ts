@@ -12,25 +12,25 @@ import { type LibraryPayloads, readPayloads } from './payloads.ts'
 import { type OwnLibrary, reconcileMarks } from './reconcile.ts'
 import { acceptable, type LibraryUpdate, updatesFrom } from './updates.ts'
 
-/** Replaced at every change, never changed. */
+/** What an open file knows about its libraries. Each change creates a new object. */
 export interface LibraryState {
-  /** The file can use libraries. */
+  /** Whether the file can use libraries at all. */
   on: boolean
-  /** Until they were read for the first time. */
+  /** Whether the libraries are still being read for the first time. */
   loading: boolean
-  /** Files in Drafts can't be published. */
+  /** Whether the file is in Drafts. Such files can't be published. */
   inDrafts: boolean
-  /** Keys of the libraries added to the file. */
+  /** The keys of the libraries that are added to the file. */
   enabled: readonly string[]
-  /** The file itself as a library; null when it isn't one. */
+  /** The record of this file as a library. Null if it was never published. */
   own: LibraryRecord | null
-  /** The organisation that the file lies in. */
+  /** The organisation to which the file belongs. */
   org: OrgContext | null
-  /** What the file may add. */
+  /** The libraries that can be added to the file. */
   available: readonly AvailableLibrary[]
-  /** Latest versions of the added ones, and of every library that the file holds a copy from. */
+  /** The latest versions of all added libraries, and of those from which the file has copies. */
   manifests: ReadonlyMap<string, LibraryVersion>
-  /** What those have for the file's copies. */
+  /** What has changed in each library since the file's copies were made. */
   diffs: ReadonlyMap<string, LibraryDiff>
   names: ReadonlyMap<string, string>
 }
@@ -47,17 +47,20 @@ const OFF: LibraryState = {
   diffs: new Map(),
   names: new Map(),
 }
-/** Opening a file comes first. */
+/** Reading the libraries starts this long after the file was opened, so that it doesn't slow that down. In ms. */
 const AFTER_OPEN_MS = 3000
-/** A change is looked at when the hands rest. */
+/** Changes to the document are checked while the page is idle, but at the latest after this time. In ms. */
 const IDLE_MS = 500
-/** Marks wait for an open step this often, so many ms apart. */
+/**
+ * Assets can't be marked as published while the document is busy. This is how many times it is tried again, and after
+ * how many ms.
+ */
 const BOOKKEEPING_WAIT = { tries: 40, ms: 250 }
 const UPDATES_TOAST_MS = 8000
 
 type FileParts = Pick<EditorController, 'engine' | 'source' | 'ui' | 'store'>
 
-/** What an open file knows about its libraries, and about itself as one. */
+/** Keeps track of the libraries that an open file uses, and of the file itself as a library. */
 class LibraryIndex {
   #state = OFF
   readonly #access: LibraryAccess | undefined
@@ -66,21 +69,21 @@ class LibraryIndex {
   #running: Promise<void> | null = null
   #again = false
   readonly #previews = new Map<string, Promise<LibraryPayloads>>()
-  /** What `previewPayloads` has answered already. */
+  /** The results of `previewPayloads` that are already available. */
   readonly previews = new Map<string, LibraryPayloads>()
 
-  /** Of the document, as far as libraries go. */
+  /** Goes up with each change to the document that may affect libraries. */
   #version = 0
   #copies: { version: number; list: LibraryCopy[] } | null = null
   #unpublished: { version: number; state: LibraryState; answer: boolean } | null = null
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
   #announced = false
-  /** Whether the file has what others did before it was opened; null until that matters. */
+  /** Whether the file has all changes that colleagues made before it was opened. Null until this is needed. */
   #isInStep: boolean | null = null
   #toTell = 0
 
-  /** The highest version that was published from here: an answer from before it is old. */
+  /** The latest version that was published from this page. Responses with an older version are out of date. */
   #published = 0
   #own: OwnLibrary | null = null
   #reconciled = -1
@@ -125,12 +128,12 @@ class LibraryIndex {
     this.#listeners.emit()
   }
 
-  // ---------------------------------------------------------------- the document
+  // ---------------------------------------------------------------- following changes to the document
 
   #follow(event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) {
     if (event.plain) return
     this.#version++
-    // these bring back other times, and what assets said of their publishing then
+    // Undo, redo and restoring a version also bring back old marks of what is published.
     const back = event.kind === 'UNDO' || event.kind === 'REDO' || event.label === 'Restore version'
     if (back && this.#own?.manifest) this.#reconciled = -1
     this.#cancelLook ??= whenIdle(() => {
@@ -151,7 +154,7 @@ class LibraryIndex {
       .map(({ library, key, version }) => `${library}/${key}@${version}`)
       .join()
 
-  /** The file's copies of libraries' assets. */
+  /** Returns the file's copies of library assets. */
   copies(): LibraryCopy[] {
     const { engine } = this.ed
     if (!this.#state.on || engine.destroyed) return []
@@ -160,15 +163,21 @@ class LibraryIndex {
     return this.#copies.list
   }
 
-  // ---------------------------------------------------------------- reading
+  // ---------------------------------------------------------------- reading libraries
 
-  /** A large library takes a while: the first picker needn't wait for it. */
+  /**
+   * Reads the libraries and their contents in advance. Otherwise, the first picker would have to wait for large
+   * libraries.
+   */
   async #readAhead() {
     await this.refresh()
     for (const library of this.#state.enabled) await this.previewPayloads(library)
   }
 
-  /** Whoever asks while libraries are read waits until they were read once more. */
+  /**
+   * Reads the libraries again. If they are being read already, this is repeated afterwards, and the promise resolves
+   * only then.
+   */
   refresh(): Promise<void> {
     if (!this.#access) return Promise.resolve()
     this.#again = true
@@ -187,7 +196,7 @@ class LibraryIndex {
       }
     } finally {
       this.#running = null
-      // behind another tab nobody would see it: that draws no frames
+      // Wait for an animation frame, because a hidden page has none. The message then appears when the user returns.
       cancelAnimationFrame(this.#toTell)
       this.#toTell = requestAnimationFrame(() => this.#announceUpdates())
     }
@@ -204,7 +213,7 @@ class LibraryIndex {
     if (ed.engine.destroyed) return
     if (own && (own.manifest?.version ?? 0) !== this.#reconciled) this.#reconcileWith(own)
     const enabled = access.enabled()
-    // an update that brought numbers alone isn't heard of
+    // Some updates change only plain values, which don't raise `#version`. So read the copies again.
     this.#copies = null
     const copies = this.copies()
     this.#seenCopies = this.#copiesText()
@@ -217,7 +226,7 @@ class LibraryIndex {
       const have: AssetVersion[] = copies.flatMap((copy) =>
         copy.library === library ? [{ key: copy.key, versionHash: copy.version }] : [],
       )
-      // one that is gone keeps the name it had
+      // If a library no longer exists, it keeps its last known name.
       const [name, manifest, diff] = await Promise.all([
         names.has(library) ? null : access.fileName(library).catch(() => null),
         access.version(library).catch(() => null),
@@ -242,7 +251,7 @@ class LibraryIndex {
     })
   }
 
-  /** A library's latest version; null when it can't be read. */
+  /** Returns a library's latest version, or null if it can't be read. */
   async manifest(library: string): Promise<LibraryVersion | null> {
     return (
       this.#state.manifests.get(library) ?? (await this.#access?.version(library).catch(() => null)) ?? null
@@ -254,13 +263,13 @@ class LibraryIndex {
   }
 
   /**
-   * The styles, variables and collections of a library's latest version, read once until it publishes again. What
-   * can't be read is asked for anew the next time.
+   * Returns the styles, variables and collections in a library's latest version. They are read once, and again when the
+   * library is published. After an error, the next call tries again.
    */
   previewPayloads(library: string): Promise<LibraryPayloads> {
     const known = this.#previews.get(library)
     if (known) return known
-    // a newer version may have been published meanwhile
+    // A newer version may have been published in the meantime.
     const isLatest = () => this.#previews.get(library) === reading
     const reading: Promise<LibraryPayloads> = this.#readPreviews(library).then(
       (payloads) => {
@@ -283,9 +292,9 @@ class LibraryIndex {
     return access && wants.length > 0 ? readPayloads(await access.payloads(library, wants)) : new Map()
   }
 
-  // ---------------------------------------------------------------- the file as a library
+  // ---------------------------------------------------------------- the file itself as a library
 
-  /** Null when it can't be read: nothing is known then. */
+  /** Reads the file's own record and latest version as a library. Returns null if they can't be read. */
   async readOwn(): Promise<OwnLibrary | null> {
     const access = this.#access
     if (!access) return null
@@ -313,7 +322,7 @@ class LibraryIndex {
     if (!access || engine.destroyed || version < this.#published) return
     clearTimeout(this.#retry)
     const status = reconcileMarks(engine, access.libraryKey, own)
-    // whoever only looks may edit later
+    // In any other case, the next refresh tries again. A user who may only view the file now may edit it later.
     if (status === OK) this.#reconciled = version
     else if (status === E_BUSY && tries > 0)
       this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BOOKKEEPING_WAIT.ms)
@@ -323,7 +332,10 @@ class LibraryIndex {
     this.#published = Math.max(this.#published, version)
   }
 
-  /** Whether the published file has changes that no version has. Components count when they are new or gone. */
+  /**
+   * Whether a published file has changes that aren't published yet. For components, only new and deleted ones are
+   * noticed.
+   */
   unpublishedChanges(): boolean {
     const { engine } = this.ed
     const state = this.#state
@@ -343,7 +355,7 @@ class LibraryIndex {
     return answer
   }
 
-  // ---------------------------------------------------------------- updates
+  // ---------------------------------------------------------------- updates from libraries
 
   updates(): LibraryUpdate[] {
     const { diffs, manifests, names } = this.#state
@@ -353,7 +365,7 @@ class LibraryIndex {
     )
   }
 
-  /** Those of the components on the current page, and of all styles and variables. */
+  /** Returns the updates for components that are used on the current page, and for all styles and variables. */
   updatesHere(): LibraryUpdate[] {
     const { engine, store } = this.ed
     const updates = this.updates()
@@ -368,7 +380,7 @@ class LibraryIndex {
     if (this.#announced || this.ed.engine.destroyed) return
     const n = acceptable(this.updates()).length
     if (n === 0) return
-    // somebody may have taken them by now
+    // Colleagues may have applied the updates already, so get their changes first.
     if (!this.#isInStep) return void this.#catchUp()
     this.#announced = true
     showToast({
@@ -393,7 +405,10 @@ class LibraryIndex {
   }
 }
 
-/** What instances of a copy name as their component: itself, or the variants in it. */
+/**
+ * Returns the ids that instances of a copied component refer to: the component itself or, for a component set, its
+ * variants.
+ */
 export function mainsOf({ engine }: Pick<EditorController, 'engine'>, copy: LibraryCopy): string[] {
   if (copy.kind !== 'COMPONENT_SET') return [copy.id]
   return engine.readNode(copy.id, { fields: [], childIds: true })?.childIds ?? []

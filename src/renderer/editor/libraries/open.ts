@@ -1,7 +1,10 @@
 import type { EditorController } from '../controller/controller.ts'
 import { openFile } from '../links/open-file.ts'
 
-/** Opens the file that a library is published from, at one of its layers. Fails when there is none in reach. */
+/**
+ * Opens the file from which a library is published, and shows one of its layers. Throws an error if the file can't be
+ * found.
+ */
 export async function openLibraryFile(
   { source }: EditorController,
   library: string,

@@ -6,11 +6,11 @@ import { copiesIn, ownAssets } from './held.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
 import { moveInfoOf } from './reconcile.ts'
 
-/** The libraries that the file holds copies from. */
+/** Returns the keys of the libraries from which the file has copies. */
 export const librariesHere = ({ engine, source }: EditorController): ReadonlySet<string> =>
   new Set(source.libraries && !engine.destroyed ? copiesIn(engine).map(({ library }) => library) : [])
 
-/** Libraries that a paste brought copies of and that the file may add. */
+/** Returns the libraries from which a paste has brought copies, if they aren't added to the file yet but can be. */
 function unaddedLibraries(
   { on, enabled, available }: LibraryState,
   before: ReadonlySet<string>,
@@ -45,7 +45,10 @@ function unaddedLibrariesToast(
   })
 }
 
-/** How many components among the selected layers stay with the file they were copied from until this one publishes them. */
+/**
+ * Counts the selected components that still belong to the file from which they were copied. They move here when this
+ * file is published.
+ */
 function movingHere({ engine, selection }: EditorController): number {
   const assets = ownAssets(engine, { listOnly: true, within: selection })
   const nodes = engine.readNodes(
@@ -53,7 +56,7 @@ function movingHere({ engine, selection }: EditorController): number {
     { fields: ['libraryMoveInfo'] },
   )
   const moving = new Set(nodes.flatMap((node) => (moveInfoOf(node) ? node.guid : [])))
-  // the variants of a set come as one component
+  // Count a component set as one component, not each of its variants.
   return assets.filter(({ id, componentSetId = '' }) => moving.has(id) && !moving.has(componentSetId)).length
 }
 
@@ -66,12 +69,15 @@ function movedToast(ed: EditorController, n: number): void {
       'Pasted a published component. Publish this file to move it here.',
       'Pasted {n} published components. Publish this file to move them here.',
     ),
-    // nothing is published from Drafts
+    // Files in Drafts can't be published.
     ...(!ed.source.libraries?.inDrafts() && { action }),
   })
 }
 
-/** After a paste: what moves here with the next publishing, and the libraries that can be added with one click. */
+/**
+ * After a paste, offers to publish components that will move to this file, and to add the libraries from which they
+ * come.
+ */
 export function offerPasted(ed: EditorController, before: ReadonlySet<string>): void {
   if (ed.source.libraries) movedToast(ed, movingHere(ed))
   const libraries = librariesOf(ed)

@@ -4,16 +4,16 @@ import { decodeMessage, type Message, nodeToEngine } from '../../../shared/schem
 import { idText } from '../../../shared/variables/values.ts'
 import { sliced } from '../session/idle.ts'
 
-/** The node of a library's asset by the asset's key, with its ids in the library's file. */
+/** The nodes of a library's assets by asset key. All ids are those in the library's own file. */
 export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
 
-/** An asset's own node in the message that carries it. */
+/** Returns an asset's own node from the message that contains its content. */
 const payloadRoot = (message: Message, key: string): NodeRecord | null => {
   const root = message.nodeChanges?.find((change) => change.key === key)
   return root?.guid && root.type ? (nodeToEngine(root) as NodeRecord) : null
 }
 
-/** Large libraries are read in slices, beside whatever the hands are doing. */
+/** Decodes the contents of library assets. This is done in short slices, so that the page stays responsive. */
 export async function readPayloads(
   payloads: readonly { key: string; message: Uint8Array }[],
 ): Promise<LibraryPayloads> {
@@ -27,7 +27,10 @@ export async function readPayloads(
   return roots
 }
 
-/** The longer side of a component as it was published; a set's picture shows its first variant. */
+/**
+ * Returns the longer side of a published component, or of the default variant in a component set. Its thumbnail shows
+ * the same.
+ */
 export function publishedSpan({ nodeChanges = [] }: Message, key: string): number | null {
   const root = nodeChanges.find((change) => change.key === key)
   if (!root) return null

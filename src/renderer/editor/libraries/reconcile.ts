@@ -4,7 +4,7 @@ import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.
 
 import { isMainKind, ownAssets } from './held.ts'
 
-/** The file as a library: its record and latest version, null where it was never published. */
+/** The record and the latest version of this file as a library. Both are null if it was never published. */
 export interface OwnLibrary {
   record: LibraryRecord | null
   manifest: LibraryVersion | null
@@ -17,18 +17,18 @@ export interface MoveInfo {
   pasteFileKey: string
 }
 
-/** Where a component was pasted from, if its library has published it. */
+/** Returns from which library a published component was pasted, or null if it wasn't. */
 export function moveInfoOf(node: NodeRecord | null | undefined): MoveInfo | null {
   const { oldKey, pasteFileKey } = node?.libraryMoveInfo ?? {}
   return oldKey && pasteFileKey ? { oldKey, pasteFileKey } : null
 }
 
 /**
- * Brings what each asset says of its publishing in line with the library's latest version: undo, an old version or a
- * copied file bring back other times. Nobody's step: it is stored like an edit, and undo leaves it.
+ * Corrects the marks that say which version of each asset is published. They can be outdated after undo, after
+ * restoring a version, or in a copied file. The correction is stored like an edit, but isn't an undo step.
  */
 export function reconcileMarks(engine: Engine, libraryKey: string, { record, manifest }: OwnLibrary): Status {
-  // what a colleague has published says so in every copy, and is theirs
+  // Without a record, a colleague has published the library, and marked its assets correctly.
   if (!record) return OK
   const listed = new Map(manifest?.assets.map(({ key, versionHash }) => [key, versionHash]))
   const assets = ownAssets(engine)
@@ -73,7 +73,7 @@ export function reconcileMarks(engine: Engine, libraryKey: string, { record, man
   )
 }
 
-/** Stored and sent like an edit, but no step that undo takes back. Busy while another write is open. */
+/** Changes the document like an edit, but without an undo step. Returns a busy status while another write is open. */
 export const writeSystem = (engine: Pick<Engine, 'applyChanges'>, nodes: readonly object[]): Status =>
   engine.applyChanges(
     { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodes } as unknown as EngineMessage,

@@ -20,31 +20,34 @@ import {
 import type { LibraryState } from './library-index.ts'
 import type { LibraryPayloads } from './payloads.ts'
 
-/** Where an offered asset comes from. */
+/** Says from which library an asset comes. */
 export interface RemoteRef {
   library: string
   libraryName: string
   /** The asset's key in the library. */
   key: string
-  /** The file holds a copy, which is the record itself. */
+  /** Whether the file already has a copy. The asset is then this copy. */
   imported: boolean
 }
 export type Remote<Asset> = Asset & { remote: RemoteRef }
 
-/** What one library offers to pickers. An asset without a copy here has the id `library/key`. */
+/**
+ * The collections, variables and styles that pickers offer from one library. If the file has no copy of an asset, its
+ * id is `library/key`.
+ */
 export interface RemoteAssets {
   library: string
   name: string
   collections: Remote<EditorCollection>[]
   variables: Remote<EditorVariable>[]
   styles: Remote<StyleRecord>[]
-  /** Finds what is offered, what that refers to in the library, and the file's own. */
+  /** Finds the variables and collections of this library, including hidden ones, and those of the file. */
   lookup: Lookup
 }
 
 const NONE: LibraryPayloads = new Map()
 
-/** One entry for each library of the file whose contents are known. */
+/** Returns the assets of each library that is added to the file and has been read. */
 export const remoteAssetsOf = (
   { enabled, manifests, names }: LibraryState,
   assets: LocalAssets,
@@ -68,7 +71,10 @@ function offerOf(
         copy.node.sourceLibraryKey === library && copy.node.key ? [[copy.node.key, copy] as const] : [],
       ),
     )
-  /** By the ids in the library's file: what its assets call one another. */
+  /**
+   * The id of each asset in this file, by its id in the library's file. Assets of a library refer to each other by the
+   * latter.
+   */
   const ids = new Map<string, string>()
   const take = <Asset extends { id: string }>(
     kind: LibraryAsset['kind'],
@@ -121,7 +127,10 @@ function offerOf(
   }
 }
 
-/** The colour stored beside a bound one may be old. */
+/**
+ * Returns the style with the current values of its colour variables. The colours that are stored with it may be
+ * outdated.
+ */
 function withBoundColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
   if (!node.fillPaints?.some(paintVariable)) return node
   const fillPaints = node.fillPaints.map((paint) => {
@@ -135,6 +144,6 @@ function withBoundColors(node: NodeRecord, valueOf: (variable: string) => Litera
 const renamed = (value: VariableValue, ids: ReadonlyMap<string, string>): VariableValue =>
   value.kind === 'alias' ? { kind: 'alias', id: ids.get(value.id) ?? '' } : value
 
-/** What a variable is worth in its library, in each collection's first mode. */
+/** Returns the value of a library's variable in the first mode of its collection. */
 export const remoteDefaultValue = (variable: string, { lookup }: RemoteAssets): Literal | null =>
   resolveVariable(variable, lookup)

@@ -7,8 +7,8 @@ import { instancesOn } from './held.ts'
 import { librariesOf, mainsOf } from './library-index.ts'
 
 /**
- * Makes a copy whose library no longer has its asset a component of the file's own, which the library's other copies turn
- * into as well. Answers its id, or null when nothing was restored.
+ * Turns the copy of a component that was removed from its library into a component of this file. It also replaces the
+ * file's other copies of the same component. Returns its id, or null if nothing was restored.
  */
 export function restoreRemovedComponent(ed: EditorController, copy: string): string | null {
   const { engine } = ed
@@ -17,7 +17,7 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
   if (!restored) return null
   const { library, key } = restored
   const others = all.filter((each) => each.id !== copy && each.library === library && each.key === key)
-  // it comes to lie beside one of its instances
+  // The restored component is placed next to one of its instances.
   const mains = new Set(mainsOf(ed, restored))
   const page = ed.store.page ? [ed.store.page] : []
   const beside = instancesOn(engine, page).find(({ main }) => mains.has(main))?.id ?? copy

@@ -9,14 +9,14 @@ import { instancesOn, isMainKind, type LibraryCopy } from './held.ts'
 import { type LibraryState, librariesOf, mainsOf } from './library-index.ts'
 
 export interface SwapRow {
-  /** The first of the copies of its asset; `usage` is that of all. */
+  /** The first of the file's copies of an asset. `usage` is the number of layers that use any of them. */
   copy: LibraryCopy
   usage: number
-  /** What the other library has in its place. */
+  /** The asset that replaces it in the other library. Null if there is none. */
   match: LibraryAsset | null
 }
 
-/** What would become of a library's assets here if another took its place. */
+/** What would replace each asset of a library if the user switched to another library. */
 export interface SwapPlan {
   from: string
   to: string
@@ -25,7 +25,10 @@ export interface SwapPlan {
   target: LibraryVersion
 }
 
-/** Case, and space around the parts of a path, say nothing. */
+/**
+ * Returns a name in a form in which libraries can be compared. Upper and lower case and extra spaces make no
+ * difference.
+ */
 const swapName = (name: string) =>
   name
     .split('/')
@@ -33,7 +36,10 @@ const swapName = (name: string) =>
     .join('/')
     .toLowerCase()
 
-/** By name and kind; keys are each library's own. */
+/**
+ * Finds the asset of another library with the same name and kind. Keys can't be compared, because each library has its
+ * own.
+ */
 function swapMatch(
   { kind, name, styleType }: Pick<LibraryCopy, 'kind' | 'name' | 'styleType'>,
   assets: readonly LibraryAsset[],
@@ -50,7 +56,10 @@ function swapMatch(
 
 const groupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
 
-/** Null when the other library can't be read. */
+/**
+ * Compares the file's copies from one library with the assets of another. Returns null if the other library can't be
+ * read.
+ */
 export async function swapPlan(ed: EditorController, from: string, to: string): Promise<SwapPlan | null> {
   const libraries = librariesOf(ed)
   const target = await libraries.manifest(to)
@@ -75,7 +84,7 @@ export async function swapPlan(ed: EditorController, from: string, to: string): 
   }
 }
 
-/** The variables of a collection by the ones of the other that bear their names. */
+/** Pairs the variables of a collection with those of the same name in the other library's collection. */
 function swapVariables(
   copies: readonly LibraryCopy[],
   collection: LibraryCopy,
@@ -95,15 +104,18 @@ function swapVariables(
 }
 
 export interface SwapChoices {
-  /** The keys of the copies to swap. */
+  /** The keys of the assets to swap. */
   keys: ReadonlySet<string>
-  /** By a collection's key, the key of the one that takes its place. */
+  /** The new collections that the user has chosen, by the key of the collection that each replaces. */
   collections?: ReadonlyMap<string, string>
-  /** Also what components that stay are built of. */
+  /** Whether styles and variables are also swapped if components that aren't swapped need them. */
   swapDefaults: boolean
 }
 
-/** One step of the user's, all of it or nothing. */
+/**
+ * Replaces assets of one library with those of another in a single undo step. If one part fails, nothing changes.
+ * Returns how many assets and variables were replaced.
+ */
 export async function swapLibrary(
   ed: EditorController,
   { from, to, rows, collections, target }: SwapPlan,
@@ -188,11 +200,11 @@ export async function swapLibrary(
 export interface MissingLibrary {
   library: string
   name: string
-  /** How many copies here come from it. */
+  /** The number of copies that come from this library. */
   assets: number
 }
 
-/** Those that copies here come from, but that the file can neither read nor add. */
+/** Returns the libraries from which the file has copies, but that it can neither read nor add. */
 export function missingLibraries(
   { available, manifests, names }: Pick<LibraryState, 'available' | 'manifests' | 'names'>,
   copies: readonly LibraryCopy[],

@@ -8,26 +8,29 @@ import {
 } from '../../../shared/store/index.ts'
 import type { LibraryCopy } from './held.ts'
 
-/** What a library offers for one of its assets, however many copies of it the file holds. */
+/** An update for one library asset, and for all copies that the file has of it. */
 export interface LibraryUpdate {
-  /** The same as long as the library offers it. */
+  /** Stays the same for as long as the update is available. */
   id: string
   library: string
   libraryName: string
   key: string
-  /** Those that it concerns; never empty. */
+  /** The copies that need this update. There is always at least one. */
   copies: LibraryCopy[]
   kind: 'moved' | 'modified' | 'removed'
   redirect?: LibraryRedirect
-  /** Its newest state. */
+  /** The latest version of the asset. */
   asset?: LibraryAsset
-  /** What brought that. */
+  /** The publication in which this version appeared. */
   publish?: PublishSummary
 }
 
 export const updateId = (library: string, key: string) => `${library}/${key}`
 
-/** A key is said to be moved, changed or removed, never more than one of them. */
+/**
+ * Returns the updates that a library has for the file's copies. An asset is either moved, modified or removed, never
+ * several of these.
+ */
 export function updatesFrom(
   library: string,
   libraryName: string,
@@ -59,7 +62,9 @@ export function updatesFrom(
   return [...updates.values()]
 }
 
-/** What others are built of comes first: variables, then styles, then components. */
+/**
+ * The order in which updates are applied. Assets that others need come first: variables, then styles, then components.
+ */
 const RANKS: Readonly<Record<string, number>> = { VARIABLE_COLLECTION: 0, VARIABLE: 0, STYLE: 1 }
 export const updateRank = ({ copies }: Pick<LibraryUpdate, 'copies'>) => RANKS[copies[0]!.kind] ?? 2
 
@@ -73,7 +78,7 @@ export interface UpdateGroup {
   updates: LibraryUpdate[]
 }
 
-/** By library and publish, the newest publish first. */
+/** Groups updates by library and publication, the newest publication first. */
 export function updateGroups(updates: readonly LibraryUpdate[]): UpdateGroup[] {
   const groups = new Map<string, UpdateGroup>()
   for (const update of updates) {

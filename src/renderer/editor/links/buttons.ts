@@ -3,11 +3,14 @@ import { type LinkTarget, parseLinkTarget } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { namesOf, placeName } from './follow.ts'
 
-/** A layer that leads to others: its links lie in its plugin data, so that every copy keeps them. */
+/**
+ * A link of a navigation button. Such a button is an ordinary layer with links in its plugin data, so every copy of the
+ * layer keeps them.
+ */
 export interface ButtonLink {
-  /** As pasted; a web address in full. */
+  /** The link as the user pasted it. URLs are stored with their scheme. */
   link: string
-  /** The target's frame, for when it can't be looked up. */
+  /** The name of the frame that the link leads to, in case the target can't be read. */
   place?: string
 }
 export interface NavigationButton {
@@ -20,7 +23,10 @@ export const BUTTON_KEY = 'button'
 type Entry = NonNullable<NodeRecord['pluginData']>[number]
 const isButton = ({ pluginID, key }: Entry) => pluginID === BUTTON_PLUGIN && key === BUTTON_KEY
 
-/** Null for a layer that is no button; unreadable data is a button without links. */
+/**
+ * Returns a layer's links if it is a navigation button, otherwise null. If the stored data can't be read, the button
+ * has no links.
+ */
 export function buttonOf(node: Pick<NodeRecord, 'pluginData'> | null): NavigationButton | null {
   const value = node?.pluginData?.find(isButton)?.value
   if (!value) return null
@@ -38,7 +44,7 @@ function readLink(value: unknown): ButtonLink[] {
   return [typeof place === 'string' ? { link, place } : { link }]
 }
 
-/** Without a label the write joins the step that is open. */
+/** Stores the links of a navigation button. Without a label, the change becomes part of the undo step that is open. */
 export function writeButton(
   ed: EditorController,
   id: string,

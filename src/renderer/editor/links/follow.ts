@@ -10,22 +10,25 @@ import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
 
-/** The key by which a browser's address names the file, for all who may open it. */
+/**
+ * Returns the key in the browser's URL, which identifies the file for everyone who may open it. Null in the desktop
+ * application.
+ */
 const addressKey = (): string | null =>
   editorBridge() ? null : new URLSearchParams(location.search).get('file')
 
-/** All that links may call the open file. */
+/** Returns all keys by which links can refer to the open file. */
 export const namesOf = (ed: EditorController): string[] =>
   [fileKeyOf(ed), ed.source.libraries?.libraryKey, addressKey()].filter((name) => typeof name === 'string')
 
 /**
- * What is copied names its file so: in an organisation as everybody there knows it, like its library. A branch names its
- * main file, since its layers and assets are the same.
+ * Returns the key that copied content stores for the file from which it comes. For an organisation's file, all members
+ * know this key. For a branch, it is the key of the main file, which has the same layers and assets.
  */
 export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null =>
   ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
 
-/** Goes to a layer of this file, on whatever page it lies. */
+/** Opens the page that contains a layer of this file, selects the layer and zooms to it. */
 export function land(ed: EditorController, nodeId: string): void {
   const page = pageOf(ed, nodeId)
   if (!page || ed.engine.setCurrentPage(page.guid) !== OK || page.guid === nodeId) return
@@ -33,7 +36,7 @@ export function land(ed: EditorController, nodeId: string): void {
   ed.engine.command('ZOOM_TO_SELECTION')
 }
 
-/** The name of the frame that holds a layer, looking through sections. */
+/** Returns the name of the outermost frame that contains a layer. Sections around this frame don't count. */
 export function placeName(ed: EditorController, nodeId: string): string | null {
   let place: NodeRecord | null = null
   for (const node of upFrom(ed, nodeId)) {
@@ -60,27 +63,32 @@ export function followLink(
   void showIn(ed, fileKey, nodeId)
 }
 
-/** What was copied in an organisation names a file of that; here it may have to come first. */
+/**
+ * Opens another file at a layer. The key may belong to an organisation's file, which may have to be downloaded first.
+ */
 async function showIn({ source }: EditorController, key: string, nodeId: string) {
   const isHere = isLocalLibraryKey(key)
   const fileKey = isHere ? key : await source.libraries?.fileOf(key).catch(() => null)
   await openFile(fileKey ?? key, { nodeId })
 }
 
-/** What the chip under a link says. */
+/** Returns the text that is shown for a link's target. */
 export function targetLabel(ed: EditorController, target: LinkTarget): string {
   if (target.kind === 'url') return target.url.replace(/^(?:https?:\/\/|mailto:|tel:)/, '').replace(/\/$/, '')
   if (target.fileKey !== null) return fileLink(target.fileKey, target.nodeId)
   return ed.store.readNode(target.nodeId)?.name || placeName(ed, target.nodeId) || target.nodeId
 }
 
-/** Null for a layer of a file that only this page knows. */
+/** Returns a link to a layer, or null if the file isn't stored anywhere. */
 export function layerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyOf(ed)
   return key && fileLink(key, ref, placeName(ed, ref))
 }
 
-/** The same for others: a browser's page has an address that opens wherever somebody may see the file. */
+/**
+ * Returns a link to a layer that also works for others. In a browser, this is the page's own URL, which everyone who
+ * may see the file can open.
+ */
 export function linkForOthers(ed: EditorController, ref: string): string | null {
   const key = addressKey()
   return key ? new URL(editorUrl(key, { nodeId: ref }), location.href).href : layerLink(ed, ref)

@@ -3,7 +3,10 @@ import { type LinkedPlace, linkWith } from '../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { editorBridge } from '../route/adoption.ts'
 
-/** A link to a place in a file: for everybody who may open that, or for this computer alone where it isn't shared. */
+/**
+ * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
+ * only on this device.
+ */
 export async function linkInto(fileKey: string, place: LinkedPlace): Promise<string> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)

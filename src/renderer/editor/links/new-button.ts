@@ -8,7 +8,7 @@ import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
 
 export type ButtonStyle = 'primary' | 'secondary'
 
-/** Background and words. */
+/** The background and text colours of each button style. */
 const STYLES: Readonly<Record<ButtonStyle, readonly [string, string]>> = {
   primary: ['0768CF', 'FFFFFF'],
   secondary: ['E5F4FF', '0768CF'],
@@ -70,7 +70,7 @@ const frameOf = ([fill, words]: readonly [string, string]): EngineMessage => ({
   ],
 })
 
-/** One of the application's own icons as layers. */
+/** Converts one of the application's own icons to vector layers. */
 async function iconOf(
   ed: EditorController,
   drawing: 'link' | 'chevron-right',
@@ -90,7 +90,7 @@ async function iconOf(
     : null
 }
 
-/** A button without links, its corner at a point of the page; it becomes the selection. */
+/** Adds a button without links to the page and selects it. `at` is the position of its corner. */
 async function addButton(
   ed: EditorController,
   at: Point,
@@ -105,7 +105,7 @@ async function addButton(
   if (!(await ed.whenFree())) return
   const { nodeChanges, ...rest } = joined([frameOf(STYLES[style]), ...icons.flatMap((icon) => icon ?? [])])
   const [frame, ...others] = nodeChanges
-  // the icons came as drawings of their own
+  // The icons were created as separate drawings, so move them into the button's frame.
   const inside = others.map((node) =>
     node.parentIndex?.guid === frame!.parentIndex?.guid
       ? { ...node, parentIndex: { ...node.parentIndex!, guid: frame!.guid! } }
@@ -119,7 +119,7 @@ async function addButton(
   ed.focusCanvas()
 }
 
-/** The same where the menu was opened, in the section there. */
+/** Adds a button where the context menu was opened. If there is a section, the button is added to it. */
 export function addButtonHere(ed: EditorController, style: ButtonStyle): Promise<void> {
   const { engine } = ed
   const canvas = ed.ui.get().contextMenu?.canvas

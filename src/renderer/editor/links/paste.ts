@@ -2,7 +2,10 @@ import { FILE_LINK, hyperlinkOf, parseLinkTarget, pastedLink } from '../../../sh
 import type { EditorController } from '../controller/controller.ts'
 import { namesOf } from './follow.ts'
 
-/** An address pasted on marked text becomes its link and replaces nothing. False for all other pastes. */
+/**
+ * If a URL or a link to a layer is pasted while text is selected, links the text to it instead of replacing the text.
+ * Returns false if the paste should be handled normally.
+ */
 export function pasteLinkOnText(ed: EditorController, text: string): boolean {
   const edit = ed.engine.textEdit
   if (!edit?.active || !ed.engine.textSelection()) return false

@@ -1,9 +1,9 @@
 import type { OpenedFile } from '../../../shared/store/index.ts'
 
-/** How a document crosses into the engine: JSON text of its engine form, or the schema's binary encoding. */
+/** The format in which the engine receives a document: JSON text, or the schema's binary encoding. */
 export type WireFormat = 'json' | 'kiwi'
 
-/** What the worker needs of an opened file. */
+/** The parts of an opened file that the worker needs. */
 export interface OpenedBytes {
   snapshot: Uint8Array
   journal: { message: Uint8Array }[]
@@ -11,7 +11,7 @@ export interface OpenedBytes {
   derivedDataVersion: number
 }
 
-/** An opened file as it came, for an engine that replays the journal itself. */
+/** An opened file as it is stored: a snapshot and the changes since then. The engine applies these changes itself. */
 export interface RawDocument {
   snapshot: Uint8Array
   frames: Uint8Array[]
@@ -23,29 +23,29 @@ export interface Font {
   style: string
 }
 
-/** What the editor wants to know before the document is encoded. */
+/** Facts about a document that are available before it has been encoded for the engine. */
 export interface DocumentFacts {
   nodeCount: number
   types: string[]
   fonts: Font[]
-  /** By page id. Fonts of instances count where the instance stands. */
+  /** The fonts on each page, by the page's id. The fonts of a component count on each page with an instance of it. */
   fontsByPage: Map<string, Font[]>
-  /** Some text has characters that few families draw. */
+  /** Whether some text has characters that few fonts contain. */
   needsFallbackFont: boolean
   derivedDataVersion: number
 }
 
 export interface EngineDocument extends DocumentFacts {
-  /** Null: the engine loads the raw form instead. */
+  /** Null if the engine loads the stored file itself. */
   bytes: Uint8Array | null
   format: WireFormat
-  /** Milliseconds by phase. */
+  /** How long each phase took, in ms. */
   timing: { table: number; convert: number; encode: number }
 }
 
 export interface PreparedDocument {
   raw: RawDocument | null
-  /** Settles before the document, or not at all when that fails: wait for both or for the document. */
+  /** Resolves before `document` does, or never if loading fails. So wait for both or only for `document`. */
   facts: Promise<DocumentFacts>
   document: Promise<EngineDocument>
 }
@@ -71,7 +71,7 @@ export const openedBytes = ({
   derivedDataVersion,
 })
 
-/** What a closed source answers. */
+/** Returns the result for a file that was closed before it could be read. */
 export function closedDocument(reason: string): PreparedDocument {
   const document = Promise.reject(new Error(reason))
   document.catch(() => {})

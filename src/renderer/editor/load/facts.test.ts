@@ -28,7 +28,7 @@ const PAGES = [
   node(3, null, { type: 'CANVAS' }),
 ]
 
-test('fonts count on the page that shows them, through instances, without running in circles', () => {
+test('lists the fonts on each page, including those in instances, and ignores cycles', () => {
   expect(
     byPage(
       ...PAGES,
@@ -38,7 +38,7 @@ test('fonts count on the page that shows them, through instances, without runnin
         ...font('Main', ''),
         textData: { styleOverrideTable: [font('Run', 'Bold')] },
       }),
-      // the main holds an instance of itself
+      // The main component contains an instance of itself.
       node(12, 10, { type: 'INSTANCE', symbolData: { symbolID: id(10) } }),
       node(20, 2, {
         type: 'INSTANCE',
@@ -60,7 +60,7 @@ test.each([
   ['שלום', true],
   ['日本語', true],
   ['👋', true],
-])('%s needs a further family: %s', (characters, needed) => {
+])('%s needs a fallback font: %s', (characters, needed) => {
   expect(facts(...PAGES, node(5, 1, { type: 'TEXT', textData: { characters } })).needsFallbackFont).toBe(
     needed,
   )

@@ -2,10 +2,10 @@ import type { NodeTable } from '../../../shared/document/index.ts'
 import { type GuidText, guidKey, type NodeChange } from '../../../shared/schema/index.ts'
 import type { DocumentFacts, Font } from './document.ts'
 
-/** Fonts by family and style, the first seen of each kept. */
+/** Fonts by their family and style, without duplicates. */
 type Seen = Map<string, Font>
 
-/** Letters and signs that the application's own family draws; anything else may need another one. */
+/** Matches text that the font of the application itself can draw. Other characters may need another font. */
 const COMMON = /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
 
 export function documentFacts(table: NodeTable): DocumentFacts {
@@ -36,14 +36,14 @@ function addFont(seen: Seen, font: NodeChange['fontName']) {
   if (!seen.has(key)) seen.set(key, { family, style })
 }
 
-/** A node's own fonts: its style, its runs', and those that an instance sets in its sublayers. */
+/** Adds the fonts of a node: its own, those of parts of its text, and those in the overrides of an instance. */
 function addFonts(seen: Seen, node: NodeChange) {
   addFont(seen, node.fontName)
   for (const run of node.textData?.styleOverrideTable ?? []) addFont(seen, run.fontName)
   for (const override of node.symbolData?.symbolOverrides ?? []) addFonts(seen, override)
 }
 
-/** The fonts each page shows, main components of its instances included. */
+/** Returns the fonts that each page shows, including those in the main components of its instances. */
 function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
   const children = new Map<GuidText, GuidText[]>()
   for (const [key, node] of nodes) {
@@ -72,7 +72,7 @@ function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[
         page = at
         break
       }
-      // a chain that comes back here finds no page and ends
+      // If the parents form a cycle, the search comes back here and ends without finding a page.
       pages.set(at, null)
       at = node.parentIndex && guidKey(node.parentIndex.guid)
     }
@@ -90,7 +90,7 @@ function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[
     const known = fontsUnder.get(main)
     if (known) return known
     const seen: Seen = new Map()
-    // kept before it is complete: a main that contains itself ends here
+    // Store the list before it is complete. If a component contains itself, the search ends here.
     fontsUnder.set(main, seen)
     const open = [main]
     const visited = new Set(open)

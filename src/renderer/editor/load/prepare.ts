@@ -19,7 +19,7 @@ export type LoadReply =
   | { id: number; type: 'done'; document: EngineDocument }
   | { id: number; type: 'error'; error: string }
 
-/** A worker that says nothing for so long never will. */
+/** If the worker hasn't responded within this time, the page does its work. In ms. */
 const WORKER_FIRST_REPLY_MS = 15_000
 
 interface Load {
@@ -28,7 +28,7 @@ interface Load {
   reject(error: Error): void
 }
 
-/** Our engine takes binary documents; a page that finds another one says so. */
+/** The format in which the engine expects documents. */
 export const WIRE_FORMAT: WireFormat = 'kiwi'
 
 let worker: Worker | null = null
@@ -36,14 +36,14 @@ let failed = false
 let nextId = 1
 const loads = new Map<number, Load>()
 
-/** It would keep its memory for as long as the file is open. */
+/** Ends the worker if it has nothing to do. Otherwise it would keep its memory for as long as the file is open. */
 function endIdleWorker(): void {
   if (loads.size > 0) return
   worker?.terminate()
   worker = null
 }
 
-/** Made when there is something to load; null for good once it failed. */
+/** Returns the worker, which starts when it is first needed. After a failure, this always returns null. */
 function loadWorker(): Worker | null {
   if (worker || failed || typeof Worker === 'undefined') return worker
   try {
@@ -77,7 +77,7 @@ function loadWorker(): Worker | null {
   return worker
 }
 
-/** Prepares an opened file off the page's thread, or on it when there is no worker that answers. */
+/** Prepares an opened file for the engine, in a worker if possible. */
 export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FORMAT): PreparedDocument {
   let tellFacts: (facts: DocumentFacts) => void = () => {}
   const facts = new Promise<DocumentFacts>((resolve) => {
@@ -95,7 +95,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
     document.then(tellFacts, () => {})
     return document
   }
-  // where the engine reads the document by itself, the work waits until somebody asks for its results
+  // If the engine can read the stored file itself, this work begins only when its results are requested.
   if (format !== 'kiwi' || !canReplayJournal(opened.journal)) void prepare()
   return {
     raw: {
@@ -133,7 +133,7 @@ function inWorker(
       }
     loads.set(id, { onFacts: settle(onFacts), resolve: settle(resolve), reject: settle(reject) })
     try {
-      // a copy of its own: the snapshot may be a part of a far larger buffer, which would go along whole
+      // Copy the snapshot, which may be part of a much larger buffer. Otherwise the whole buffer would be transferred.
       const snapshot = request.opened.snapshot.slice()
       thread.postMessage({ ...request, opened: { ...request.opened, snapshot } }, [snapshot.buffer])
     } catch (error) {

@@ -10,14 +10,17 @@ import {
 import type { EngineDocument, OpenedBytes, WireFormat } from './document.ts'
 import { documentFacts } from './facts.ts'
 
-/** The opened file's document: its snapshot with every change of the journal applied. */
+/** Returns the document of an opened file: its snapshot with all changes of the journal applied. */
 export function tableOf({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'journal'>): NodeTable {
   const table = NodeTable.fromMessage(decodeMessage(snapshot))
   for (const { message } of journal) table.apply(decodeMessage(message))
   return table
 }
 
-/** The whole document as one message of the engine, parents before children, without derived fields. */
+/**
+ * Returns the whole document as one message for the engine. Parents come before their children, and derived fields are
+ * left out.
+ */
 export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage {
   const dense = table.denseBlobs()
   const nodeChanges: EngineNodeChange[] = []
@@ -29,14 +32,19 @@ export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage
 const MOST_FRAMES = 400
 const MOST_BYTES = 1 << 20
 
-/** A short journal costs the engine less to replay than the page to receive a second copy of the document. */
+/**
+ * Whether the journal is short. The engine then applies it itself, which takes less time than sending the document to
+ * the page again.
+ */
 export function canReplayJournal(journal: readonly { message: Uint8Array }[]): boolean {
   let bytes = 0
   for (const { message } of journal) bytes += message.length
   return journal.length <= MOST_FRAMES && bytes <= MOST_BYTES
 }
 
-/** Builds, measures and encodes an opened file's document; tells the facts as soon as they are known. */
+/**
+ * Encodes the document of an opened file for the engine. `onFacts` receives facts about it as soon as they are known.
+ */
 export function prepareEngineDocument(
   opened: OpenedBytes,
   onFacts: (facts: ReturnType<typeof documentFacts>) => void,

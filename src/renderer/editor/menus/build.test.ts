@@ -25,7 +25,7 @@ const editor = (exportBlocked = false) =>
     ui: { get: () => ({ exportBlocked }) },
   }) as unknown as EditorController
 
-/** A menu in one line: ids, "-", and submenus in brackets. */
+/** Writes a menu as a line of text: ids, "-" for separators, and submenus in brackets. */
 const line = (entries: readonly MenuEntry[]): string =>
   entries
     .map((entry) => {
@@ -41,26 +41,30 @@ const pruned = (specs: readonly MenuSpec[], exportBlocked = false) => {
 
 test.each<[string, MenuSpec[], string]>([
   [
-    'separators around what is gone',
+    'separators next to removed entries',
     ['-', 'd.off', '-', 'a.on', '-', 'd.off', '-', 'b.on', '-'],
     'a.on - b.on',
   ],
-  ['a submenu of nothing that applies', ['a.on', { label: 'More', items: ['d.off', '-'] }], 'a.on'],
+  ['submenus in which nothing applies', ['a.on', { label: 'More', items: ['d.off', '-'] }], 'a.on'],
   ['separators in submenus', [{ label: 'More', items: ['d.off', '-', 'a.on', '-'] }], '[a.on]'],
-  ['what no feature brings', ['a.on', 'later.thing', { label: 'Later', items: ['later.thing'] }], 'a.on'],
-  ['but not what people look for', ['vector.outline-stroke', 'd.off'], 'vector.outline-stroke'],
+  [
+    'commands that no feature provides',
+    ['a.on', 'later.thing', { label: 'Later', items: ['later.thing'] }],
+    'a.on',
+  ],
+  ['no command that users look for', ['vector.outline-stroke', 'd.off'], 'vector.outline-stroke'],
 ])('drops %s', (_what, specs, menu) => {
   expect(pruned(specs)).toBe(menu)
 })
 
-test('a kept submenu stays whole, and copies stay visible where exporting is forbidden', () => {
+test('keeps marked submenus complete, and shows copy commands where exporting is forbidden', () => {
   const whole: MenuSpec = (ed) => kept({ id: 'submenu:w', label: 'W', items: build(ed, ['d.off'], 'w.') })
   expect(pruned([whole])).toBe('[d.off]')
   expect(pruned(['edit.copy-as-png'])).toBe('')
   expect(pruned(['edit.copy-as-png'], true)).toBe('edit.copy-as-png')
 })
 
-test('check marks show where a menu asks for them', () => {
+test('shows check marks only if the menu requests them', () => {
   const checks = (shown: boolean) => build(editor(), ['c.checked'], 'x.', shown)[0]
   expect(checks(true)).toMatchObject({ checked: true })
   expect(checks(false)).not.toHaveProperty('checked')

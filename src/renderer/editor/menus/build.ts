@@ -4,7 +4,10 @@ import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { exportAllowed } from '../controller/permissions.ts'
 
-/** How menus are written: in order, commands by their id. What no feature brings leaves no trace. */
+/**
+ * Describes an entry of a menu: "-" for a separator, a command's id, or an object with details. Commands that no
+ * feature provides are left out.
+ */
 export type MenuSpec =
   | '-'
   | (string & {})
@@ -15,7 +18,7 @@ export type MenuSpec =
 export interface SubmenuSpec {
   label: string
   items: readonly MenuSpec[]
-  /** Shows the check marks of its commands. */
+  /** Whether the submenu shows check marks next to its commands. */
   checks?: boolean
   minWidth?: number
   width?: number
@@ -26,7 +29,7 @@ export function withoutCheck({ checked: _, ...item }: MenuItem): MenuItem {
   return item
 }
 
-/** Turns specs into entries. `prefix` keeps the ids of submenus apart. */
+/** Creates the entries of a menu from their descriptions. `prefix` makes the ids of submenus unique. */
 export function build(
   ed: EditorController,
   specs: readonly MenuSpec[],
@@ -68,18 +71,18 @@ export function build(
 
 const keptEntries = new WeakSet<object>()
 
-/** Marks a submenu that shows what it has even when nothing of it applies. */
+/** Marks a submenu that always shows all of its entries, even if none of them applies. */
 export function kept<T extends MenuEntry>(entry: T): T {
   if (typeof entry === 'object') keptEntries.add(entry)
   return entry
 }
 
-/** Shown greyed rather than not at all, so that people find them. */
+/** Commands that are disabled instead of hidden if they don't apply, so that users can find them. */
 const KEEP_VISIBLE = ['canvas.send-to-make', 'canvas.find-similar', 'vector.outline-stroke']
-/** Shown greyed where the file's owner forbids copies. */
+/** Commands that are disabled instead of hidden if the file's owner doesn't allow copying. */
 const FORCE_VISIBLE = ['edit.copy-as-svg', 'edit.copy-as-png']
 
-/** The entries that apply; no separator stands first, last or twice. */
+/** Removes disabled entries, and all separators that are no longer between two entries. */
 export function withoutDisabled(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
   const blocked = ed.store.selection.refs.length > 0 && !exportAllowed(ed)
   const left: MenuEntry[] = []

@@ -19,7 +19,9 @@ import { canvasPluginsMenu } from '../plugins/menus.ts'
 import { postCanvasRows } from '../social/menu.ts'
 import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
-/** Picks that aren't commands. None may begin like another, nor like a command's family. */
+/**
+ * Prefixes of the ids of entries that aren't commands. None may be the beginning of another one or of a command's id.
+ */
 export const SELECT_LAYER = 'select-layer:'
 export const MOVE_TO_PAGE = 'move-to-page:'
 export const ADD_BUTTON = 'add-button:'
@@ -33,7 +35,7 @@ export interface LayerUnderPointer {
   icon?: IconName
 }
 
-/** The layers that lie on each other at the pointer. */
+/** Lists the layers under the pointer, so that the user can also select those that are covered by others. */
 function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
   const selected = new Set(ed.selection)
   return {
@@ -49,7 +51,7 @@ function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPoi
   }
 }
 
-/** Where layers are only looked at, whoever may do what with the file. */
+/** Whether Dev Mode is active, in which layers can't be changed, whatever the user's permissions are. */
 const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
 function moveToPage(ed: EditorController): MenuItem {
@@ -83,7 +85,10 @@ const ADD_MOTION: readonly MenuSpec[] = [
   { label: 'Apply animation style', items: ANIMATION_STYLES.map(({ key }) => `motion.add-style.${key}`) },
 ]
 
-/** A submenu that shows whatever there is, greyed or not; nothing where no feature brings any of it. */
+/**
+ * Creates a submenu that always shows all of its entries, even disabled ones. Returns null if no feature provides any
+ * of them.
+ */
 function whole(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
   const items = build(ed, specs, `${name}.`)
   return items.length > 0 ? kept({ id: `submenu:${name}`, label: t(label), items }) : null
@@ -126,12 +131,15 @@ export const MAIN_ACTIONS: readonly string[] = [
   'file.publish-library',
 ]
 
-/** Properties are listed one by one, and what a layer is can't be reset alone. */
+/**
+ * Kinds of changes without an entry of their own. Component properties are listed one by one, and changes to the
+ * instance layer itself can't be reset separately.
+ */
 const NOT_ALONE = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
 export const selectedInstance = (ed: EditorController): string | undefined => chosen(ed).find(isInstance)?.id
 
-/** What was changed in the selected instance, to take back whole or in parts. */
+/** Lists the changes to the selected instance, which can be reset all at once or separately. */
 export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
   const instance = selectedInstance(ed)
   if (!instance) return null
@@ -203,7 +211,7 @@ const nothingSelected: readonly MenuSpec[] = [
   buttons,
 ]
 
-/** The menu at the pointer; `row` for one opened on a row of the layers list. */
+/** Returns the entries of the canvas's context menu. `row` means that it was opened on a row in the list of layers. */
 export function canvasMenu(
   ed: EditorController,
   layers: readonly LayerUnderPointer[] = [],
@@ -290,7 +298,7 @@ export function canvasMenu(
   return [...(row ? [] : postCanvasRows(ed)), ...withoutDisabled(ed, build(ed, specs, 'canvas.'))]
 }
 
-/** In px; none for the usual width. */
+/** Returns the menu's width in px, or undefined for the usual width. */
 export const canvasMenuWidth = (entries: readonly MenuEntry[]): number | undefined =>
   entries.some((entry) => typeof entry === 'object' && 'id' in entry && entry.id === 'object.detach-instance')
     ? 203

@@ -1,6 +1,6 @@
 /**
- * The editor's menus: lists of entries for the design system's menus, and what a pick does. A menu's host says
- * where it opens and who has the keyboard afterwards.
+ * The editor's menus: functions that return their entries, and functions that run the chosen one. The component that
+ * shows a menu decides where it opens, and what has the focus afterwards.
  */
 export { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 export {

@@ -8,10 +8,10 @@ import { pluginsMenu } from '../plugins/menus.ts'
 import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
 import { COPY_AS_CODE, MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
-/** In px. */
+/** The width of the main menu in px. */
 export const MAIN_MENU_WIDTH = 194.4
 
-/** Making a branch of a main file; what a branch does with its own. */
+/** Commands for branches. Some apply only to main files, others only to branches. */
 const BRANCH_IDS = [
   'file.create-branch',
   'file.branches',
@@ -295,12 +295,12 @@ const EDIT_DEV_MODE: readonly MenuSpec[] = [
   'edit.select-all',
   'edit.select-none',
 ]
-/** Menus of nothing but changes. */
+/** Menus that contain only editing commands. They are left out if the user can't edit the file. */
 const EDITING_ONLY = ['Text', 'Arrange', 'Vector']
 
 const isSubmenu = (spec: MenuSpec): spec is SubmenuSpec => typeof spec === 'object' && 'items' in spec
 
-/** The menu behind the main menu button. What doesn't apply stays in its place, greyed. */
+/** Returns the entries of the main menu. Commands that don't apply are shown disabled. */
 export function mainMenu(ed: EditorController): MenuEntry[] {
   const dev = modeOf(ed) === 'dev'
   if (!dev && !isViewOnly(ed)) return build(ed, MAIN_MENU, 'main.')
@@ -314,10 +314,10 @@ export function mainMenu(ed: EditorController): MenuEntry[] {
   return build(ed, specs, 'main.')
 }
 
-/** A command as a search through all of them lists it. */
+/** A command that users can search for in the Actions menu. */
 export interface ActionItem {
   id: string
-  /** English, as is the section. */
+  /** The command's name in English, like the name of its section. */
   label: string
   section: string
   shortcut?: string
@@ -325,7 +325,7 @@ export interface ActionItem {
   checked?: boolean
 }
 
-/** Commands that no menu has. */
+/** Commands that can be searched for, but aren't in the main menu. */
 const SEARCH_ONLY: readonly [id: string, section: string][] = [
   ['object.rename', 'Object'],
   ['object.create-multiple-components', 'Object'],
@@ -345,7 +345,7 @@ const TOOL_ACTIONS = [
   ...['annotation', 'measurement'],
 ].map((tool) => `tool.${tool}`)
 
-/** Everything that can be searched for, each once. */
+/** Returns all commands that can be searched for, without duplicates. */
 export function actionItems(ed: EditorController): ActionItem[] {
   const items = new Map<string, ActionItem>()
   const add = (id: string, section: string, label?: string) => {

@@ -4,7 +4,7 @@ import type { MenuEntry } from '../../design/index.ts'
 import { engineAllows } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** The menu of a page in the list of pages. */
+/** Returns the context menu of a page in the list of pages. */
 export function pageMenu(ed: EditorController, page: string): MenuEntry[] {
   const { pages } = ed.store
   const at = pages.findIndex(({ guid }) => guid === page)
@@ -25,7 +25,7 @@ export function pageMenu(ed: EditorController, page: string): MenuEntry[] {
   ]
 }
 
-/** True when something was done. */
+/** Runs an entry of a page's context menu. Returns whether it did anything. */
 export function runPageMenuItem(ed: EditorController, page: string, id: string): boolean {
   switch (id) {
     case 'page:rename':
@@ -48,7 +48,7 @@ function movePage({ engine, store }: EditorController, page: string, by: 1 | -1)
   const { pages } = store
   const neighbour = pages[pages.findIndex(({ guid }) => guid === page) + by]
   if (!neighbour) return false
-  // the document also holds pages that no list shows
+  // The document also has pages that aren't listed, so calculate the new index among all of them.
   const others = (engine.readNode('0:0', { fields: [], childIds: true })?.childIds ?? []).filter(
     (id) => id !== page,
   )

@@ -1,6 +1,6 @@
 import { keepRecord, keptRecord } from '../../kept.ts'
 
-/** The components that were placed last in a file, most recent first. */
+/** Stores which components the user has inserted into a file, the most recent first. */
 
 const RECENT_COMPONENTS_MAX = 20
 const keyOf = (fileKey: string) => `mirelo.recentComponents.${fileKey}`

@@ -14,7 +14,7 @@ import {
   selectedInstance,
 } from './canvas-menu.ts'
 
-/** Runs what was picked in the main menu or the menu at the pointer; true when something was done. */
+/** Runs the chosen entry of the main menu or of the canvas's context menu. Returns whether it did anything. */
 export function runMenuItem(ed: EditorController, id: string): boolean {
   if (runPluginMenuItem(ed, id)) return true
   if (id.startsWith(SELECT_LAYER)) {

@@ -2,13 +2,16 @@ import type { Bound } from './values.ts'
 
 export interface Binding {
   variable: string
-  /** As the engine tells it: a field, a member of a list's item, or an instance's property. */
+  /**
+   * The property to which the variable is bound, as the engine names it: a field, a member of a list's item, or a
+   * component property.
+   */
   target: string
 }
-/** What stands for a variable in an answer. */
+/** Returns the reference to a variable that responses contain. */
 export type AliasOf = (variable: string) => { type: 'VARIABLE_ALIAS'; id: string }
 
-/** Fields of one value, by the names that outside programs know. */
+/** The names of fields in the REST API, by the engine's names. */
 const FIELDS = new Map<string, string>([
   ['OPACITY', 'opacity'],
   ['VISIBLE', 'visible'],
@@ -28,7 +31,10 @@ const FIELDS = new Map<string, string>([
   ['GRID_COLUMN_GAP', 'gridColumnGap'],
   ['HYPERLINK', 'hyperlink'],
 ])
-/** Fields that each stretch of a text may have of its own. */
+/**
+ * The names of text properties in the REST API, by the engine's names. Responses contain them as lists, because parts
+ * of a text can have different values.
+ */
 const LISTS = new Map<string, string>([
   ['FONT_FAMILY', 'fontFamily'],
   ['FONT_STYLE', 'fontStyle'],
@@ -73,11 +79,11 @@ const ITEM = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)$/
 
 export interface Bindings {
   node: Bound
-  /** Those of a list's item, by its place. */
+  /** Returns the variables of one item in a list, such as the second fill. */
   item(list: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids', index: number): Bound | undefined
 }
 
-/** The variables that rule a layer's fields, each where a reader of the answer looks for it. */
+/** Converts the variables of a layer to the structure that the REST API uses. */
 export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bindings {
   const node: Bound = {}
   const items = new Map<string, Bound>()
@@ -110,7 +116,7 @@ export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bi
     else if (target === 'CORNER_RADIUS') for (const [field, name] of CORNERS) corner(field, name, alias)
     else if (target.startsWith('componentProperties.')) {
       const properties = new Map(Object.entries((node.componentProperties ?? {}) as object))
-      // a property may have any name, that of a prototype too
+      // Properties can have any name, even that of an object's built-in member. A map keeps such names apart.
       properties.set(target.slice('componentProperties.'.length), alias)
       node.componentProperties = Object.fromEntries(properties)
     }

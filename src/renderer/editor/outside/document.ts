@@ -47,7 +47,7 @@ const OTHERS = new Map<string, string>([
   ['TRANSFORM', 'TRANSFORM_GROUP'],
 ])
 
-/** What outside programs call this kind of layer; null for one that they don't know. */
+/** Returns the type of a layer in the REST API, or null if the API doesn't have this type. */
 function restType(node: NodeRecord): string | null {
   if (isComponentSet(node)) return 'COMPONENT_SET'
   if (node.type === 'SYMBOL') return 'COMPONENT'
@@ -73,7 +73,7 @@ const OVERRIDES = new Map<string, string>([
   ['stackPaddingBottom', 'paddingBottom'],
   ['frameMaskDisabled', 'clipsContent'],
 ])
-/** What outside programs call a field that an instance has of its own. */
+/** Returns the REST API's name for an overridden field of an instance. */
 const overrideField = (field: string): string => OVERRIDES.get(field) ?? field
 
 const STYLES = [
@@ -86,7 +86,7 @@ const STYLES = [
 const BOXES = ['RECTANGLE', 'FRAME', 'COMPONENT', 'INSTANCE', 'COMPONENT_SET']
 const SHARED = 'shared:'
 
-/** An object whose names come from outside: none of them is a prototype's. */
+/** Creates an object whose keys come from users. Even `__proto__` is an ordinary key in it. */
 const named = (entries: Iterable<[string, unknown]>): Out => Object.fromEntries(entries)
 
 const OUTLINE = {
@@ -98,7 +98,7 @@ const OUTLINE = {
   useAbsoluteBounds: true,
 } as const
 
-/** One reading of the document, or of a part of it, in the shape that outside programs know. */
+/** Converts a document, or parts of it, to the JSON structure of the REST API. */
 export class RestDocument {
   readonly components = new Map<string, Out>()
   readonly componentSets = new Map<string, Out>()
@@ -209,7 +209,7 @@ export class RestDocument {
     this.componentSets.set(id, entry)
   }
 
-  /** Null for a style that isn't there. */
+  /** Returns a style and adds it to the response's list of styles. Returns null if the style doesn't exist. */
   style(id: string): Out | null {
     this.#known ??= new Map(
       this.engine
@@ -235,7 +235,7 @@ export class RestDocument {
     return alias
   }
 
-  /** Null for a layer that outside programs don't know. */
+  /** Converts a layer and its children. Returns null if the REST API doesn't have its type. */
   convert(
     node: NodeRecord,
     nodes: ReadonlyMap<string, NodeRecord>,
@@ -253,7 +253,7 @@ export class RestDocument {
     else this.#layer(node, type, world, parent, out)
     this.pluginData(node, out)
     if (levelsLeft <= 0) return out
-    // below a layer that was asked for all is
+    // If this layer was requested, include everything inside it.
     const below = wanted?.has(node.guid) ? undefined : keep
     const children = (node.childIds ?? []).flatMap((id) => {
       const child = nodes.get(id)
@@ -343,7 +343,7 @@ export class RestDocument {
     }))
   }
 
-  /** After everything else: some outlines have to be drawn. */
+  /** Adds the outlines of all layers to the response. Call this last, because some outlines must be rendered first. */
   async finishGeometry(): Promise<void> {
     for (const { out, node } of this.#shapes) {
       out.fillGeometry = await this.#outline(node, String(out.type))
@@ -362,13 +362,13 @@ export class RestDocument {
   }
 }
 
-/** A layer's drawing as text; null where it can't be drawn. */
+/** Renders a layer as SVG. Returns null if this isn't possible. */
 async function exportSvg(engine: OutsideEngine, id: string): Promise<string | null> {
   const answer = await exportWhenReady(engine, [id], OUTLINE)
   return answer.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : null
 }
 
-/** The wanted layers of a page, and all above them. */
+/** Returns the ids of the requested layers on a page and of all their ancestors. */
 function wayTo(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<string>): Set<string> {
   const parents = new Map<string, string>()
   for (const { guid, childIds = [] } of nodes.values()) for (const child of childIds) parents.set(child, guid)
@@ -402,7 +402,7 @@ const bordersOf = (node: NodeRecord): Out =>
       }
     : {}
 
-/** Whether a layer is as large as what it holds, on each axis. */
+/** Whether a layer's width and height adapt to its content. */
 function hugs(node: NodeRecord): { x: boolean; y: boolean } {
   const { textAutoResize: auto } = node
   if (isText(node.type))
@@ -471,7 +471,7 @@ export async function nodesJson(engine: OutsideEngine, params: ReadParams, conte
       await reading.finishGeometry()
       nodes.set(id, document && { document, ...reading.lists })
     } catch {
-      // the other layers are still answered
+      // If one layer fails, still return the others.
       nodes.set(id, null)
     }
   }

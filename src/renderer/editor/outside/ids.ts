@@ -1,4 +1,7 @@
-/** What tells a variable or a collection apart for outside programs, in every file that uses its library. */
+/**
+ * Returns the id of a variable or collection in the REST API. If it comes from a library, it has the same id in every
+ * file.
+ */
 export function restId(of: { id: string; key?: unknown; libraryKey?: unknown }): string {
   const { id, key, libraryKey } = of
   return libraryKey ? `${key || libraryKey}/${id}` : id

@@ -11,12 +11,12 @@ import { discoveryText } from './texts.ts'
 import { variablesLocalJson } from './variables.ts'
 import { applyVariablesPost } from './variables-post.ts'
 
-/** What an editor gives for outside programs. */
+/** What an editor provides for processing requests of the REST API. */
 export interface RestHost {
   engine: Engine
   fileKey: string
   images: ImageSource | null
-  /** Hands every change made so far to the store. */
+  /** Passes all changes made so far to the store. */
   flush(): Promise<unknown>
   openVersion?(id: string): Promise<EngineMessage>
 }
@@ -33,7 +33,7 @@ export interface ImageParams {
   use_absolute_bounds?: boolean
 }
 
-/** Above it a picture gets smaller. */
+/** Images with more pixels than this are scaled down. */
 const MAX_PIXELS = 32_000_000
 const SCALES = { least: 0.01, most: 4 }
 
@@ -83,7 +83,10 @@ async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPar
   return [{ name: 'json', bytes, contentType: 'application/json' }]
 }
 
-/** Answers one question of an outside program. Never throws. `ahead` hears the answer right before changes are made. */
+/**
+ * Processes a request of the REST API. Never throws, because errors are part of the response. If the request changes
+ * the document, `ahead` receives the response just before the changes are made.
+ */
 export async function runRestJob(
   host: RestHost,
   { job, ...request }: RestJobRequest,
@@ -116,7 +119,8 @@ async function change(host: RestHost, body: unknown, ahead: (answer: RestAnswer)
     const bytes = new TextEncoder().encode(JSON.stringify(value))
     return { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
   }
-  // this page may end at any moment: the store then takes the answer for true if the changes came behind it
+  // The page may close at any moment. If the store has received the changes by then, it uses the response that it got
+  // in advance.
   const posted = await applyVariablesPost(host.engine, body, (made) => ahead(answerOf(made)))
   if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
   await host.flush()

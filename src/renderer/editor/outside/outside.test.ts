@@ -38,7 +38,7 @@ interface Tree {
 const read = (params: ReadParams) => new RestDocument(engineOf(), params).document() as unknown as Tree
 const ids = ({ id, children }: Tree): unknown => (children?.length ? [id, ...children.map(ids)] : id)
 
-test('the document holds as much as was asked for, where its layers really are', () => {
+test('returns the requested part of the document, with the layers’ positions on the page', () => {
   expect(read({ depth: 0 }).children).toBeUndefined()
   expect(ids(read({ depth: 1 }))).toEqual(['0:0', '0:1', '0:3'])
   const whole = read({})
@@ -51,7 +51,7 @@ test('the document holds as much as was asked for, where its layers really are',
   expect(new RestDocument(engineOf(), {}).subtree('9:9')).toBeNull()
 })
 
-test('data of plugins comes to those who name them, under any name', () => {
+test('returns the data of the requested plugins, whatever its keys are called', () => {
   const dataFor = (...plugin_data: string[]) => {
     const { pluginData, sharedPluginData } = new RestDocument(engineOf(), { plugin_data }).subtree('1:2')!
     return JSON.stringify([pluginData, sharedPluginData])
@@ -60,7 +60,7 @@ test('data of plugins comes to those who name them, under any name', () => {
   expect(dataFor('shared')).toBe('[null,{"__proto__":{"b":"2"}}]')
 })
 
-test('values have the form that programs expect', () => {
+test('converts values to the form that the REST API uses', () => {
   expect(restPaint({ type: 'SOLID', opacity: 1, visible: false })).toMatchObject({ visible: false })
   expect(restPaint({ type: 'SOLID', opacity: 1 })).not.toHaveProperty('opacity')
   const percent = (value: number) => ({ value, units: 'PERCENT' as const })
@@ -87,7 +87,7 @@ test('values have the form that programs expect', () => {
   expect(bound.item('effects', 0)).toEqual({ radius: id, offsetX: id })
 })
 
-test('a request changes variables as a whole or not at all', async () => {
+test('applies all changes to variables in a request, or none', async () => {
   const engine = engineOf()
   const testing = engine as unknown as TestEngine
   const names = () => {
@@ -130,7 +130,7 @@ test('a request changes variables as a whole or not at all', async () => {
   engine.undo()
   expect(names()).toEqual([])
 
-  // the answer goes before the changes: the page may end between the two, and before they are on the disk
+  // The response is sent before the changes, because the page may close before the changes are stored.
   const steps: string[] = []
   const step = (name: string) => {
     const isChanged = testing.events().some(({ type }) => type === 'DOCUMENT_CHANGED')
@@ -150,7 +150,7 @@ test('a request changes variables as a whole or not at all', async () => {
   expect(told).toEqual(answer)
 })
 
-test('pictures for outside programs say what they were made without', async () => {
+test('says what was missing when an image was rendered', async () => {
   const engine = {
     readNode: () => ({ type: 'FRAME', size: { x: 10, y: 10 } }),
     exportInfo: () => null,
@@ -167,7 +167,7 @@ test('pictures for outside programs say what they were made without', async () =
   expect(JSON.parse(new TextDecoder().decode(parts[2]!.bytes))).toEqual({ '1:2': { images: 0, texts: 2 } })
 })
 
-test('an editor offers itself again, as the one it was, to a store that was started anew', async () => {
+test('registers the editor again, with the same token, after the store was restarted', async () => {
   const offered: unknown[][] = []
   const answers: unknown[] = []
   let reconnected = () => {}

@@ -4,7 +4,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type RestHost, runRestJob } from './jobs.ts'
 
-/** The part of the store's client that questions of outside programs come through. */
+/** The functions of the store's client through which requests of the REST API arrive. */
 export interface RestStore {
   watch(listener: (event: unknown) => void): () => void
   restRender(fileKey: string, on: boolean, options: { helper?: boolean }, token: string): Promise<unknown>
@@ -13,20 +13,23 @@ export interface RestStore {
 
 interface RunnerOptions {
   helper?: boolean
-  /** Calls back when a store is there again, which knows of no editor. */
+  /** Calls the listener when the store is available again. After a restart, it doesn't know any editors. */
   onReconnect(listener: () => void): () => void
 }
 
 const CLOSED: RestAnswer = { err: '503 The file was closed' }
 
-/** Takes the questions that the store has for this editor, one after the other. Answers how to stop. */
+/**
+ * Processes the REST API requests that the store sends to this editor, one after another. Returns a function that stops
+ * this.
+ */
 export function startRestRunner(
   host: RestHost,
   store: RestStore,
   { helper = false, onReconnect }: RunnerOptions,
 ): () => void {
   const { fileKey } = host
-  /** Who this editor is: offering it twice makes no second one. */
+  /** Identifies this editor, so that the store doesn't count it twice. */
   const token = `r_${crypto.randomUUID()}`
   let isStopped = false
   let last: Promise<unknown> = Promise.resolve()
@@ -38,7 +41,7 @@ export function startRestRunner(
     if (request.to !== token) return
     last = last.then(async () => {
       const isOver = isStopped || host.engine.destroyed
-      // whoever asked is told by the service when nothing comes
+      // Ignore errors. If no response arrives, the service tells the client that sent the request.
       const tell = (answer: RestAnswerGiven) => store.restAnswer(fileKey, request.id, answer).catch(() => {})
       const ahead = (answer: RestAnswer) => void tell({ ...answer, isAhead: true })
       await tell(isOver ? CLOSED : await runRestJob(host, request, ahead))
@@ -52,12 +55,12 @@ export function startRestRunner(
     isStopped = true
     end()
     unfollow()
-    // what it is at is still answered
+    // Finish the current request first.
     void last.then(() => offer(false))
   }
 }
 
-/** Offers an open file's editor to outside programs that ask about the file. */
+/** Lets an open file's editor process requests of the REST API about this file. */
 export function attachRestRunner(ed: EditorController): (() => void) | undefined {
   const { source } = ed
   const { multiplayer, connected } = getStoreClient()

@@ -7,7 +7,7 @@ export interface OutlinePath {
   windingRule: 'NONZERO' | 'EVENODD'
 }
 
-/** How far a curve's handles lie along the edges, of a quarter circle. */
+/** The length of a Bézier curve's handles that approximate a quarter circle, relative to the circle's radius. */
 const ARC = 0.5522847498
 
 export function boxOf(transform: Matrix, width: number, height: number): Box {
@@ -17,7 +17,7 @@ export function boxOf(transform: Matrix, width: number, height: number): Box {
 
 const at = (...numbers: number[]) => numbers.map(rounded).join(' ')
 
-/** `radii` from the top left corner on, clockwise. */
+/** Returns a rectangle as an SVG path. `radii` are those of its corners, clockwise from the top left one. */
 export function rectPath(width: number, height: number, radii: readonly number[]): string {
   const most = Math.min(width, height) / 2
   const [a = 0, b = 0, c = 0, d = 0] = radii.map((radius) => Math.min(Math.max(radius, 0), most))
@@ -54,7 +54,7 @@ export function isFullEllipse({ arcData }: Pick<NodeRecord, 'arcData'>): boolean
   return startingAngle === 0 && whole && innerRadius === 0
 }
 
-/** The filled outlines of a drawing. */
+/** Returns the filled paths of an SVG. */
 export function svgPaths(svg: string): OutlinePath[] {
   const drawing = new DOMParser().parseFromString(svg, 'image/svg+xml')
   return [...drawing.querySelectorAll('path[d]')].flatMap((path): OutlinePath[] => {

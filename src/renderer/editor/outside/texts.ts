@@ -14,7 +14,7 @@ interface TextEntry {
 
 const FIELDS = ['textData', 'annotations', 'description', 'symbolLinks', 'isStateGroup']
 
-/** All that a file says in words. */
+/** Returns all texts in a file: those of text layers and annotations, and the descriptions of components. */
 export function discoveryText(engine: OutsideEngine): TextEntry[] {
   const entries: TextEntry[] = []
   for (const page of engine.pages())

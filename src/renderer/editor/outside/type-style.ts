@@ -2,17 +2,20 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { weightOf } from '../plugins/host/values/texts.ts'
 import { restPaint } from './values.ts'
 
-/** A text's own style, or that of a stretch of it. */
+/** The style of a text, or of a part of it. */
 export type Styled = Partial<NodeRecord>
 
 const SIZE = 12
-/** A font's own line height where nobody knows it. */
+/** The line height, relative to the font size, if that of the font isn't known. */
 const LINE = 1.21
 
 export const rounded = (value: number): number => Math.round(value * 1000) / 1000
 const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
-/** The style of a text; with `base`, only what a stretch of it has otherwise. */
+/**
+ * Converts a text style to the form that the REST API uses. With `base`, the result contains only the differences from
+ * that style.
+ */
 export function typeStyle(
   style: Styled,
   base?: Styled,

@@ -6,7 +6,7 @@ import { normalizeHash } from '../images/thumb-hash.ts'
 export type Paint = NonNullable<NodeRecord['fillPaints']>[number]
 export type Effect = NonNullable<NodeRecord['effects']>[number]
 export type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
-/** The variables that rule fields of a value, by the names that outside programs know. */
+/** The variables to which a value's fields are bound, by the fields' names in the REST API. */
 export type Bound = Record<string, unknown>
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
@@ -99,7 +99,7 @@ const EFFECTS: Readonly<Record<string, string>> = {
   GLASS: 'GLASS',
 }
 
-/** Null for an effect that outside programs have no name for. */
+/** Converts an effect to the form that the REST API uses. Returns null if the API doesn't have this type of effect. */
 export function restEffect(effect: Effect, bound?: Bound): Record<string, unknown> | null {
   const type = EFFECTS[effect.type ?? 'DROP_SHADOW']
   if (!type) return null

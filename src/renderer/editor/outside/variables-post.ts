@@ -2,13 +2,18 @@ import { E_READONLY, type Engine, OK } from '../../../../engine/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { restId } from './ids.ts'
 
-/** Who such changes are by, among those beside the person who write into the document. */
+/**
+ * The number under which the engine applies these changes. It keeps them apart from the edits of the user and of
+ * agents.
+ */
 const ACTOR = 2900
 const LABEL = 'Change variables'
-/** ms that a person's gesture may take meanwhile. */
+/** How long to wait for the end of a drag that the user is in the middle of, in ms. */
 const PATIENCE = 5000
+/** How often to check whether the drag has ended, in ms. */
 const LOOK = 50
 const TYPES = ['BOOLEAN', 'FLOAT', 'STRING', 'COLOR']
+/** The largest number of changes in each list of a request. */
 const MOST = 10_000
 
 type Fields = Record<string, unknown>
@@ -22,15 +27,15 @@ const refuse = (message: string): never => {
 }
 
 interface Model {
-  /** The document's ids by those of outside programs. */
+  /** The ids in the document, by the ids in the REST API. */
   ids: Map<string, string>
-  /** Collections and variables of libraries, which only their own files change. */
+  /** The ids of collections and variables from libraries. These can only be changed in their own files. */
   remote: Set<string>
-  /** For each variable, those that give its values. */
+  /** The variables to which the values of each variable refer. */
   leads: Map<string, string[]>
 }
 
-/** What a request is checked against. */
+/** Returns the variables and collections in the document, against which a request is checked. */
 export function modelOf(engine: Engine): Model {
   const variables = engine.variables(null, { includeRemote: true })
   const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
@@ -97,13 +102,16 @@ const FITS: Readonly<Record<string, (value: unknown) => boolean>> = {
   COLOR: (value) => isObject(value),
 }
 
-/** Writes a request step by step; what it names by temporary ids it finds again. */
+/**
+ * Applies the changes of a request one by one. Created items have temporary ids in the request, by which later changes
+ * can refer to them.
+ */
 class Writer {
-  /** By the request's temporary ids. */
+  /** The ids of created items, by the temporary ids in the request. */
   readonly made = new Map<string, string>()
-  /** Variables that were led to others. */
+  /** The variables that have been changed to refer to another variable. */
   readonly led = new Set<string>()
-  /** Modes of new collections come with them: the first one takes the request's name for it. */
+  /** The ids of modes, by their temporary ids in the request. A new collection already has its first mode. */
   readonly #modes = new Map<string, string>()
 
   constructor(
@@ -218,7 +226,7 @@ class Writer {
   }
 }
 
-/** A variable that leads back to itself would have no value. */
+/** Refuses the request if a variable would refer back to itself, because it would then have no value. */
 function refuseCircles({ engine, led }: Writer): void {
   const { leads } = modelOf(engine)
   for (const start of led) {
@@ -234,8 +242,8 @@ function refuseCircles({ engine, led }: Writer): void {
 }
 
 /**
- * Changes variables as an outside program asks: all or nothing, and one step for whoever undoes it. `ahead` hears the
- * answer right before the changes leave the engine.
+ * Changes variables as a REST API request demands. Either all changes are made, as one undo step, or none. `ahead`
+ * receives the response just before the changes take effect.
  */
 export async function applyVariablesPost(
   engine: Engine,
@@ -249,7 +257,7 @@ export async function applyVariablesPost(
   } catch (error) {
     return fail(400, (error as Error).message)
   }
-  // nobody's drag becomes part of it
+  // Wait until the user isn't dragging anything, so that the drag doesn't become part of this undo step.
   for (const end = performance.now() + PATIENCE; !engine.idle(); ) {
     if (performance.now() > end || engine.destroyed) return fail(503, 'The file is busy. Try again.')
     await new Promise((done) => setTimeout(done, LOOK))

@@ -7,7 +7,10 @@ type Out = Record<string, unknown>
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** A value as outside programs read it; `idOf` names what an alias leads to. */
+/**
+ * Converts a variable's value to the form that the REST API uses. `idOf` returns the API's id of a variable to which
+ * the value refers.
+ */
 function restValue(value: unknown, idOf: (variable: string) => string | null): unknown {
   if (!isObject(value)) return value ?? null
   if ('alias' in value || value.type === 'VARIABLE_ALIAS') {

@@ -12,20 +12,20 @@ interface Rgba {
 }
 
 interface ColorFieldProps {
-  /** As shown. */
+  /** The label in the user's language. */
   label: string
   color: Rgba
-  /** The variables that it can take. */
+  /** A list of variables that the user can choose instead of a colour. */
   libraries?: ReactNode
-  /** In place of the hex text. */
+  /** A text that is shown instead of the hex value. */
   valueLabel?: string
-  /** It can't be seen through. */
+  /** Whether the colour can't be transparent. */
   opaque?: boolean
   onChange: (color: Rgba, info: ChangeInfo) => void
   onCancel: () => void
 }
 
-/** A plain colour inside a settings form, with a picker of its own. */
+/** A field for a plain colour in a settings form. It opens its own colour picker. */
 export function ColorField({
   label,
   color,

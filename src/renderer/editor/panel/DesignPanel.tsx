@@ -20,11 +20,11 @@ import './panel.css'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The grid whose settings stand in place of the sections. */
+    /** The id of the grid whose settings are shown instead of the sections. */
     gridSettings?: string | null
-    /** Columns or rows that are selected on the canvas, by their names. */
+    /** The columns or rows of a grid that are selected on the canvas, by their ids. */
     gridTracks?: { frame: string; axis: GridAxis; tracks: readonly string[] } | null
-    /** Where the field of their size stands, in the page's pixels. */
+    /** Where the field for the size of the selected columns or rows is shown, in px of the page. */
     gridTrackEditor?: Box | null
   }
 }
@@ -48,7 +48,7 @@ export function DesignPanel() {
 
   const key = nodes.length > 0 ? keyOf(refsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
-  // closed before anything is drawn: a picker never shows what another selection has
+  // Close the picker before rendering, so that it never shows values of another selection.
   if (picked && picked.key !== key) setPicked(null)
   const open = picked?.key === key ? picked.target : null
   const latest = useRef(key)
@@ -101,7 +101,10 @@ const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
   <Picker {...props} nodes={useLayersOf(layers)} />
 )
 
-/** A gesture belongs to the layers it began on: another selection ends it, before anything is drawn for that one. */
+/**
+ * Ends drags in the panel's fields when the selection changes, before the panel shows other layers. A drag only applies
+ * to the layers on which it began.
+ */
 function useGesturesEndWithSelection(): void {
   const ed = useEditor()
   useEffect(() => {

@@ -3,9 +3,10 @@ import { flushSync } from 'react-dom'
 import { ShownSelection, useEditor, useEngineSelection } from '../controller/hooks.ts'
 
 /**
- * Another selection draws the whole panel anew, which is more than a frame has room for beside the canvas. So it shows
- * the one before until its turn in the editor's frame queue comes, and then all of the new one: half and half, somebody
- * would change the wrong layer. Changes of the selected layers themselves show at once.
+ * Shows a new selection in the panel a little later than on the canvas, because rendering the whole panel takes longer
+ * than a frame allows. Until its turn in the editor's frame queue, the panel shows the previous selection. It then
+ * switches completely: if it showed parts of both, users could change the wrong layer. Changes to the selected layers
+ * appear at once.
  */
 export function FollowSelection({ children }: { children: ReactNode }) {
   const { store, frameQueue } = useEditor()

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import './form.css'
 
-/** The rows of a settings popover: a label, and controls that share what is left. */
+/** The rows of a settings popover. Each row has a label and controls, which share the remaining width. */
 export const FormRows = ({ children, ...rest }: { children: ReactNode; 'data-labels'?: 'long' | 'wide' }) => (
   <div className="form-rows" {...rest}>
     {children}
@@ -9,7 +9,7 @@ export const FormRows = ({ children, ...rest }: { children: ReactNode; 'data-lab
 )
 
 interface FormRowProps {
-  /** As shown; without one the controls take the whole width. */
+  /** The label in the user's language. Without one, the controls take up the whole width. */
   label?: string
   children: ReactNode
   className?: string

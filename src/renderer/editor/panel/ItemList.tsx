@@ -10,29 +10,29 @@ interface Item {
 }
 
 interface RowsProps<Each> {
-  /** From the top. */
+  /** The items from top to bottom. */
   items: readonly Each[]
-  /** Of the items, as `useOpenItem` gives them. */
+  /** A number for each item, which it keeps when the list changes. `useOpenItem` returns them. */
   names: readonly number[]
-  /** What stands before a row's buttons. */
+  /** Renders the part of a row that comes before its buttons. */
   main: (item: Each, row: number) => ReactNode
   removeLabel: string
   onToggle: (item: Each, row: number) => void
   onRemove: (item: Each, row: number) => void
   onMove: (from: number, to: number) => void
-  /** Below the rows. */
+  /** Content below the rows. */
   children?: ReactNode
-  /** Whose rows these are, where they can be selected. */
+  /** The section to which the rows belong. Without it, rows can't be selected. */
   section?: RowsOf
   'data-paints'?: string
 }
 
-/** Rows that are dragged into another order, hidden and removed. */
+/** A list whose rows can be reordered, hidden and removed. */
 export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
   const { items, names, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
   const ed = useEditor()
-  // a row that was moved or removed isn't chosen by that: the next key is for the layer
+  // Deselect the rows when one of them is moved or removed. The next key press then applies to the layer.
   const leaveRows = () => void (section && ed.ui.set({ propertyRows: null }))
   const reorder = useReorder((from, to) => {
     leaveRows()
@@ -43,7 +43,8 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
     <div ref={reorder.container} className="panel-list" {...marks}>
       {items.map((item, row) => (
         <div
-          // what is typed in a row or anchored to it stays with the item
+          // A row keeps its key when the list changes. Text that is being typed in it, and popovers attached to it,
+          // then stay with their item.
           key={names[row]}
           className="panel-item"
           data-reorder-row=""
@@ -77,15 +78,15 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
 }
 
 interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints' | 'section' | 'names'> {
-  /** As a layer holds them, the lowest first; null when the layers' lists differ. */
+  /** The items in the layer's own order, the lowest first. Null if the selected layers have different lists. */
   items: readonly Each[] | null
   main: (item: Each, index: number) => ReactNode
-  /** What one item is called in buttons and undo steps; English, in lower case. */
+  /** What an item is called in buttons and undo steps. In English and lower case. */
   noun: string
   onWrite: (items: readonly Each[], undoLabel: string) => void
 }
 
-/** A layer's paints, effects or guides, the topmost first. */
+/** Lists the paints, effects or guides of the selected layers, the topmost first. */
 export function ItemList<Each extends Item>({
   items,
   names,
@@ -119,18 +120,18 @@ export function ItemList<Each extends Item>({
 
 interface SettingsItemProps {
   icon: IconName
-  /** Of the icon's button. */
+  /** The label of the button with the icon. */
   label: string
-  /** Of the name's button, where its text doesn't say what it is. */
+  /** The label of the button with the name, in case its text alone isn't clear. */
   nameLabel?: string
-  /** What the row may be too narrow for. */
+  /** A tooltip with text for which the row may be too narrow. */
   tooltip?: string
   open: boolean
   onToggle: (anchor: Element) => void
   children: ReactNode
 }
 
-/** An item's icon and name; both open its settings. */
+/** The icon and the name of an item. Both are buttons that open its settings. */
 export const SettingsItem = ({
   icon,
   label,

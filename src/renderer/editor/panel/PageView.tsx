@@ -22,7 +22,7 @@ import type { PageSectionProps, PanelParts } from './places.ts'
 
 type PagePlace = Extract<keyof PanelParts, `page.${string}`>
 
-/** With nothing selected the tab shows the page and the file. */
+/** The Design tab if no layer is selected. It contains settings of the page and of the file. */
 export function PageView(props: PageSectionProps) {
   const t = useT()
   const put = (name: PagePlace) => {

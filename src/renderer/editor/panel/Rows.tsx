@@ -2,7 +2,7 @@ import { createContext, type ReactNode, use } from 'react'
 import type { Shows } from './looks.ts'
 import { type Layers, type SectionLayers, useLayersOf } from './section-layers.ts'
 
-/** The layers that the sections around show. */
+/** Passes the layers that a section shows to the components inside it. */
 export const ShownLayers = createContext<SectionLayers | null>(null)
 
 interface RowsProps {
@@ -13,7 +13,10 @@ interface RowsProps {
 
 const Following = ({ layers, shows, children }: RowsProps) => children(useLayersOf(layers, shows))
 
-/** Rows of a section with a list of layers of their own: a change that only they show leaves the rest alone. */
+/**
+ * Rows that get the section's layers independently of it. When a field changes that only these rows show, the rest of
+ * the section doesn't render.
+ */
 export function Rows(props: Omit<RowsProps, 'layers'>) {
   const layers = use(ShownLayers)
   return layers && <Following layers={layers} {...props} />

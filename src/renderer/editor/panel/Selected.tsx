@@ -28,14 +28,14 @@ const panelMode = (mode: string | undefined): PanelMode =>
 
 interface Given extends Pick<SectionProps, 'onPick'> {
   layers: SectionLayers
-  /** Those whose fills and strokes are shown. */
+  /** The layers whose fills and strokes are shown. For a group, these are the layers inside it. */
   paintLayers: SectionLayers
 }
 
 interface SectionOf extends Given, Pick<SectionProps, 'mode'> {
   name: string
   is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: Shows }
-  /** Not all of the layers. */
+  /** Whether the section shows a layer. By default, it shows all selected layers. */
   only?: (node: NodeRecord) => boolean
   children?: ReactNode
 }
@@ -53,11 +53,11 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
   )
 })
 
-/** The sections of the selected layers, in their order. */
+/** The sections of the Design tab for the selected layers. */
 export function Selected(given: Given) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
-  // a board has no motion mode, and its reels have sound
+  // Boards of social media posts have no motion mode, but their videos have sound.
   const hasSound = useUi(isTimelineEdited)
   const nodes = useLayersOf(given.layers, WHICH_LAYERS)
   const editing = useVectorEditing()

@@ -9,12 +9,12 @@ import { bindFields, isCorner, sharedBinding } from './variables/bind.ts'
 
 export interface VariableFieldProps extends BindableLook {
   nodes: readonly NodeRecord[]
-  /** What a variable drives when it is bound here. */
+  /** The fields to which a variable is bound when the user chooses it here. */
   fields: readonly FieldName[]
   disabled?: boolean
 }
 
-/** A field of the selected layers that a variable can drive. */
+/** A field of the selected layers that can be bound to a variable. */
 export function VariableField({ nodes, fields, disabled, ...look }: VariableFieldProps) {
   const ed = useEditor()
   const whole = fields.length === 4 && fields.every(isCorner)

@@ -4,7 +4,7 @@ import { engineAllows, runEditorCommand } from '../commands/index.ts'
 import { useEditor, useTopics } from '../controller/hooks.ts'
 import type { Shows } from './looks.ts'
 
-/** Boolean groups of older files keep their look until somebody asks for the present one. */
+/** Offers to update boolean groups from older files. Until the user does so, they keep their old appearance. */
 export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

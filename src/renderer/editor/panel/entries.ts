@@ -3,11 +3,15 @@ import { EntryNames } from '../../../shared/document/index.ts'
 import { keyOf } from '../controller/hooks.ts'
 
 /**
- * Colleagues, agents and Undo change a layer's lists while one of their entries is being worked on here. What is open or
- * typed for an entry goes by its name, so it stays with it, and closes where the entry is gone.
+ * Keeps track of the entries in a layer's lists, such as its fills. Colleagues, agents and undo may change a list while
+ * the user is editing one of its entries. Each entry therefore gets a number that it keeps. Open settings and typed
+ * text belong to this number, and disappear together with the entry.
  */
 
-/** The names of the entries that some layers share. */
+/**
+ * Returns a number for each entry of a list, which it keeps when the list changes. `layers` are the layers that share
+ * the list.
+ */
 export function useEntryNames(list: readonly object[], layers: readonly string[] = []): readonly number[] {
   const [names] = useState(() => new EntryNames())
   return names.of(list, keyOf(layers))
@@ -18,7 +22,10 @@ interface OpenItem<Anchor> {
   anchor: Anchor
 }
 
-/** The item whose settings are open, and the names of all; those of another selection stay closed. */
+/**
+ * Remembers for which item the settings are open, and also returns the numbers of all items. When the selection
+ * changes, the settings are closed.
+ */
 export function useOpenItem<Anchor = Element>(
   refs: readonly string[],
   items: readonly object[],
@@ -41,11 +48,17 @@ export function useOpenItem<Anchor = Element>(
 interface Entry {
   name: number
   index: number
-  /** Its place in a later state of the list, for what comes when nothing follows it any more; -1 once it is gone. */
+  /**
+   * Returns the entry's index in a later version of the list, or -1 if it was removed. For events that arrive when the
+   * component no longer renders.
+   */
   placeIn: (list: readonly object[]) => number
 }
 
-/** Where an entry is by now that had a place when it was `asked` for; null once it is gone. */
+/**
+ * Returns the current position of an entry that was at index `place` when `asked` was created. Null if the entry was
+ * removed.
+ */
 export function useEntry(asked: object, place: number, list: readonly object[]): Entry | null {
   const [names] = useState(() => new EntryNames())
   const now = names.of(list)

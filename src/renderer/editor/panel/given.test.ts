@@ -4,9 +4,9 @@ import type { EditorController } from '../controller/controller.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import { sharedPaints, writePaints } from './paints/edit.ts'
 
-test('layers of two modes share a paint with a variable, and keep their colours when it changes otherwise', () => {
+test('keeps each layer’s colour from a variable when layers in two modes get the same paint', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
-  // a light card and a dark one
+  // One card is in light mode, the other one in dark mode.
   const refs = ['2:1', '2:10']
   const read = () => refs.map((ref) => engine.readNode(ref)!)
   const ed = {
@@ -23,7 +23,7 @@ test('layers of two modes share a paint with a variable, and keep their colours 
   expect(paints.map(({ opacity }) => opacity)).toEqual([0.5, 0.5])
   expect(paints.every(({ colorVar }) => colorVar)).toBe(true)
 
-  // as the end of a gradient, beside a new stop
+  // The same variable colour is now the end of a gradient that has a new stop.
   const { color, colorVar } = paint!
   const white = { color: { r: 1, g: 1, b: 1, a: 1 }, position: 0 }
   const end = { color: color!, position: 1 }

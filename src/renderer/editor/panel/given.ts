@@ -3,15 +3,18 @@ import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeEach } from './handlers.ts'
 
-/** Paints and effects of several layers whose values come from variables: each layer shows those of its own mode. */
+/**
+ * Writing paints and effects to several layers if their values come from variables. Each layer shows the variables'
+ * values in its own mode.
+ */
 
 type ListField = 'fillPaints' | 'strokePaints' | 'effects'
 type Item = NonNullable<EngineNodeChange[ListField]>[number]
 type Values = Readonly<Record<string, unknown>>
-/** What a variable gives a member, such as "color", instead of what it has `now`. */
+/** Returns the value for a member that is bound to a variable, such as "color". `now` is its current value. */
 type Given = (member: string, variable: unknown, now: unknown) => unknown
 
-/** An item with other values in the places of its variables. */
+/** Returns an item with new values for all members that are bound to variables. */
 function withGiven<T extends Item>(item: T, given: Given): T {
   const values = item as Values
   const next: Record<string, unknown> = { ...values }
@@ -37,7 +40,7 @@ function withGiven<T extends Item>(item: T, given: Given): T {
 
 const withoutGiven = <T extends Item>(item: T): T => withGiven(item, () => null)
 
-/** Whether two lists are the same but for what their variables are at the moment. */
+/** Whether two lists differ at most in the current values of their variables. */
 export const sameBound = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
   sameData(a, b) || (a.length === b.length && sameData(a.map(withoutGiven), b.map(withoutGiven)))
 
@@ -48,8 +51,8 @@ function givenIn(list: readonly Item[]): Parameters<Given>[] {
 }
 
 /**
- * Writes one list to several layers, to each in the values that it has for the variables: another one would count as
- * typed, and end the binding.
+ * Writes a list of paints or effects to several layers. Each layer gets the variables' values in its own mode. The
+ * engine would take any other value for a typed one, and would remove the variable.
  */
 export function setBoundList(
   ed: EditorController,

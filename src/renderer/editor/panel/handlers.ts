@@ -7,22 +7,27 @@ import type { EditorController } from '../controller/controller.ts'
 import { keyOf } from '../controller/hooks.ts'
 
 /**
- * How the panel's fields write. Every section builds on these:
+ * How the panel's fields change the selected layers. All sections use these functions:
  *
- * - `perLayer(ed, 'Opacity', refs, get, set, clamp)`: all handlers of a `NumericInput` over several layers.
- *   A typed value goes to every layer; an arrow step, a typed rule ("*2") and a scrub start from each layer's own
- *   value, so a field that shows Mixed can still be stepped and scrubbed.
+ * - `perLayer(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several layers. A
+ *   typed value is written to every layer. Arrow keys, calculations such as "*2" and scrubbing start from each layer's
+ *   own value, so they also work in a field that shows "Mixed".
  *
  *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...perLayer(…)} />
  *
- * - `editEach(ed, label, info, refs, write)`: one value of a gesture; `write(layer)` answers the fields of each.
+ * - `editEach(ed, label, info, refs, write)` writes one value of a gesture. `write(layer)` returns the fields that
+ *   change.
  *
- * All values of one gesture are one undo step, Escape takes them back. One-shot choices (a menu, a toggle) use
- * `ed.setProps(refs, fields, label)` or `ed.batch(label, write)`. Labels of steps are English and never translated.
+ * All values of one gesture are a single undo step, and Escape reverts them. For single choices, such as in a menu, use
+ * `ed.setProps(refs, fields, label)` or `ed.batch(label, write)`. The labels of undo steps are in English and are never
+ * translated.
  */
 export type Fields = WrittenFields
 
-/** The fields that a layer gets; nothing leaves it alone. `start`: the layer as it was when the gesture began. */
+/**
+ * Returns the fields to change in a layer, or nothing to leave it unchanged. `start` is the layer as it was when the
+ * gesture began.
+ */
 export type WriteLayer = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined
 
 export type FieldHandlers = Required<
@@ -31,11 +36,13 @@ export type FieldHandlers = Required<
 
 export const FINAL = (source: ChangeInfo['source']): ChangeInfo => ({ final: true, source })
 
-/** The layers as they are now. */
+/** Returns the current records of layers, without those that no longer exist. */
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
   ed.store.readNodes(refs).filter((node) => node !== null)
 
-/** Writes what `write` answers for each layer; those that get the same are written together. */
+/**
+ * Calls `write` for each layer and writes the fields that it returns. Layers with the same values are written together.
+ */
 export function writeEach(
   ed: EditorController,
   refs: readonly string[],
@@ -48,7 +55,7 @@ export function writeEach(
     const fields = write(node, starts?.get(node.guid) ?? node)
     if (!fields) continue
     const value = firstValue(fields)
-    // places and sizes are objects of each layer's own
+    // Each layer usually has its own transform and size. Compare such objects only with the previous layer's.
     const alike = typeof value === 'object' ? writes.at(-1) : known.get(value)
     if (alike && sameFields(alike.fields, fields)) {
       alike.refs.push(node.guid)
@@ -65,7 +72,10 @@ function firstValue(fields: Fields): unknown {
   for (const name in fields) return valueIn(fields, name)
 }
 
-/** By the values' identity: looking into places and sizes, which mostly differ, costs more than it saves. */
+/**
+ * Compares only whether values are identical. Comparing the contents of transforms and sizes takes more time than it
+ * saves, because these mostly differ.
+ */
 function sameFields(a: Fields, b: Fields): boolean {
   for (const name in a) if (valueIn(a, name) !== valueIn(b, name) || lacks(b, name)) return false
   for (const name in b) if (lacks(a, name)) return false
@@ -74,8 +84,8 @@ function sameFields(a: Fields, b: Fields): boolean {
 const lacks = (fields: Fields, name: string) => valueIn(fields, name) === undefined && !(name in fields)
 
 /**
- * What the layers were when a gesture began: each of its values starts from there again, so that a size scrubbed
- * down to nothing comes back as it was. Another field, or other layers, start afresh.
+ * The layers as they were when a gesture in a field began. Each of its values is calculated from there, so a size that
+ * was scrubbed down to 0 can be restored. Another field or another selection begins a new gesture.
  */
 interface Gesture {
   label: string
@@ -84,7 +94,7 @@ interface Gesture {
 }
 const gestures = new WeakMap<EditorController, Gesture>()
 
-/** Nothing for a value that is its whole gesture. */
+/** Returns the layers as they were when the gesture began, or undefined if it consists of a single value. */
 export function startsOf(
   ed: EditorController,
   label: string,
@@ -121,13 +131,19 @@ export const cancelScrub = (ed: EditorController): void => {
   ed.cancelEdit()
 }
 
-/** The selection changed or a section went away: a gesture that was still open is kept as its step. */
+/**
+ * Ends the current gesture and keeps its changes as an undo step. Called when the selection changes or a section
+ * disappears.
+ */
 export function endGestures(ed: EditorController): void {
   gestures.delete(ed)
   if (!ed.engine.destroyed) ed.finishEdit()
 }
 
-/** Leaving a field by Enter or Escape gives the keys back to the canvas; Tab and a press elsewhere go on. */
+/**
+ * Returns a handler that moves the focus to the canvas when the user leaves a field with Enter or Escape. After Tab or
+ * a click elsewhere, the browser moves the focus.
+ */
 export const exitToCanvas =
   (ed: EditorController) =>
   (reason: ExitReason): void => {
@@ -135,8 +151,8 @@ export const exitToCanvas =
   }
 
 /**
- * Every handler of a number field that stands for several numbers of each layer: `write` applies a rule to each of them,
- * as they were when the gesture began.
+ * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `write`
+ * applies `next` to each number, as it was when the gesture began.
  */
 export const perNumber = (
   ed: EditorController,
@@ -159,8 +175,8 @@ const byRule = (
 })
 
 /**
- * Each layer's number as a gesture found it. A place on the page depends on the group around the layer, too, and that
- * moves along with the gesture's first value.
+ * Each layer's number when a gesture began. Positions on the page can't be calculated from the old record later,
+ * because they also depend on the layer's group, which moves when the first value is written.
  */
 const begun = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
 
@@ -173,7 +189,10 @@ function begunNumbers(starts: Gesture['starts'], get: (node: NodeRecord) => numb
   return numbers
 }
 
-/** Every handler of a number field over several layers; see the top of this file. */
+/**
+ * Returns all handlers of a number field for several layers. The comment at the top of this file explains how they
+ * work.
+ */
 export function perLayer(
   ed: EditorController,
   label: string,

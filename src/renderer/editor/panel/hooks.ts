@@ -4,10 +4,10 @@ import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { still, topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 
-/** Whether rows show their captions; give it to `PropertyGrid`. */
+/** Returns whether the panel shows captions for its rows. Pass it to `PropertyGrid`. */
 export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
 
-/** Each layer's parent, null where that is the page. */
+/** Returns the parent of each layer. Null for layers directly on the page. */
 export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
   const ids = useMemo(() => {
     const found = new Set<string>()
@@ -32,7 +32,7 @@ export const childIds = (ed: EditorController, ref: string): string[] =>
 
 const DEEPEST = 64
 
-/** The layers inside groups, in the groups' place; `opens` may see more than groups as such. */
+/** Replaces groups with the layers inside them. `opens` decides which layers are treated as groups. */
 function withoutGroups(
   ed: EditorController,
   nodes: readonly NodeRecord[],
@@ -47,7 +47,9 @@ function withoutGroups(
   })
 }
 
-/** The layers inside groups for those, as these stand for what lies in them; null where there are no groups. */
+/**
+ * Returns the ids of the layers, with groups replaced by the layers inside them. Returns null if there are no groups.
+ */
 export function useWithoutGroups(
   nodes: readonly NodeRecord[],
   opens: (node: NodeRecord) => boolean = isGroup,

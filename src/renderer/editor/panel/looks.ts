@@ -5,24 +5,31 @@ import { RADIUS_FIELDS } from './appearance/corners.ts'
 import { commonNumber } from './mixed.ts'
 
 /**
- * What a section shows of the fields that a drag changes many times a second, so that it is drawn again only then. The
- * list stands beside the section:
+ * Lists the frequently changing fields that a section shows, and for each one functions that return what is displayed.
+ * During a drag, the section then renders only if something that it displays has changed. The list is next to the
+ * section:
  *
  *     PositionSection.shows = { transform: [left, top, angle] } satisfies Shows
  *
- * Whoever makes a section show one more of these fields adds it there. A change of any other field draws all sections
- * again, and a section without a list is drawn again with every change.
+ * If a section begins to show another one of these fields, add it to the list. Changes to any other field render all
+ * sections. A section without a list renders after every change.
  */
 export type Shows = { readonly [Field in LivelyField]?: readonly Look[] }
 
-/** What a row shows of several layers, as a value to compare; UNKNOWN when their records don't tell. */
+/**
+ * Returns what a row displays for several layers, as a value that can be compared. UNKNOWN if the layers' records don't
+ * say.
+ */
 export type Look = (layers: readonly NodeRecord[], ed: EditorController) => unknown
 export const UNKNOWN = Symbol('unknown')
 
-/** Looks different with every change. */
+/** For fields whose display can't be compared. The section then renders each time the field changes. */
 export const EACH_CHANGE: readonly Look[] = [() => UNKNOWN]
 
-/** Most selected layers have values of their own, and "Mixed" stays "Mixed" however they change. */
+/**
+ * Returns the number that a field displays for several layers. If they have different values, the field shows "Mixed"
+ * and doesn't render during a drag.
+ */
 export const numberLook =
   (read: (node: NodeRecord) => number): Look =>
   (layers) =>
@@ -42,7 +49,10 @@ const SHOWN_IN_SECTIONS = [
 ] as const satisfies readonly (keyof NodeRecord)[]
 type LivelyField = (typeof SHOWN_IN_SECTIONS)[number]
 
-/** `editInfo`: every step stamps the frames it touched. Names and locks show in the layers list alone. */
+/**
+ * Fields that change often and don't need to render all sections. `editInfo` changes with each edit of a frame. Names
+ * and locks are shown only in the list of layers.
+ */
 export const LIVELY: ReadonlySet<string> = new Set([
   'editInfo',
   'name',

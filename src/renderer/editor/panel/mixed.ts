@@ -1,17 +1,20 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { MIXED, type Mixed } from '../../../shared/design/interaction.ts'
 
-/** What one control shows for several layers: the common value, MIXED when they differ, null for no layer. */
+/**
+ * Returns what a control shows for several layers: the value that they share, MIXED if their values differ, or null if
+ * there are no layers.
+ */
 export const mixed = <Value>(
   values: readonly Value[],
   equal?: (a: Value, b: Value) => boolean,
 ): Value | Mixed | null => common(values, (value) => value, equal)
 
-/** The same for numbers; closer than a field can show counts as equal. */
+/** Like `mixed`, but for numbers. Differences that are too small to be visible in a field don't count. */
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
   mixed(values, (a, b) => Math.abs(a - b) <= tolerance)
 
-/** `mixed` of what `read` says of each layer; it stops at the first that differs. */
+/** Like `mixed`, but reads the value of each item with `read`, and stops at the first difference. */
 export function common<Item, Value>(
   items: readonly Item[],
   read: (item: Item, at: number) => Value,
@@ -27,17 +30,20 @@ type Shown = number | Mixed | null
 const near = (a: Shown, b: Shown) =>
   typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= 0.005
 
-/** `read` answers MIXED for a layer that has several values itself. */
+/** Like `common`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
 export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
   common(items, read, near)
 
-/** Sizes and places as the panel shows them: hundredths, and never "-0". */
+/** Rounds a size or position to hundredths, as the panel shows it. Never returns -0. */
 export const roundPanel = (value: number): number => Math.round(value * 100) / 100 + 0
 
 const refs = new WeakMap<readonly NodeRecord[], readonly string[]>()
 let latest: readonly string[] = []
 
-/** The layers' ids: the same list from one step of a gesture to the next. */
+/**
+ * Returns the ids of layers. While the same layers stay selected, this returns the same array, so that components don't
+ * render again.
+ */
 export function refsOf(nodes: readonly NodeRecord[]): readonly string[] {
   let known = refs.get(nodes)
   if (known) return known

@@ -3,52 +3,56 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import type { Shows } from './looks.ts'
 
 /**
- * Who may stand in the Design tab. A feature fills a place by name, as it does in the editor's frame:
+ * The slots of the Design tab. A feature fills a slot by its name:
  *
  *     export const feature: Feature = { panel: { fill: FillSection, stroke: StrokeSection, picker: PaintPicker } }
  *
- * `Selected.tsx` and `PageView.tsx` say in which order and when the places are drawn. A section draws nothing when it
- * has nothing to show; an empty place leaves no trace. Inside a section: `PanelSection` with a `PropertyGrid
- * labels={usePropertyLabels()}` of `PropertyRow`s, values through `mixed` (`mixed.ts`), writes through `perLayer` and
- * `editEach` (`handlers.ts`), and `VariableField` around every field that a variable can drive.
+ * `Selected.tsx` and `PageView.tsx` determine the order of the slots and when they are shown. A section that has
+ * nothing to show returns null.
  *
- * A section is drawn again with every change of its layers, unless it says what it `shows` of them (`looks.ts`).
+ * A section is a `PanelSection` that contains a `PropertyGrid labels={usePropertyLabels()}` with `PropertyRow`s. It
+ * reads values with `mixed` (`mixed.ts`), writes them with `perLayer` and `editEach` (`handlers.ts`), and puts a
+ * `VariableField` around each field that can be bound to a variable.
+ *
+ * A section renders after every change of its layers, unless it lists what it `shows` of them (`looks.ts`).
  */
 
-/** What the paint picker edits. Features add kinds of their own by declaring them into this interface. */
+/** What the paint picker can edit. Features declare their own kinds in this interface. */
 export interface PickTargets {
-  /** The page's colour. */
+  /** The background colour of a page. */
   page: { page: string }
 }
 export type PickTarget = {
   [Kind in keyof PickTargets]: { kind: Kind; anchor: DOMRect } & PickTargets[Kind]
 }[keyof PickTargets]
 
-/** The editor modes that have a list of their own; all others show that of "design". */
+/** The editor modes that have their own list of sections. All other modes show that of "design". */
 export type PanelMode = 'design' | 'draw' | 'motion'
 
 export interface SectionProps {
-  /** The selected layers, never none. */
+  /** The selected layers. There is always at least one. */
   nodes: readonly NodeRecord[]
-  /** The same with the layers of groups in the groups' place: what has fills and strokes. */
+  /** The selected layers, with groups replaced by the layers inside them, because groups have no fills and strokes. */
   paintNodes: readonly NodeRecord[]
   mode: PanelMode
-  /** Opens the paint picker, or with null closes it. It outlives the section that opened it. */
+  /**
+   * Opens the paint picker, or closes it if the target is null. The picker stays open even if the section disappears.
+   */
   onPick: (target: PickTarget | null) => void
 }
 
 export interface PageSectionProps {
   page: string
-  /** Null until it is read. */
+  /** Null until the page has been read. */
   node: NodeRecord | null
   onPick: SectionProps['onPick']
 }
 
 export interface PickerProps {
   target: PickTarget
-  /** The paint nodes of the selection. */
+  /** The selected layers, with groups replaced by the layers inside them. */
   nodes: readonly NodeRecord[]
-  /** The page's, as shown in this theme. */
+  /** The background colour of the page, as it appears in the current theme. */
   canvasColor: Rgba
   onClose: () => void
 }
@@ -62,28 +66,31 @@ interface Rgba {
 
 type Section = ComponentType<SectionProps> & { shows?: Shows }
 type PageSection = ComponentType<PageSectionProps>
-/** Shows itself while its subject is selected, else its children: the whole list of sections. */
+/**
+ * A section that replaces all others while something that it edits is selected. Otherwise it shows its children, which
+ * are the other sections.
+ */
 type Takeover = ComponentType<SectionProps & { children: ReactNode }>
 
 export interface PanelParts {
-  // in place of everything
-  /** While a path is being edited, above fill and stroke. */
+  // Slots that replace all other sections
+  /** Shown above fill and stroke while the user edits a path. */
   'vector-edit': Section
-  /** While keyframe segments or an animation clip are selected. */
+  /** Shown while keyframe segments or an animation clip are selected. */
   easing: Takeover
 
-  /** Buttons in the head of the list. */
+  /** Buttons in the header above all sections. */
   'header.text-variable': Section
   'header.status': Section
 
-  // the list, from the top
+  // The sections from top to bottom
   'header.instance': Section
   'header.component': Section
   'instance-text': Section
   relaunch: Section
   'motion.animations': Section
   'motion.text-stagger': Section
-  /** In place of the position controls. */
+  /** Replaces the position section in the motion mode. */
   'motion.transform': Section
   transform: Section
   typography: Section
@@ -96,19 +103,19 @@ export interface PanelParts {
   'motion.audio': Section
   export: Section
 
-  // with nothing selected
+  // Sections that are shown if no layer is selected
   'page.relaunch': PageSection
-  /** Buttons in the head of the section "Page". */
+  /** Buttons in the header of the "Page" section. */
   'page.mode-button': PageSection
   'page.mode-rows': PageSection
   'page.styles': PageSection
   'page.export': PageSection
   'page.mcp': PageSection
 
-  /** The panel's second tab. */
+  /** The Prototype tab, which is next to the Design tab. */
   prototype: ComponentType
 
-  /** The popover in which fills, strokes and colours are chosen. */
+  /** The popover in which users choose fills, strokes and colours. */
   picker: ComponentType<PickerProps>
 }
 export type PanelPartName = keyof PanelParts

@@ -1,7 +1,10 @@
 import type { EditorController } from '../controller/controller.ts'
 import type { Fields } from './handlers.ts'
 
-/** A select's `onPreview`: shows an option on the layers while it rests highlighted, and leaves no step behind. */
+/**
+ * Returns an `onPreview` handler for a select. While the user highlights an option, the layers show it, but no undo
+ * step is created.
+ */
 export const previewProps =
   <Value>(ed: EditorController, refs: readonly string[], label: string, fieldsOf: (value: Value) => Fields) =>
   (value: Value | null): void => {
@@ -9,7 +12,7 @@ export const previewProps =
     if (value !== null) ed.edit(label, { final: false }, () => ed.engine.setProps(refs, fieldsOf(value)))
   }
 
-/** The choice itself, whatever was previewed before: one step. */
+/** Applies the option that the user has chosen, as one undo step. Any preview is reverted first. */
 export function pickProps(
   ed: EditorController,
   refs: readonly string[],

@@ -8,24 +8,30 @@ import { whenSharp, whenShown } from '../session/idle.ts'
 import { Selected } from './Selected.tsx'
 import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
 
-/** Opening a file comes first. */
+/** Rendering the Design tab in advance begins this long after a file was opened. In ms. */
 const AFTER_OPEN_MS = 1500
+/** The pause after each rendering of the tab, in ms. */
 const TURN_MS = 50
-/** Code is compiled when it first runs, and for speed once it has run a few times. */
+/**
+ * How often the tab is rendered with each of the sample layers. The browser compiles code when it first runs, and
+ * optimises it only after it has run a few times.
+ */
 const ROUNDS = 4
 
 const paints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 const standIn = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
   { guid: '0:4294967295', name: '', size: { x: 1, y: 1 }, fillPaints: paints, ...fields },
 ]
-/** Between them they have the sections that most selections show. */
+/** Sample layers for rendering the tab in advance. Together they need the sections that most selections show. */
 const STAND_INS = [
   standIn({ type: 'FRAME' }),
   standIn({ type: 'FRAME', stackMode: 'VERTICAL', strokePaints: paints }),
   standIn({ type: 'TEXT', fontName: { family: 'Inter', style: 'Regular', postscript: '' } }),
 ]
 const LAYERS = 60
-/** A gesture's layers at one of its steps, so that every field that one drags has another value. */
+/**
+ * Returns many sample layers at one step of a drag. In each step, all fields that a drag can change have new values.
+ */
 const row = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
   const fillPaints = [{ ...paints[0], color: { r: step / STEPS, g: 0.5, b: 0, a: 1 } }] as typeof paints
   return Array.from({ length: LAYERS }, (_, i) => ({
@@ -55,7 +61,9 @@ const GESTURES = [
     stackVerticalPadding: step,
   })),
 ]
-/** Of each gesture so many steps are drawn in a round: what a hand drags it wants in every frame. */
+/**
+ * The number of steps of each drag that are rendered per round. During a real drag, the panel renders in every frame.
+ */
 const DRAWN = 5
 const TURNS = STAND_INS.length + DRAWN * GESTURES.length
 
@@ -63,13 +71,13 @@ const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 const nothing = () => {}
 
 /**
- * The panel takes far longer when its code runs for the first times, which would be under the hand that
- * selects or draws the first layers. So it is drawn before, outside the page. Hidden, React renders it
- * in short slices while nothing else is due, and runs none of its effects.
+ * Renders the Design tab in advance, outside the page. Its code takes far longer when it runs for the first time, which
+ * would otherwise delay the user's first selection. The tree is hidden, so React renders it in short slices while
+ * nothing else needs to be done, and runs none of its effects. Returns a function that ends this.
  */
 export function rehearsePanel(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
-  // the colour picker floats in a document that nobody sees
+  // The colour picker is an overlay, so render it into a document that is never shown.
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
   const Picker = panelPart('picker')
   const fill = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
@@ -83,7 +91,7 @@ export function rehearsePanel(ed: EditorController): () => void {
     const gesture = gestures[Math.floor((at - STAND_INS.length) / DRAWN)]
     if (found || !gesture) return layersOf(() => found ?? [])
     const { all, moving } = gesture
-    // the sections follow every step, and the last one differs from that of the turn before
+    // Pass all steps of the drag to the sections. The last step differs from that of the previous turn, so they render.
     for (let step = 0; step < STEPS; step++) {
       now = all[(turn + step) % STEPS] as Layers
       moving.of(WHICH_LAYERS)
@@ -103,7 +111,8 @@ export function rehearsePanel(ed: EditorController): () => void {
           <WhenDrawn key={turn} run={drawn} />
         </Activity>
         {Picker && (
-          // it opens once: it reads the whole page's colours then
+          // Keep the picker open for the whole rehearsal, because it reads the colours of the whole page each time it
+          // opens.
           <Activity mode="hidden">
             <OverlayWindow window={elsewhere}>
               <Picker target={fill} nodes={now} canvasColor={WHITE} onClose={nothing} />
@@ -119,7 +128,7 @@ export function rehearsePanel(ed: EditorController): () => void {
   }, closed.signal)
   return () => {
     closed.abort()
-    // a root can't be taken down while another one renders
+    // React can't remove a root while it is rendering another one.
     queueMicrotask(() => {
       clearTimeout(timer)
       root.unmount()
@@ -127,7 +136,10 @@ export function rehearsePanel(ed: EditorController): () => void {
   }
 }
 
-/** The one kind of effect that runs in a hidden tree. On a busy page a turn may take seconds. */
+/**
+ * Calls `run` after each rendering. It uses an insertion effect, because no other effects run in a hidden tree. On a
+ * busy page, a rendering can take seconds.
+ */
 function WhenDrawn({ run }: { run: () => void }) {
   useInsertionEffect(run, [run])
   return null

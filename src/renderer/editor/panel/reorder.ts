@@ -2,19 +2,20 @@ import { type PointerEvent, useRef, useState } from 'react'
 import { dropIndex } from '../../design/index.ts'
 import { type EdgeScroll, edgeScrollAround } from '../layers/edge-scroll.ts'
 
-/** A row's height in px. */
+/** The height of a row in px. */
 const PITCH = 32
 
 interface Drag {
   from: number
   to: number
-  /** From the list's top, in px. */
+  /** The position of the line that shows where the row will be dropped. In px from the top of the list. */
   line: number | null
 }
 
 /**
- * Rows dragged by their grips. The list's rows bear `data-reorder-row`, in the order of their indices. When others change
- * the list meanwhile, the row in hand has another index, or is gone and takes the drag with it.
+ * Lets users reorder rows by dragging their grips. The rows need the attribute `data-reorder-row`, and are in the order
+ * of their indices. If a colleague changes the list during the drag, the dragged row may get another index. If the row
+ * is removed, the drag ends.
  */
 export function useReorder(onMove: (from: number, to: number) => void) {
   const container = useRef<HTMLDivElement>(null)
@@ -63,7 +64,7 @@ export function useReorder(onMove: (from: number, to: number) => void) {
   }
 }
 
-/** The list with one item taken out and put in at another place. */
+/** Returns a copy of the list in which one item has moved to another index. */
 export function moved<T>(list: readonly T[], from: number, to: number): T[] {
   const rest = list.toSpliced(from, 1)
   return rest.toSpliced(to, 0, list[from] as T)

@@ -8,32 +8,35 @@ import { type External, keyOf, nodesSource, useEditor, useExternal } from '../co
 import { LIVELY, type Look, type Shows, UNKNOWN } from './looks.ts'
 import { isInstanceLayer } from './sections.ts'
 
-/** A list that is new only when layers come or go, or change in what no drag changes. */
+/**
+ * For components that need a new list only if layers are added or removed, or if a field changes that drags don't
+ * change.
+ */
 export const WHICH_LAYERS: Shows = {}
 
 export type Layers = readonly NodeRecord[]
 
 /**
- * Some layers as each section of the panel shows them. While a gesture changes nothing that a section shows, it keeps
- * its list, and so isn't drawn again; the list gets the new records all the same, for whoever acts on them later.
+ * Provides each section of the panel with its layers. As long as nothing changes that a section shows, it gets the same
+ * array and doesn't render. The records in this array are still updated, for event handlers that read them later.
  */
 export class SectionLayers {
   #layers: Layers = []
-  /** The store's reads until then. */
+  /** The store's counter at the last update, to ask which fields have changed since. */
   #read = 0
   readonly #given = new Map<Shows | undefined, NodeRecord[]>()
   readonly #looks = new Map<Look, { layers: Layers; value: unknown }>()
   readonly #listeners = new Set<() => void>()
   #off: (() => void) | null = null
 
-  /** `store`: where the layers come from, if it can say what changed in them. */
+  /** `store` is the store from which the layers come, if it can say which of their fields have changed. */
   constructor(
     private readonly ed: EditorController,
     private readonly source: External<Layers>,
     private readonly store?: EngineStore,
   ) {}
 
-  /** However many sections listen, the layers are followed once. */
+  /** Adds a listener. All listeners share one subscription to the layers. */
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
     this.#off ??= this.source.subscribe(() => {
@@ -47,7 +50,10 @@ export class SectionLayers {
     }
   }
 
-  /** For a section that `shows` so much of them; without that it gets a new list with every change. */
+  /**
+   * Returns the layers for a section. `shows` lists what it displays of them. Without this list, the section gets a new
+   * array after every change.
+   */
   of(shows?: Shows): Layers {
     this.#follow()
     let given = this.#given.get(shows)
@@ -62,7 +68,8 @@ export class SectionLayers {
     const since = this.store?.changedSince(this.#read)
     if (since) this.#read = since.read
     const changed = livelyChanges(before, after, since?.fields ?? null)
-    // a field that a variable drives tells what it is worth at the first layer
+    // A field that is bound to a variable shows the variable's value in the first layer. Comparing what is displayed
+    // doesn't notice when this changes.
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
     const same = (look: Look) => {
       const was = this.#look(look, before)
@@ -88,7 +95,7 @@ export class SectionLayers {
   }
 }
 
-/** The layers of a selection, or those inside its groups. */
+/** Returns an object that provides the panel's sections with the layers that have these ids. */
 export function useSectionLayers(ids: readonly string[]): SectionLayers {
   const ed = useEditor()
   return useMemo(() => {
@@ -104,15 +111,16 @@ export function useSectionLayers(ids: readonly string[]): SectionLayers {
   }, [ed, keyOf(ids)])
 }
 
-/** Those of one section, by what it shows of them. */
+/** Returns the layers for one section, which renders again when something changes that it shows. */
 export function useLayersOf(layers: SectionLayers, shows?: Shows): Layers {
   const get = useCallback(() => layers.of(shows), [layers, shows])
   return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 
 /**
- * The lively fields in which two lists of layers differ; null when anything else does, or may. `maybe`: the fields that
- * can be others, where that is known: to look at all fields of thousands of layers takes long.
+ * Returns in which of the frequently changing fields two lists of layers differ. Returns null if anything else has
+ * changed or may have. `maybe` lists the only fields that can differ, if they are known, because comparing all fields
+ * of thousands of layers takes long.
  */
 function livelyChanges(
   before: Layers,
@@ -121,11 +129,11 @@ function livelyChanges(
 ): ReadonlySet<string> | null {
   const fields = new Set<string>()
   let rewritten = false
-  /** False for a change that isn't lively. */
+  /** Records a changed field. Returns false if it isn't one that changes frequently. */
   const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
     if (value === old || fields.has(field)) return true
     if (sameData(value, old)) {
-      // a layer in an instance is put together anew with each change
+      // Layers in instances get new values with each change, even if these are the same as before.
       rewritten ||= !isInstanceLayer(now)
       return true
     }
@@ -153,6 +161,7 @@ function livelyChanges(
     before.length === after.length &&
     (maybe?.every(noteField) ??
       after.every((now, at) => now === before[at] || noteAll(before[at] as NodeRecord, now)))
-  // records that were read anew with the same values: something in or around the layers changed
+  // If records were read again and have exactly the same values, something inside the layers or around them has
+  // changed.
   return only && (fields.size > 0 || rewritten) ? fields : null
 }

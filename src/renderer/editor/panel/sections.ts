@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { isFrame, isInner, isLayer, isText } from '../../../shared/document/kinds.ts'
 import type { PanelMode } from './places.ts'
 
-/** What a selection shows in the Design tab. */
+/** The sections that the Design tab can show for a selection. */
 export type SectionId =
   | 'position'
   | 'layout'
@@ -17,11 +17,11 @@ export type SectionId =
   | 'export'
 
 export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
-/** A layer inside an instance. */
+/** Whether a layer is inside an instance. */
 export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isInner(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
-/** Whether a repeat can be put around the selection. */
+/** Whether the selected layers can be repeated. */
 const canTransform = (nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))

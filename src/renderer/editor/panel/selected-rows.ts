@@ -1,14 +1,16 @@
 import type { PointerEvent } from 'react'
 import { useEditor, useUi } from '../controller/hooks.ts'
 
-/** The lists of the Design tab whose rows are selected like list items. */
+/** The lists in the Design tab whose rows can be selected. */
 export type RowsOf = 'fill' | 'stroke' | 'effect'
 
 export interface SelectedRows {
   section: RowsOf
-  /** Places in the layer's list, rising; the list is shown from its end. */
+  /**
+   * The indices of the selected items in the layer's list, in ascending order. The panel shows this list from its end.
+   */
   rows: readonly number[]
-  /** The row from the top at which a range starts. */
+  /** The row at which a range selected with Shift begins. Counted from the top. */
   anchor: number
 }
 
@@ -18,7 +20,10 @@ declare module '../controller/ui-state.ts' {
   }
 }
 
-/** What a click on a row selects: it alone, or with Shift all rows from the anchor on. */
+/**
+ * Returns the new selection after a click on a row. With Shift, it contains all rows from the anchor to this one,
+ * otherwise only this row.
+ */
 export function clickRow(
   current: SelectedRows | null | undefined,
   section: RowsOf,
@@ -34,7 +39,10 @@ export function clickRow(
   return { section, rows, anchor }
 }
 
-/** The attributes of a section's rows; none for lists whose rows can't be selected. */
+/**
+ * Returns a function with the attributes that make a section's rows selectable. They are empty if `section` is
+ * undefined.
+ */
 export function useRowSelection(section: RowsOf | undefined, count: number) {
   const ed = useEditor()
   const selected = useUi((ui) => (section && ui.propertyRows?.section === section ? ui.propertyRows : null))
@@ -51,7 +59,7 @@ export function useRowSelection(section: RowsOf | undefined, count: number) {
         if (button !== 0 || (control && currentTarget.contains(control))) return
         ed.ui.set({ propertyRows: clickRow(ed.ui.get().propertyRows, section, row, count, shiftKey) })
         currentTarget.focus({ preventScroll: true })
-        // else the press would select words of the panel
+        // Otherwise, pressing a row would select the panel's text.
         event.preventDefault()
       },
     }

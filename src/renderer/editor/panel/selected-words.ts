@@ -5,8 +5,8 @@ import { useEditor } from '../controller/hooks.ts'
 import { isTextNode } from './sections.ts'
 
 /**
- * A text with the fills and styles of what is selected in it: words have their own, and while some are selected, writes
- * mean those alone. `differ`: its words are coloured differently.
+ * Returns a text layer with the fills and styles of the text that is selected in it. Parts of a text can have their
+ * own, and changes apply only to the selected part. `differ` says whether the selected text has several fills.
  */
 export function selectedWords(
   { engine }: EditorController,
@@ -25,7 +25,10 @@ export function selectedWords(
   return { node: { ...node, fillPaints, ...(edit && { styleIdForFill, styleIdForText }) }, differ }
 }
 
-/** The same for the layers that the panel shows. */
+/**
+ * Replaces each text layer in a list with the fills and styles of the text that is selected in it. `differ` says
+ * whether one of them has several fills.
+ */
 export function useSelectedWords(nodes: readonly NodeRecord[]): {
   nodes: readonly NodeRecord[]
   differ: boolean

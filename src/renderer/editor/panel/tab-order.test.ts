@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { tabOrder } from './tab-order.ts'
 
-test('fields come one after the other, their buttons after them, section by section', () => {
+test('puts the fields of each section before its buttons', () => {
   const stops = ['tab', 'numbers:align', 'numbers:X', 'numbers:turn', 'numbers:W', 'fill:+', 'fill:hex'].map(
     (name) => ({
       name,

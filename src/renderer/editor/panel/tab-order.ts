@@ -1,16 +1,19 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { focusables } from '../../design/index.ts'
 
-/** Sections whose numbers belong together: who types them goes from one to the next, over the edge of a section too. */
+/**
+ * Attribute for sections whose number fields belong together. Tab goes from one of these fields to the next, even into
+ * the next section.
+ */
 export const NUMBERS = { 'data-numbers': '' }
 
 interface Stop {
-  /** Its section, the block of sections that it is in, or itself. */
+  /** What the element belongs to: its section, the block of sections with numbers, or only itself. */
   group: unknown
   isField: boolean
 }
 
-/** In each group first the fields, then the buttons between them. */
+/** Returns the elements in the order in which Tab reaches them. In each group, the fields come before the buttons. */
 export function tabOrder<S extends Stop>(stops: readonly S[]): S[] {
   const groups = new Map<unknown, S[]>()
   for (const stop of stops) {
@@ -35,14 +38,14 @@ const stopOf = (element: HTMLElement) => ({
 })
 
 /**
- * For the panel's element: Tab goes from field to field. On a button, the next number would become the layer's opacity,
- * as digits do wherever nobody types.
+ * Makes Tab go from field to field in the panel, and returns the ref for the panel's element. If Tab went to a button
+ * in between, the next typed number would change the layer's opacity, as digits do outside of fields.
  */
 export function useTabToFields(): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const { current } = panel
-    // fields keep their keys from whoever listens by way of React
+    // Listen on the element itself, because fields stop their key events before React's listeners receive them.
     const onKeyDown = (event: KeyboardEvent) => current && tabToFields(event, current)
     current?.addEventListener('keydown', onKeyDown)
     return () => current?.removeEventListener('keydown', onKeyDown)
@@ -53,7 +56,7 @@ export function useTabToFields(): RefObject<HTMLDivElement | null> {
 function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
   const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, defaultPrevented, target } = event
   if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
-  // a date has places of its own to go to
+  // In a date field, Tab moves between its parts.
   if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
   const inPanel = focusables(panel)
   const order = tabOrder(inPanel.map(stopOf))
@@ -61,7 +64,7 @@ function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
   if (at < 0) return
   let next = order[at + (shiftKey ? -1 : 1)]?.element
   if (!next) {
-    // out of the panel, past what stands behind this one in the page
+    // Leave the panel for the next element of the page, or for the previous one if Shift is held.
     const all = focusables(panel.ownerDocument.body)
     next = all[shiftKey ? all.indexOf(inPanel[0]!) - 1 : all.indexOf(inPanel.at(-1)!) + 1]
   }

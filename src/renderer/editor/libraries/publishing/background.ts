@@ -11,7 +11,7 @@ const TOAST_EVERY_MS = 100
 interface Run {
   done: number
   total: number
-  /** Of an organisation's library: the part of its bytes that is there, from 0 to 1. */
+  /** For an organisation's library, the share of its data that has been uploaded, from 0 to 1. */
   uploaded?: number
 }
 const runs = new Map<EditorController, Run>()
@@ -43,7 +43,10 @@ const FINAL = new Set([
 const publishRetryable = (error: unknown): boolean =>
   !codesOf(error).some((code) => code !== undefined && FINAL.has(code))
 
-/** Publishes while the person goes on working. One publish of a file runs at a time. */
+/**
+ * Publishes the file as a library while the user continues to work. Does nothing if the file is already being
+ * published.
+ */
 export function publishInBackground(
   ed: EditorController,
   draft: PublishDraft,

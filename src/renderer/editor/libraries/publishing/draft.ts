@@ -14,28 +14,31 @@ import { nextTask } from '../../session/idle.ts'
 import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
 import { type MoveInfo, moveInfoOf, writeSystem } from '../reconcile.ts'
 
-/** Encoded in one go. */
+/** The number of assets that are encoded without a pause. */
 const ENCODE_CHUNK = 40
 
 export interface DraftItem extends AssetDescription {
   payload: Uint8Array
-  /** `dependency`: carried along only because a listed asset needs it. */
+  /** `dependency` means that the asset is only included because another one needs it. */
   status: 'created' | 'modified' | 'unchanged' | 'dependency'
 }
 
-/** What the file holds now, against its last published version. Made once, and then used as it is. */
+/**
+ * The differences between the file's assets and its last published version. Created when the user begins to publish,
+ * and not updated afterwards.
+ */
 export interface PublishDraft {
   items: DraftItem[]
   preview: PublishPreview
   removed: LibraryAsset[]
   /** Components that were pasted from another library. */
   moves: { item: DraftItem; from: MoveInfo; fromName: string }[]
-  /** What another library has taken over. */
+  /** Assets that another library has taken over. */
   movedOut: { key: string; name: string; kind: string; asset: LibraryAsset | null; toName: string }[]
   previous: LibraryVersion | null
-  /** The latest version's number; 0 for a file that was never published. */
+  /** The number of the latest version, or 0 if the file was never published. */
   base: number
-  /** Kept from publishing. */
+  /** Assets that the user has hidden from publishing. */
   hidden: OwnAsset[]
 }
 
@@ -43,7 +46,10 @@ export const unavailable = () => new Error(t("Libraries aren't available here"))
 
 type Encoded = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
 
-/** Assets by their keys, then what only they need. Large files are encoded beside what the hands do. */
+/**
+ * Encodes assets by their keys, followed by everything that they need. Pauses in between, so that the page stays
+ * responsive.
+ */
 async function encodeInChunks(
   { engine }: Pick<EditorController, 'engine'>,
   keys: readonly string[],
@@ -63,7 +69,7 @@ async function encodeInChunks(
   return [...listed, ...needed.values()]
 }
 
-/** What a template of posts is, for files that look for one. */
+/** Returns the data of a template for social media posts. Other files find the template in the library by it. */
 function socialOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
   const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
   const template = readSocial(data, 'template')
@@ -74,7 +80,7 @@ function socialOf({ engine }: EditorController, id: string): Pick<AssetDescripti
 
 async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
   const { engine } = ed
-  // keys are written, which waits for an open step
+  // Assigning keys changes the document, so wait until the user has finished the current edit.
   if (!(await ed.whenFree())) throw unavailable()
   engine.ensureAssetKeys()
   namePreferredByKey(engine)
@@ -115,7 +121,10 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
   return { items, hidden: top.filter(({ hiddenFromPublishing }) => hiddenFromPublishing) }
 }
 
-/** Preferred instances that were chosen before their components had keys are named by ids, which only this file knows. */
+/**
+ * Stores the preferred instances of properties by asset key. If they were chosen before their components had keys, they
+ * are stored by id, which other files don't know.
+ */
 export function namePreferredByKey(engine: Engine) {
   const own = ownAssets(engine)
   const keys = new Map(own.map(({ id, key }) => [id, key]))
@@ -152,7 +161,7 @@ export async function draftPublish(ed: EditorController): Promise<PublishDraft> 
   const { items, hidden } = await draftItems(ed)
   const record = await access.record(access.libraryKey)
   const live = record && record.status !== 'deleted' && record.latestVersion > 0
-  // one that is lost for good must not keep the next from coming
+  // A lost version must not prevent the next one from being published.
   const previous = live ? await access.version(access.libraryKey).catch(nullIfMissing) : null
   const preview = await access.previewPublish(items.map(withoutPayload))
   if (ed.engine.destroyed) throw unavailable()
@@ -196,7 +205,7 @@ export async function draftPublish(ed: EditorController): Promise<PublishDraft> 
 
 export type LimitError = 'TOO_MANY_MODES_ERROR' | 'TOO_MANY_VARIABLES_ERROR'
 
-/** Collections that are too large to be published, by their keys. */
+/** Returns the collections that are too large to be published, by asset key. */
 export function publishLimitErrors(
   { engine }: EditorController,
   draft: PublishDraft,

@@ -1,16 +1,16 @@
 import type { DraftItem, PublishDraft } from './draft.ts'
 
 export interface PublishPlan {
-  /** Keys of those whose new content goes out. */
+  /** The keys of the changed assets that will be published. */
   chosen: ReadonlySet<string>
-  /** By key, the names of what needs it. */
+  /** The names of the assets that need an asset, by its key. */
   usedBy: ReadonlyMap<string, string[]>
 }
 
 export const isChange = ({ status }: Pick<DraftItem, 'status'>) =>
   status === 'created' || status === 'modified'
 
-/** Of a choice, what must go out with it. */
+/** Adds everything that the selected assets need to the user's selection. */
 export function publishPlan(
   { items, previous, removed }: Pick<PublishDraft, 'items' | 'previous' | 'removed'>,
   selected: ReadonlySet<string>,

@@ -15,21 +15,22 @@ import { librariesOf } from '../library-index.ts'
 import { type DraftItem, type PublishDraft, unavailable, withoutPayload } from './draft.ts'
 import { isChange, publishPlan } from './plan.ts'
 
-/** The longer side of a published picture, in px. */
+/** The longer side of a published thumbnail, in px. */
 const THUMB = 256
+/** The number of thumbnails that are encoded at the same time. */
 const THUMB_ENCODES = 4
 
 export interface PublishChoices {
-  /** Keys of the changes that go out, removals among them. */
+  /** The keys of the changes to publish, including those of removed assets. */
   selected: ReadonlySet<string>
   description: string
-  /** By the key that a pasted component had in its library. */
+  /** Whether pasted components are moved or copied to this library, by the key that they had before. */
   moveModes?: ReadonlyMap<string, 'move' | 'copy'>
-  /** Who can use an organisation's library. */
+  /** Who can use an organisation's library: the file's team or the whole organisation. */
   scope?: 'team' | 'org'
 }
 
-/** `recorded`: the file's assets say already that they are published. */
+/** The published version. `recorded` says whether the file's assets are already marked as published. */
 export type Published = PublishedVersion & { recorded: boolean }
 
 export async function publishLibrary(
@@ -60,7 +61,7 @@ export async function publishLibrary(
     }
     const asset: PublishAsset = withoutPayload(item)
     if (item.status !== 'unchanged') asset.payload = item.payload
-    // still listed, since its removal was left out
+    // The user has chosen to keep this asset in the library, so it must remain visible there.
     if (item.dependencyOnly && gone.has(item.key) && !selected.has(item.key)) asset.dependencyOnly = false
     assets.push(asset)
     shipped.add(item.key)
@@ -100,7 +101,7 @@ export async function publishLibrary(
     .publish(request)
     .catch((error) => {
       if (!lacksPayload(error)) throw error
-      // what the library lost, the file still has
+      // The library has lost some contents. The file still has them, so send all of them again.
       const payloads = new Map(items.map(({ key, payload }) => [key, payload]))
       const whole = assets.map((asset) =>
         shipped.has(asset.key) ? { ...asset, payload: payloads.get(asset.key) } : asset,
@@ -124,7 +125,10 @@ export async function publishLibrary(
 const lacksPayload = (error: unknown) =>
   isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === PAYLOAD_MISSING
 
-/** Those that go out anew, and those that show one of them: a colour changes every button that has it. */
+/**
+ * Returns the keys of assets whose appearance has changed. A new colour, for example, also changes every button that
+ * uses it.
+ */
 function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>): ReadonlySet<string> {
   const users = new Map<string, string[]>()
   for (const { key, dependencies } of items)
@@ -134,7 +138,7 @@ function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>)
   return found
 }
 
-/** As the file's own tiles show it: of a set, its first variant. */
+/** Draws a component's thumbnail. A component set is represented by its first variant. */
 function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
   if (ed.engine.destroyed) return null
   const node =
@@ -150,6 +154,6 @@ function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
   }
 }
 
-/** Null where nothing can be encoded: the library's picture stays what it was. */
+/** Returns null if the image can't be encoded. The library then keeps the old thumbnail. */
 const encodePng = (pixels: Pixels): Promise<Uint8Array | null> =>
   encodePixels(pixels, 'image/png').catch(() => null)

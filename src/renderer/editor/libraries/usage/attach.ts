@@ -21,7 +21,7 @@ const FIELDS = [
 ]
 
 const PLACE = ['parentIndex', 'sourceLibraryKey']
-/** Parents that are followed. */
+/** The largest number of a layer's ancestors that are checked. */
 const DEEPEST = 4096
 
 type File = Pick<EditorController, 'engine' | 'source' | 'beforeFlush'>
@@ -40,9 +40,12 @@ function copiesOf(engine: Engine): Map<string, UsageCopy> {
 
 function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
   let copies: Map<string, UsageCopy> | null = null
-  /** A miss had the copies read again already: what is still missing is none. */
+  /** Whether the copies have been read again after an id wasn't found. If it is still missing, it isn't a copy. */
   let reread = false
-  /** Whether layers that hold others lie in a library's copy: they never move into one, or out of it. */
+  /**
+   * Whether parents of layers belong to a copied component. This never changes, because layers aren't moved into or out
+   * of copies.
+   */
   const inCopy = new Map<string, boolean>()
   const find = (look: (copies: ReadonlyMap<string, UsageCopy>) => UsageCopy | undefined) => {
     const isFresh = copies === null
@@ -69,7 +72,7 @@ function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
         path.push(at)
         at = node?.parentIndex?.guid
       }
-      // new layers come in crowds; the layers themselves aren't asked for again
+      // Remember only the parents: many new layers may share them, but each layer is checked only once.
       for (const parent of path.slice(1)) inCopy.set(parent, answer)
       return answer
     },
@@ -85,14 +88,17 @@ function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
           .readNodes([...ids], { fields: FIELDS })
           .map((node) => ({ id: node.guid, refs: refsIn(node as unknown as NodeChange, true) }))
       } catch {
-        // nothing is known of them then, which counts less and never wrongly
+        // Without this information, some uses aren't counted, but none are counted wrongly.
         return []
       }
     },
   }
 }
 
-/** Counts what is done with organisations' libraries in an open file. Answers what ends it. */
+/**
+ * Counts how often users insert and detach assets from organisations' libraries in an open file. Returns a function
+ * that ends this.
+ */
 export function attachLibraryUsage(
   { engine, source, beforeFlush }: File,
   now: () => number = Date.now,
@@ -112,16 +118,16 @@ export function attachLibraryUsage(
       count,
       at,
     }))
-    // nobody's work waits for figures
+    // Errors are ignored, because the user's work doesn't depend on these figures.
     told = analytics.record(events).catch(() => {})
   })
-  // a tab that is closed leaves no time for the delay
+  // Send the figures at once. A tab that is being closed leaves no time for the usual delay.
   const flush = () => {
     recorder.flush()
     return told
   }
   beforeFlush.add(flush)
-  // a browser's page isn't asked before it goes
+  // A page in a browser can be closed without `beforeFlush` being called.
   globalThis.addEventListener?.('pagehide', flush)
   const offs = [
     () => beforeFlush.delete(flush),

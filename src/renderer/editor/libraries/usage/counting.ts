@@ -11,13 +11,13 @@ import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOTS, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { idText } from '../../../../shared/variables/values.ts'
 
-/** A library's asset as a file holds it. */
+/** The file's copy of a library asset. */
 export interface UsageCopy {
   library: string
-  /** The asset's key in it. */
+  /** The asset's key in the library. */
   key: string
   type: AssetType
-  /** Of a variant: the key of its set. */
+  /** For variants, the key of their component set. */
   set?: string
 }
 
@@ -29,11 +29,11 @@ export interface UsageCount {
   count: number
 }
 
-/** Which nodes are copies of organisations' libraries. */
+/** Finds the nodes that are copies from organisations' libraries. */
 export interface Copies {
   copy(id: string): UsageCopy | null
   copyByKey(key: string, type: AssetType): UsageCopy | null
-  /** Whether a node is one, or lies in one: what a library's own components are made of, nobody inserted. */
+  /** Whether a node is a copy or inside one. Uses in there aren't counted, because no user has inserted them. */
   isInCopy(id: string): boolean
 }
 
@@ -47,7 +47,7 @@ interface Changed {
 
 type Tell = (copy: UsageCopy, action: UsageAction) => void
 
-/** Parents that are followed: damaged documents have circles. */
+/** The largest number of a layer's ancestors that are checked, because damaged documents can contain cycles. */
 const DEEPEST = 4096
 
 export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'count'>): string =>
@@ -56,8 +56,8 @@ export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'cou
 const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
 
 /**
- * What one of the user's own edits inserted of libraries, and what it detached. `known`: what the layers referred to
- * before it, as far as anybody looked.
+ * Counts the library assets that one of the user's edits has inserted or detached. `known` contains what layers
+ * referred to before the edit, as far as this is known.
  */
 export function countUsage(
   changes: readonly NodeChange[],
@@ -72,7 +72,7 @@ export function countUsage(
 
   for (const [id, change] of byId) {
     if (change.phase === 'REMOVED' || change.sourceLibraryKey) continue
-    // each once for a layer, however many of its places have it
+    // Counts each asset only once per layer, even if the layer uses it in several places.
     const told = new Set<string>()
     const tell: Tell = (copy, action) => {
       const row = { library: copy.library, asset: copy.key, type: copy.type, action }
@@ -107,7 +107,10 @@ function copyOf(copies: Copies, id: string | null | undefined, type: AssetType):
   return copy?.type === type ? copy : null
 }
 
-/** Whether a layer is an instance that was inserted, or came inside something else. */
+/**
+ * Returns a function that says whether a layer is a newly inserted instance, was created inside something else, or
+ * neither.
+ */
 function insertedIn(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
   const isInstance = (change: NodeChange) =>
     isNew(change) &&
@@ -121,7 +124,7 @@ function insertedIn(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
     for (let steps = 0; parent !== null && steps < DEEPEST; steps++) {
       const above = byId.get(parent)
       if (!above) break
-      // what an instance showed is made into layers when it is detached: nobody inserted them
+      // Detaching an instance turns its contents into layers. Users haven't inserted these.
       if (isInstance(above) || isDetached(above)) return 'inside'
       if (!isNew(above)) break
       parent = idText(above.parentIndex?.guid)
@@ -160,7 +163,10 @@ function countDetach({ change, before }: Changed, copies: Copies, tell: Tell) {
   if (main) tell(main, 'detach')
 }
 
-/** Answers the slots that got a style: it brought its variables along. */
+/**
+ * Counts inserted and detached styles. Returns for which kinds of properties a style was applied, because its variables
+ * came with it and aren't counted.
+ */
 function countStyles(
   { change, refs, isNew, before }: Changed,
   label: string,
@@ -169,7 +175,7 @@ function countStyles(
 ): ReadonlySet<string> {
   const styled = new Set<string>()
   const written = new Set<string>(fieldsOfChange(change))
-  /** The plain look took the style's place; the command itself leaves it as it was. */
+  /** Whether the style was detached or replaced by plain values. Detaching alone leaves the values unchanged. */
   const isFreed = (slot: StyleSlot) =>
     label === 'Detach style' || SLOT_FIELDS[slot].some((field) => written.has(field))
   for (const slot of STYLE_SLOTS) {
@@ -188,7 +194,7 @@ function countStyles(
   return styled
 }
 
-/** These say nothing of a value that took a variable's place. */
+/** Changes to these fields don't show that a plain value has replaced a variable. */
 const NO_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
 
 function countVariables(

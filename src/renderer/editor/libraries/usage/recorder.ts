@@ -3,9 +3,9 @@ import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
 import { type Copies, countKey, countUsage, type UsageCount } from './counting.ts'
 
 export interface UsageWorld extends Copies {
-  /** The file holds other copies now. */
+  /** Call this when the file's copies of library assets have changed. */
   invalidate(): void
-  /** What some layers refer to, as they are now. */
+  /** Returns the styles, variables and components to which some layers currently refer. */
   read(ids: readonly string[]): { id: string; refs: NodeRefs }[]
 }
 
@@ -13,9 +13,9 @@ const DEBOUNCE_MS = 2000
 const MOST_PRIMED = 500
 const MOST_KNOWN = 50_000
 
-/** Counts what the user's edits insert and detach of libraries, and hands it over a little later. */
+/** Counts which library assets the user inserts and detaches, and passes the figures on after a short delay. */
 export class LibraryUsageRecorder {
-  /** What layers referred to when they were last seen: a change only says what they refer to now. */
+  /** What each layer referred to when it was last seen. A change contains only the new references. */
   readonly #known = new Map<string, NodeRefs>()
   #pending = new Map<string, UsageCount>()
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -26,13 +26,13 @@ export class LibraryUsageRecorder {
     private readonly debounceMs = DEBOUNCE_MS,
   ) {}
 
-  /** What is selected is likely to be changed next. */
+  /** Notes what the selected layers refer to, because they are likely to be changed next. */
   prime(ids: readonly string[]): void {
     const own = ids.filter((id) => !id.startsWith('I')).slice(0, MOST_PRIMED)
     if (own.length > 0) for (const { id, refs } of this.world.read(own)) this.#known.set(id, refs)
   }
 
-  /** Answers what the batch counted. */
+  /** Counts the library assets in a group of changes, and returns the figures. */
   onBatch(kind: string, changes: readonly NodeChange[], label = ''): UsageCount[] {
     if (changes.some((change) => change.sourceLibraryKey !== undefined)) this.world.invalidate()
     const counted = kind === 'edit' ? countUsage(changes, label, this.#known, this.world) : []

@@ -12,7 +12,7 @@ import { attachLibraryUsage } from './attach.ts'
 const LIBRARY = 'kit-of-an-organisation'
 const KINDS = { USER: 'edit', SYSTEM: 'edit', UNDO: 'undo', REDO: 'redo' } as const
 
-/** A file that has all of a library with cards, buttons, a style and a variable. */
+/** Creates a file with copies of all assets of a library: cards, buttons, a style and a variable. */
 async function fileWithKit(library = LIBRARY) {
   const kit = testEngine()
   const cards = buildCards(kit)
@@ -59,7 +59,7 @@ async function fileWithKit(library = LIBRARY) {
     const key = keys.get(id)
     const copy = imported.find((each) => each.key === key)
     if (copy) return copy.id
-    // variants come in their set
+    // Variants are imported with their component set.
     return engine.libraryUsage().find((each) => each.key === key)!.id as string
   }
   const names = new Map([...keys].map(([id, key]) => [key, kit.readNode(id)!.name]))
@@ -77,7 +77,7 @@ async function fileWithKit(library = LIBRARY) {
     record,
     run,
     place: (main: string) => run('INSERT_INSTANCE', { main: copyOf(main), x: 0, y: 0 })[0]!,
-    /** Everything counted since the last look. */
+    /** Ends the counting and returns all figures. */
     counted() {
       end()
       const events = record.mock.calls.flatMap(([events]) => events)
@@ -88,7 +88,7 @@ async function fileWithKit(library = LIBRARY) {
   }
 }
 
-test('five cards placed, one detached and the last step undone: five and one', async () => {
+test('counts inserted and detached components, but not what undo does', async () => {
   const { engine, cards, place, run, counted, record } = await fileWithKit()
   const placed = Array.from({ length: 5 }, () => place(cards.card))
   run('DETACH_INSTANCE', { refs: [placed[0]] })
@@ -103,7 +103,7 @@ test('five cards placed, one detached and the last step undone: five and one', a
   })
 })
 
-test('another variant is no insertion, another component is one', async () => {
+test('counts swapping an instance for another component, but not for another variant', async () => {
   const { cards, place, run, counted, copyOf, engine } = await fileWithKit()
   const button = place(cards.variants['Small Blue'])
   run('SWAP_INSTANCE', { refs: [button], main: copyOf(cards.variants['Large Red']) })
@@ -115,7 +115,7 @@ test('another variant is no insertion, another component is one', async () => {
   expect(others).toEqual([['insert Star', 2]])
 })
 
-test('a style counts without its variables, and is detached when a plain look takes its place', async () => {
+test('counts an applied style without its variables, and counts detached styles and variables', async () => {
   const { engine, run, style, accent, counted } = await fileWithKit()
   const layer = () => {
     const guid = engine.newGuid()
@@ -140,7 +140,7 @@ test('a style counts without its variables, and is detached when a plain look ta
   })
 })
 
-test('libraries of this computer are nobody else’s business', async () => {
+test('doesn’t report the use of local libraries', async () => {
   const { cards, place, counted } = await fileWithKit('abcdefghijABCDEFGHIJ12')
   place(cards.card)
   expect(counted()).toEqual({})

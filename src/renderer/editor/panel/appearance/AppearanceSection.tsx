@@ -63,7 +63,7 @@ const hold = (value: number) => Math.min(100, Math.max(0, value))
 
 const VISIBILITY = { field: 'VISIBLE', type: 'BOOL' } as const
 
-/** How layers look as a whole, and the shape of their outline. */
+/** The section for visibility, blend mode, opacity, and the shape of corners, stars and ellipses. */
 export function AppearanceSection({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -75,7 +75,8 @@ export function AppearanceSection({ nodes }: Props) {
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
   const differ = corners && cornersDiffer(nodes)
-  // corners that differ show, unless they were put away for these layers
+  // If the corners have different radii, show a field for each. The user can hide these fields for the current
+  // selection.
   const individual = asked?.open === true || (differ && asked?.layers !== keyOf(refs))
   const all = (type: string) => nodes.every((node) => node.type === type)
   return (
@@ -155,7 +156,10 @@ AppearanceSection.shows = {
   ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADII])) as Shows),
 } satisfies Shows
 
-/** `write` applies a rule to the radii that a field stands for, as they were at the start: each has its own. */
+/**
+ * Returns the handlers of a field for corner radii. `write` applies `next` to each radius that the field stands for, as
+ * it was when the gesture began.
+ */
 function radiusHandlers(
   ed: EditorController,
   label: string,
@@ -214,7 +218,7 @@ const CORNER_LABEL: Record<Corner, { label: string; icon: IconName; bound: Field
   },
 }
 
-/** Each corner where it lies: the lower row reads from the left as well. */
+/** A field for each corner, arranged like the corners. In the lower row, the left corner therefore comes first. */
 function CornerRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -271,7 +275,8 @@ function BlendModeButton({ nodes }: Props) {
       tooltip
       align="end"
       data-set={plain ? undefined : ''}
-      // the preview changes the layers under the menu: the check mark stays with what it opened with
+      // Previewing a blend mode changes the layers. The check mark stays at the mode that they had when the menu was
+      // opened.
       entries={() =>
         (['PASS_THROUGH', '-', ...BLEND_MODES] as const).map((mode) =>
           mode === '-'

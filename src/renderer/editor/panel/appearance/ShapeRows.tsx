@@ -27,7 +27,7 @@ const tenths = (value: number) => Math.round(value * 10) / 10
 const countOf = (node: NodeRecord) => effective(node, 'count')
 const ratioOf = (node: NodeRecord) => tenths(effective(node, 'starInnerScale') * 100)
 
-/** Points of polygons and stars, and how deep the star's valleys go. */
+/** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
 export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
@@ -83,7 +83,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
 
 const ARC: readonly {
   part: keyof Arc
-  /** What timelines know it as. */
+  /** The property's name in timelines. */
   track: string
   label: string
   unit: string
@@ -155,7 +155,7 @@ export function ArcRow({ nodes }: Props) {
 }
 
 const smoothingOf = (node: NodeRecord) => Math.round((node.cornerSmoothing ?? 0) * 100)
-/** The smoothing of a well-known phone's icons. */
+/** The corner smoothing that is common for icons on phones, in percent. The slider has a mark there. */
 const PHONE = 60
 const BIG_STEPS: Readonly<Record<string, 1 | -1>> = {
   ArrowRight: 1,

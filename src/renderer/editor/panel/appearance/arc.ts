@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 
-/** An ellipse's arc as people think of it: where it starts, how much of the way round, how wide the hole. */
+/** The arc of an ellipse as the panel shows it. */
 export interface Arc {
-  /** In degrees. */
+  /** The angle at which the arc starts, in degrees. */
   start: number
-  /** In percent of the whole way round. */
+  /** The length of the arc, in percent of a full turn. */
   sweep: number
-  /** In percent of the radius. */
+  /** The radius of the hole, in percent of the ellipse's radius. */
   ratio: number
 }
 const TURN = Math.PI * 2

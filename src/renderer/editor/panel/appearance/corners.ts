@@ -5,7 +5,10 @@ import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'
 
-/** Corner radii. A negative radius is one that curves inwards; only four-cornered layers have those. */
+/**
+ * Corner radii. A negative radius stands for a corner that curves inwards, which only layers with four corners can
+ * have.
+ */
 
 export const CORNERS = CORNER_FIELDS
 export type Corner = (typeof CORNERS)[number]
@@ -16,7 +19,7 @@ const CORNER_BIT: Record<Corner, number> = {
   rectangleBottomLeftCornerRadius: 8,
 }
 const ALL_CORNERS = 15
-/** All that a radius is written to: a layer's first one gives it every one of these. */
+/** All fields that describe the corner radii. Setting the first radius of a layer writes all of them. */
 export const RADIUS_FIELDS = [
   'cornerRadius',
   ...CORNERS,
@@ -30,17 +33,17 @@ export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || ROUN
 
 const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0
 
-/** As the panel shows it, negative where the corner is inverted. */
+/** Returns the radius of a corner as the panel shows it. It is negative if the corner curves inwards. */
 export function cornerOf(node: NodeRecord, corner: Corner): number {
   const radius = drawnCorner(node, corner)
   return hasCorners(node) && invertedMask(node) & CORNER_BIT[corner] ? -radius + 0 : radius
 }
 
-/** The radii that one field for all corners stands for. */
+/** Returns all radii that the field "Corner radius" stands for. */
 export const radiiOf = (node: NodeRecord): number[] =>
   hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [effective(node, 'cornerRadius')]
 
-/** What that field shows. */
+/** Returns what the field "Corner radius" shows for several layers. */
 export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
@@ -62,13 +65,19 @@ function radiusFields(node: NodeRecord, value: number): Fields {
   }
 }
 
-/** Only a typed radius turns a corner inside out: who drags one away lands on 0. */
+/**
+ * Keeps a radius from changing its sign while the user drags or uses arrow keys: it stops at 0. Only a typed value can
+ * make a round corner curve inwards.
+ */
 export function sameSide(value: number, start: number, info?: Pick<ChangeInfo, 'source'>): number {
   if (info?.source === 'type') return value
   return start < 0 ? Math.min(0, value) : Math.max(0, value)
 }
 
-/** Every corner by a rule of its own radius: what one field for all does with corners that differ. */
+/**
+ * Applies `next` to the radius of each corner. With this, the field "Corner radius" changes corners with different
+ * radii.
+ */
 export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: number) => number): Fields {
   const radii = radiiOf(start).map(next)
   const [first = 0] = radii
@@ -80,7 +89,7 @@ export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: n
   }
 }
 
-/** Whether some layer's corners have radii of their own. */
+/** Whether a layer has corners with different radii. */
 export const cornersDiffer = (nodes: readonly NodeRecord[]): boolean =>
   nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
 

@@ -26,15 +26,15 @@ import './colors.css'
 
 declare module '../places.ts' {
   interface PickTargets {
-    /** One colour wherever the selection uses it. */
+    /** A colour, with all places in the selected layers that use it. */
     colors: { uses: readonly ColorUse[] }
   }
 }
 
 const SELECTION_COLORS_PEEK = 3
-/** So many colours stand open at once. */
+/** Up to this many colours are always listed. If there are more, the list can be collapsed. */
 const FEW = 8
-/** So many are shown before somebody asks for all. */
+/** The number of colours that are listed until the user wants to see all of them. */
 const MANY = 16
 
 function selectionColorsLayout(count: number, open: boolean, all: boolean) {
@@ -45,7 +45,7 @@ function selectionColorsLayout(count: number, open: boolean, all: boolean) {
 
 const CLOSED = { open: false, all: false, unlimited: false }
 
-/** Every colour of the selected layers and of what is inside them, changed everywhere at once. */
+/** Lists all colours of the selected layers and of the layers inside them. Changing a colour changes it everywhere. */
 export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const t = useT()
   const ed = useEditor()
@@ -54,7 +54,8 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const now = view.key === key ? view : { key, ...CLOSED }
   const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
-  // the selected layers bring their own colours along
+  // This counts changes inside the selected layers. Changes to the selected layers themselves render the section
+  // anyway.
   const inside = useSelectionColorsVersion(nodes.some(mayShowLayers))
   const found = useColors(nodes, inside, max, key)
   useEffect(() => () => dropPendingColor(ed), [ed, key])
@@ -132,8 +133,8 @@ SelectionColorsSection.shows = {
 } satisfies Shows
 
 /**
- * Those of another selection come once all its layers were looked at, a few in each frame. What changes in a selection
- * shows at once.
+ * Returns the colours of the selected layers. After a new selection, this takes several frames, and the result is null
+ * until all layers have been read. Changes to the selected layers are shown at once.
  */
 function useColors(
   nodes: readonly NodeRecord[],
@@ -149,7 +150,7 @@ function useColors(
     const turns = selectionColorsInTurns(engine, nodes, max)
     const first = turns.next()
     return { turns, found: first.done ? first.value : null }
-    // `inside` counts the changes in layers that the records don't tell
+    // `inside` is a dependency because it counts changes inside the layers, which their records don't show.
   }, [engine, nodes, inside, max, selection])
   const [, redraw] = useState(0)
   useLayoutEffect(() => {
@@ -172,7 +173,10 @@ function useColors(
   return search.found
 }
 
-/** A colour that is being changed stays the same row, wherever it is listed; another selection uses the rows again. */
+/**
+ * Returns a function that gives each colour a number for its row. While the user changes a colour, it keeps its row
+ * even if its position in the list changes. A new selection uses the same rows again.
+ */
 function useRows(selection: string): (color: SelectionColor) => number {
   const rows = useMemo(() => ({ selection, known: new Map<string, number>() }), [selection])
   return ({ uses: [first] }) => {

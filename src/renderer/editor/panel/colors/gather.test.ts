@@ -26,7 +26,7 @@ const nodes = documentOf(
   layer('1:7', '1:1', '%', { fillPaints: [paint(0.7, { visible: false })] }),
 )
 
-test('a selection has each colour that is seen in it, with every place it is used', () => {
+test('lists each visible colour of a selection with all places that use it', () => {
   const engine = testEngine(nodes) as unknown as Engine
   const frame = engine.readNode('1:1') as NodeRecord
   const { show, colors } = selectionColorsOf(engine, [frame], 100)
@@ -39,7 +39,7 @@ test('a selection has each colour that is seen in it, with every place it is use
   expect(selectionColorsOf(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
 })
 
-test('a colour is called by its style where nothing else gives it, also in instances', () => {
+test('names a colour’s style if all its uses come from this style, also in instances', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -59,7 +59,7 @@ test('a colour is called by its style where nothing else gives it, also in insta
   expect(styles('1:3')).toEqual([style])
 })
 
-test('a selection that takes several turns counts all its layers against the limit', () => {
+test('counts all layers of a large selection towards the limit', () => {
   const frames = Array.from({ length: 250 }, (_, i) => [
     layer(`1:${i}`, '0:1', `a${i}`, { type: 'FRAME', fillPaints: [paint(1)] }),
     layer(`2:${i}`, `1:${i}`, '!', { fillPaints: [paint(0.2)] }),
@@ -70,7 +70,7 @@ test('a selection that takes several turns counts all its layers against the lim
   expect(selectionColorsOf(engine, selected, 500).colors.map(({ uses }) => uses.length)).toEqual([250, 250])
 })
 
-test('a new colour leaves each paint its own opacity, and passes over what is gone', () => {
+test('keeps the opacity of each paint when its colour changes, and skips deleted paints', () => {
   const node: NodeRecord = { guid: '1:1', type: 'FRAME', fillPaints: [paint(1, { opacity: 0.3 })] }
   const uses = [
     { guid: '1:1', field: 'fillPaints', index: 0 },
@@ -83,7 +83,7 @@ test('a new colour leaves each paint its own opacity, and passes over what is go
   ])
 })
 
-test('words that have a colour of their own are listed with it, and keep it when the others change', () => {
+test('lists and changes the colours of parts of a text separately', () => {
   const text = layer('1:1', '0:1', '!', {
     type: 'TEXT',
     fillPaints: [paint(1)],
@@ -115,7 +115,7 @@ test('words that have a colour of their own are listed with it, and keep it when
   }
 })
 
-test('the areas of a flattened shape are listed with their colours, and take others', async () => {
+test('lists and changes the colours of areas in a flattened shape', async () => {
   const shapes = [0, 1, 2].map((i) =>
     layer(`1:${i + 1}`, '0:1', '!"#'[i]!, {
       transform: { m00: 1, m01: 0, m02: i * 150, m10: 0, m11: 1, m12: 0 },
@@ -141,11 +141,11 @@ test('the areas of a flattened shape are listed with their colours, and take oth
   expect(reds().map(({ r }) => r)).toEqual([0, 0.25, 0.5])
   const [component] = engine.runCommand('CREATE_COMPONENT', { refs: [flat!] }).created
   const [card] = engine.runCommand('INSERT_INSTANCE', { main: component }).created
-  // there they can't be changed
+  // In an instance, the colours of single areas can't be changed.
   expect(selectionColorsOf(engine, engine.readNodes([card!]), 100).colors).toHaveLength(1)
 })
 
-test('a style takes the place of a colour wherever it stands alone, and leaves other paints and words alone', () => {
+test('replaces a colour with a style, without changing other paints or other parts of a text', () => {
   const text = {
     type: 'TEXT',
     fillPaints: [paint(0.5)],
@@ -181,7 +181,7 @@ test('a style takes the place of a colour wherever it stands alone, and leaves o
   expect(reds(read()[2]!.textData!.styleOverrideTable![0] as NodeRecord)).toEqual([0.9])
 })
 
-test('a colour that is being changed stays with its paints while others change their lists', () => {
+test('keeps changing the same paints while colleagues add and remove others', () => {
   const engine = testEngine(nodes) as unknown as Engine
   const paints = [paint(0.1), paint(0.2), paint(0.3)]
   engine.setProps(['1:1', '1:2', '1:5'], { fillPaints: paints })

@@ -8,8 +8,9 @@ import { isGradientType, type Paint } from '../../images/paints.ts'
 import { swatchText } from '../paints/swatches.ts'
 import type { PaintField } from '../variables/bind.ts'
 
-/** Layers that are read before the panel asks whether it should go on. */
+/** The largest number of layers whose colours are read without asking the user first. */
 export const SELECTION_COLORS_MAX_NODES = 5000
+/** The largest number of layers after the user has agreed. */
 export const SELECTION_COLORS_NO_LIMIT = 1_000_000
 
 interface Color {
@@ -21,9 +22,12 @@ interface Color {
 export interface ColorUse {
   guid: string
   field: PaintField
-  /** The paint's place in its list. */
+  /** The paint's index in its list. */
   index: number
-  /** Words of a text or areas of a shape that have a fill of their own, by their style's number. */
+  /**
+   * Set if the paint belongs to a part of a text or an area of a shape with its own fill. It is the number of this
+   * part's style.
+   */
   run?: number
 }
 export interface SelectionColor {
@@ -32,7 +36,7 @@ export interface SelectionColor {
   opacity: number
   variable?: string
   gradient?: Paint
-  /** The style that gives this colour wherever it is used. */
+  /** The id of the style from which all uses of this colour come, if there is one. */
   style?: string
   uses: ColorUse[]
 }
@@ -50,7 +54,7 @@ const COLOR_FIELDS = [
 
 type PartStyles = NonNullable<NonNullable<NodeRecord['textData']>['styleOverrideTable']>
 
-/** The looks that single words of a text, or single areas of a shape, have for themselves. */
+/** Returns the styles of parts of a text or areas of a shape that differ from the layer's own style. */
 export const partStyles = ({
   textData,
   vectorData,
@@ -66,8 +70,8 @@ const gradientKey = ({ type, stops }: Paint): string =>
   ].join()
 
 /**
- * What lies inside each layer, hidden layers and everything in them left out, from the back, and how many were read;
- * null when that is more than `max`.
+ * Returns the visible layers inside each of the given layers, from back to front, and how many were read. Returns null
+ * if there are more than `max`.
  */
 function readInsideGroups(
   engine: Engine,
@@ -79,14 +83,14 @@ function readInsideGroups(
     childIds: true,
     subtree: true,
     visibleOnly: true,
-    // colours need no layout, which may take a second on a large page just opened
+    // Colours don't depend on layout. On a large page that was just opened, layout can take a second.
     rough: true,
     limit: max + 1,
   })
   if (rows.length > max) return null
   const byId = new Map(rows.map((row) => [row.guid, row]))
   const inside = (node: NodeRecord | undefined, found: NodeRecord[]): NodeRecord[] => {
-    // what a boolean operation is made of isn't painted
+    // The layers of a boolean operation aren't drawn with their own paints.
     if (!node || node.visible === false || node.type === 'BOOLEAN_OPERATION') return found
     for (const id of node.childIds ?? []) {
       const child = byId.get(id)
@@ -98,7 +102,7 @@ function readInsideGroups(
 }
 
 type PaintColor = Omit<SelectionColor, 'uses' | 'style'>
-// layers that were painted together share their paints
+// The colour of each paint. Layers that were painted together share their paint objects.
 const colorsOfPaints = new WeakMap<Paint, PaintColor | null>()
 
 function colorOf(paint: Paint): PaintColor | null {
@@ -121,7 +125,7 @@ function listed(paint: Paint): PaintColor | null {
 }
 
 type Gathered = SelectionColor & {
-  /** Colours of variables come first, then those of styles, then the rest. */
+  /** Determines the order of the list: first colours from variables, then those from styles, then all others. */
   rank: number
 }
 interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
@@ -129,7 +133,7 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
   style?: string
 }
 
-/** The styles of a text's letters or of a shape's areas, 0 for those that look like the layer. */
+/** Returns the style numbers of a text's characters or of a shape's areas. 0 stands for the layer's own style. */
 function stylesOfParts(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
@@ -139,11 +143,11 @@ function stylesOfParts(engine: Engine, { textData, vectorData }: NodeRecord): re
   return (bytes && decodeNetwork(bytes)?.regions.map(({ style }) => style)) ?? [0]
 }
 
-/** What a layer is painted with: its fills, those of words and areas that have their own, and its strokes. */
+/** Returns all lists of paints in a layer: its fills, those of parts with their own fills, and its strokes. */
 function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   const { fillPaints, strokePaints } = node
   const lists: PaintList[] = []
-  // an instance shows the areas of its component as they are
+  // In an instance, the areas of a shape can't be changed, so leave them out.
   const colored =
     isInner(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
   const own = new Set(colored.map(({ styleID }) => styleID))
@@ -157,7 +161,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   return lists
 }
 
-/** Layers that were painted together have the same lists. */
+/** Whether two layers share their paint lists, as layers do that were painted together. */
 const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
   a.fillPaints === b.fillPaints &&
   a.strokePaints === b.strokePaints &&
@@ -167,13 +171,16 @@ const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
   !partStyles(a).length &&
   !partStyles(b).length
 
-/** The colours of the layers that were looked at. */
+/** Collects the colours of layers and where they are used. */
 class Known {
   constructor(private readonly engine: Engine) {}
   readonly #byKey = new Map<string, Gathered>()
   #last: { node: NodeRecord; places: { color: Gathered; field: PaintField; index: number }[] } | null = null
 
-  /** Adds those of one group of layers; answers the new ones, in the order in which they are met. */
+  /**
+   * Adds the colours of some layers. Returns the colours that weren't there before, in the order in which they were
+   * found.
+   */
   add(nodes: readonly NodeRecord[], fresh: Gathered[] = []): Gathered[] {
     for (const node of nodes) this.addLayer(node, fresh)
     return fresh
@@ -188,7 +195,7 @@ class Known {
     this.#last = { node, places: [] }
     if (node.mask === true) return
     for (const { field, run, paints, style } of paintLists(this.engine, node)) {
-      // of several paints none is the style by itself
+      // If a style consists of several paints, none of them represents it alone.
       const alone = paints.length === 1 ? style : undefined
       for (const [index, paint] of paints.entries()) {
         const color = colorOf(paint)
@@ -215,17 +222,20 @@ export interface SelectionColors {
   overLimit: boolean
 }
 
-/** One layer without anything in it shows its colours as its fills and strokes already. */
+/** Whether the section is useful. For a single layer without children, it would only repeat the fills and strokes. */
 const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
 export const mayShowLayers = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 
-/** So many selected layers are looked into in one turn. */
+/** The number of selected layers whose contents are read without a pause. */
 const LAYERS_A_TURN = 100
 
 const TOO_MANY: SelectionColors = { show: false, colors: [], overLimit: true }
 
-/** A large selection takes a few turns. No selected layer lies inside another, so each is met once. */
+/**
+ * Collects the colours of a selection, and pauses in between if it is large. No layer is counted twice, because no
+ * selected layer is inside another one.
+ */
 export function* selectionColorsInTurns(
   engine: Engine,
   nodes: readonly NodeRecord[],
@@ -270,7 +280,7 @@ export function selectionColorsOf(
   }
 }
 
-/** The colours of the current page as CSS, the most used first. */
+/** Returns the colours of the current page as CSS values, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
   const read = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
   const colors = new Known(ed.engine)

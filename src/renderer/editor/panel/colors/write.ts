@@ -30,7 +30,7 @@ const runOf = (node: Painted, run: number | undefined) =>
 
 type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
 
-/** The layer's fields with another look of the part that a use means. */
+/** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
 function withPart(
   own: Painted,
   node: NodeRecord,
@@ -50,11 +50,11 @@ const NONE: readonly Paint[] = []
 const listOf = (node: Painted | null | undefined, { field, run }: ColorUse): readonly Paint[] =>
   (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints) ?? NONE
 
-/** The paint that a use means, if it is still there. */
+/** Returns the paint to which a use refers, if it still exists. */
 export const paintOf = (node: Painted | null | undefined, use: ColorUse): Paint | undefined =>
   listOf(node, use)[use.index]
 
-/** The style that it has there. */
+/** Returns the id of the style from which this paint comes, if there is one. */
 export const styleAt = (node: NodeRecord, { field, run }: ColorUse): string | undefined =>
   (run === undefined ? node[STYLE_FIELD[field]] : runOf(node, run)?.styleIdForFill)?.guid
 
@@ -63,7 +63,10 @@ const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecor
     fields: ['fillPaints', 'strokePaints', 'textData', 'vectorData'],
   })
 
-/** The uses of a colour while it is being changed: each stays with its paint when others change a layer's list. */
+/**
+ * Keeps track of the paints with a certain colour while the user changes it. If colleagues change a layer's list of
+ * paints in the meantime, the indices are corrected.
+ */
 export class FollowedUses {
   readonly #lists = new Map<string, readonly Paint[]>()
 
@@ -92,7 +95,10 @@ export class FollowedUses {
   }
 }
 
-/** The changed fields of each layer; a paint that is gone meanwhile is passed over. */
+/**
+ * Applies `next` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
+ * skipped.
+ */
 export function changed(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
@@ -108,7 +114,7 @@ export function changed(
     let own = lists.get(guid) ?? {}
     if (run === undefined) {
       own[field] = (own[field] ?? node[field] ?? []).with(index, next(paint))
-      // a fill that comes alone would take the place of those of single words
+      // Also write the fills of the text's parts. A new fill for the whole layer would otherwise replace them.
       if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
     } else
       own = withPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
@@ -120,7 +126,7 @@ export function changed(
   return lists
 }
 
-/** What was chosen by hand isn't a variable's any more; for whole layers the engine sees to that. */
+/** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
 function plain(before: Paint, paint: Paint): Paint {
   const next = { ...paint }
   if (next.colorVar === before.colorVar && !sameData(next.color, before.color)) delete next.colorVar
@@ -139,8 +145,8 @@ export const recolored =
 const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStrokeFill' } as const
 
 /**
- * The fields that give each use a style of these paints. A style takes the whole list, so a paint among others just gets
- * its colour.
+ * Returns the fields that apply a style to all uses of a colour. A style replaces the whole list of paints. Where a
+ * list has other paints too, only the colour is changed.
  */
 export function styled(
   nodes: readonly NodeRecord[],
@@ -162,7 +168,7 @@ export function styled(
     ? changed(
         nodes,
         uses.filter((use) => !isAlone(use)),
-        // a variable of the style may let something through by itself
+        // The colour can be transparent itself if it comes from a variable, so multiply both values.
         (paint) => {
           const opacity = (only?.opacity ?? 1) * color.a
           return plain(paint, { ...paint, color: { ...color, a: 1 }, opacity })
@@ -196,7 +202,7 @@ function writeLists(
   listsOf: (nodes: readonly NodeRecord[]) => PaintLists,
 ): void {
   const nodes = readPainted(ed, uses)
-  // layers that end up with the same paints are written together
+  // Write layers that get the same paints together.
   const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
   for (const [guid, fields] of listsOf(nodes)) {
     const key = JSON.stringify(fields)
@@ -207,12 +213,18 @@ function writeLists(
   if (groups.size > 0) ed.engine.setEach([...groups.values()])
 }
 
-/** Up to so many uses follow a drag at once; more wait for a pause in it. */
+/**
+ * Up to this many uses are changed immediately during a drag. If there are more, they are changed when the drag pauses.
+ */
 const SELECTION_COLORS_DEBOUNCE_USES = 300
+/** How long the drag must pause for this, in ms. */
 const DEBOUNCE_MS = 40
 const pending = new WeakMap<EditorController, ReturnType<typeof setTimeout>>()
 
-/** A live write that still waits is dropped: after a cancel or another selection it would open a step nobody ends. */
+/**
+ * Discards a change that is waiting for a pause in the drag. If the user has cancelled the drag or selected something
+ * else, it would start an undo step that nothing ends.
+ */
 export function dropPendingColor(ed: EditorController): void {
   clearTimeout(pending.get(ed))
   pending.delete(ed)
@@ -242,7 +254,7 @@ export const writeGradientUses = (
   paint: PickerPaint,
   info: Pick<ChangeInfo, 'final'>,
 ): void =>
-  // each gradient keeps its own place in its layer
+  // Each gradient keeps its own position in its layer.
   void ed.edit(STEP, info, () => write(ed, uses, (old) => editedPaint(old, { ...toPicker(old), ...paint })))
 
 export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
