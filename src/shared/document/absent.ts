@@ -11,8 +11,9 @@ import { valuesEqual } from './values.ts'
 const EMPTY: never[] = []
 
 /**
- * What a layer has where its record doesn't say. Canvas, panels, motion, Dev Mode, plugins and outside programs all ask
- * here, so that they agree: the engine through `layer.get`, others with the record through `effective`.
+ * The default value of each layer field: what a layer has where its record contains no value. The canvas, panels,
+ * motion, Dev Mode and plugins all use these defaults, so that they agree. The engine reads them through `layer.get`,
+ * other code through `effective`.
  */
 export const USUAL = {
   ...DEFAULTS.NodeChange,
@@ -35,7 +36,10 @@ export const USUAL = {
   starInnerScale: 0.382,
 } as const satisfies NodeChange
 
-/** A layer that doesn't say one of these has in it what it has in the other. */
+/**
+ * Fields that take another field's value where a layer has none of its own. For example, a missing `borderTopWeight`
+ * means the layer's `strokeWeight`.
+ */
 export const FOLLOWS = {
   borderTopWeight: 'strokeWeight',
   borderRightWeight: 'strokeWeight',
@@ -50,16 +54,19 @@ export const FOLLOWS = {
   stackCounterSpacing: 'stackSpacing',
 } as const satisfies Partial<Record<keyof NodeChange, keyof typeof USUAL>>
 
-/** The points of a star, or the sides of a polygon. */
+/** Returns a layer's default `count`: five points for a star, three sides for a polygon. */
 export const usualCount = (type: NodeChange['type']): number => (type === 'STAR' ? 5 : 3)
 
-/** The fields that every layer has something in. */
+/** The fields for which `effective` always returns a value. */
 export type Answered = keyof typeof USUAL | keyof typeof FOLLOWS | 'count'
 type Effective<K extends keyof NodeChange> = K extends Answered ? NonNullable<NodeChange[K]> : NodeChange[K]
-/** A record of either form, or the part of one that holds the field, the one that it follows, and the type. */
+/**
+ * A layer's record, or a part of it with at least the requested field, the field that this takes its value from (see
+ * `FOLLOWS`), and the type.
+ */
 type Has = { readonly [K in keyof NodeChange]?: unknown }
 
-/** What a layer has in a field, whether its record says so or not. */
+/** Returns a layer's value of a field, or the default if its record has none. */
 export function effective<K extends keyof NodeChange>(node: Has, field: K): Effective<K> {
   const leader = FOLLOWS[field as keyof typeof FOLLOWS] as keyof typeof USUAL | undefined
   return (node[field] ?? (leader && node[leader]) ?? usual(node, leader ?? field)) as Effective<K>
@@ -68,14 +75,14 @@ export function effective<K extends keyof NodeChange>(node: Has, field: K): Effe
 const usual = (node: Has, field: keyof NodeChange): unknown =>
   field === 'count' ? usualCount(node.type as NodeChange['type']) : USUAL[field as keyof typeof USUAL]
 
-/** From the top left clockwise. */
+/** The fields with the radius of each corner, clockwise from the top left. */
 export const CORNER_FIELDS = [
   'rectangleTopLeftCornerRadius',
   'rectangleTopRightCornerRadius',
   'rectangleBottomRightCornerRadius',
   'rectangleBottomLeftCornerRadius',
 ] as const
-/** From the top clockwise. */
+/** The fields with the stroke weight of each side, clockwise from the top. */
 export const BORDER_FIELDS = [
   'borderTopWeight',
   'borderRightWeight',
@@ -83,21 +90,31 @@ export const BORDER_FIELDS = [
   'borderLeftWeight',
 ] as const
 
-/** The radius that a corner is drawn with: its own counts only once the four were parted. */
+/**
+ * Returns the radius with which a corner is drawn: its own if the layer has separate corner radii, else the common
+ * `cornerRadius`.
+ */
 export const cornerOf = (node: Has, corner: (typeof CORNER_FIELDS)[number]): number =>
   effective(node, node.rectangleCornerRadiiIndependent ? corner : 'cornerRadius')
 
-/** Plugins and code for developers take a parted corner that isn't said for square. */
+/**
+ * Returns a corner's radius for plugins and generated code. Unlike in `cornerOf`, a separate corner without a stored
+ * radius is square: it doesn't take the common `cornerRadius`.
+ */
 export const saidCornerOf = (node: Has, corner: (typeof CORNER_FIELDS)[number]): number =>
   (node.rectangleCornerRadiiIndependent
     ? (node[corner] as number | undefined)
     : effective(node, 'cornerRadius')) ?? 0
 
-/** The weight of the stroke at a side, by the same rule as the radius of a corner. */
+/** Returns the stroke weight of one side: its own if the layer has separate weights, else the common `strokeWeight`. */
 export const borderOf = (node: Has, side: (typeof BORDER_FIELDS)[number]): number =>
   effective(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
 
-/** The sides that follow their opposite: written along with that one, or they would go with it. */
+/**
+ * Returns the current right and bottom padding if the layer doesn't store them. A missing right padding means the same
+ * as on the left. So these values must be written together with a new left or top padding, or the opposite side would
+ * change too.
+ */
 export function followingPaddings(node: Has): Pick<NodeChange, 'stackPaddingRight' | 'stackPaddingBottom'> {
   return {
     ...(node.stackPaddingRight == null && { stackPaddingRight: effective(node, 'stackPaddingRight') }),
@@ -108,7 +125,9 @@ export function followingPaddings(node: Has): Pick<NodeChange, 'stackPaddingRigh
 type PaddingField =
   'stackHorizontalPadding' | 'stackVerticalPadding' | 'stackPaddingRight' | 'stackPaddingBottom'
 
-/** New paddings of a node, with the sides that would follow them: those keep what they have. */
+/**
+ * Adds to new paddings of a layer those opposite sides that it doesn't store, so that they keep their current values.
+ */
 export function withFollowingPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
   node: Has,
   written: Fields,
@@ -121,13 +140,16 @@ export function withFollowingPaddings<Fields extends Partial<Record<PaddingField
   }
 }
 
-/** The value that says no more than an absent field, for those who write one: of fields where there is such a value. */
+/**
+ * Returns the schema's default of a layer field, or undefined if it has none. Writing the default means the same as
+ * leaving the field out.
+ */
 export const nodeDefault = (name: string): unknown =>
   Object.hasOwn(DEFAULTS.NodeChange, name)
     ? DEFAULTS.NodeChange[name as keyof typeof DEFAULTS.NodeChange]
     : undefined
 
-/** Whether a field of a node says no more than if it were absent. */
+/** Whether a value means the same as leaving the field out, for example the field's default or an empty list. */
 export function isAbsentValue(name: string, value: unknown, model: SchemaModel = MODEL): boolean {
   if (value == null) return true
   const field = model.def('NodeChange').byName.get(name)

@@ -4,7 +4,7 @@ import { BlobPool } from './blobs.ts'
 const text = (bytes: Uint8Array | undefined) => bytes && new TextDecoder().decode(bytes)
 const bytes = (value: string) => new TextEncoder().encode(value)
 
-it('keeps passing blobs as long as somebody names them, and past ones as what differs', () => {
+it('keeps temporary blobs while they are referenced, and those of undo steps only as differences', () => {
   const pool = new BlobPool()
   const line = (word: string) => `a long beginning, ${word}, and an end that is just as long`
   const states = ['one', 'two', 'three', 'four'].map((word) => pool.add(bytes(line(word)), true))
@@ -22,17 +22,18 @@ it('keeps passing blobs as long as somebody names them, and past ones as what di
   expect(pool.get(three)).toBeUndefined()
   expect(text(pool.get(picture))).toBe('a picture')
   expect(pool.bytes).toBeLessThan(whole / 2)
-  // back to the first state: it needs the second, which nobody will see again
+  // The document returns to the first state. That is stored as its difference from the second, which isn't needed
+  // afterwards.
   pool.keep(new Set([one]), new Map())
   expect([one, two, four].map((state) => text(pool.get(state)))).toEqual([line('one'), undefined, undefined])
 
-  // what others came to name too stays without being named here
+  // A blob that is also added as a permanent one stays, although `keep` isn't told of it.
   const again = pool.add(bytes(line('one')))
   pool.keep(new Set(), new Map())
   expect([again, text(pool.get(again))]).toEqual([one, line('one')])
 })
 
-it('gives back every blob that was kept, whatever came and went', () => {
+it('returns every kept blob unchanged after 3,000 random additions and removals', () => {
   let seed = 7
   const chance = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   const pool = new BlobPool()
@@ -42,7 +43,7 @@ it('gives back every blob that was kept, whatever came and went', () => {
   for (let round = 0; round < 3000; round++) {
     const at = chance(state.length)
     state = state.slice(0, at) + '0123456789'.slice(0, chance(3)) + state.slice(at + chance(3))
-    // now and then an older state returns
+    // Sometimes the document returns to an earlier state.
     if (chance(8) === 0 && history.length) state = all.get(history[chance(history.length)]!)!
     const index = pool.add(bytes(state), true)
     all.set(index, state)

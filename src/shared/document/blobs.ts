@@ -2,23 +2,30 @@ import type { Blob } from '../schema/index.ts'
 import { type Difference, differenceFrom, patched } from './past-blob.ts'
 import { bytesEqual } from './values.ts'
 
-/** Blobs up to this size are hashed whole, larger ones by samples spread over them. */
+/** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
 const HASHED_WHOLE = 4096
-/** Stands at the index of a blob that was let go, or of which only a difference is kept. */
+/** Replaces a blob in `items` that was dropped, or that is stored only as its difference from another one. */
 const NOTHING = new Uint8Array()
 
-/** A document's blobs, each distinct content once. */
+/**
+ * The binary data (blobs) of a document, for example the shapes of paths. Records refer to a blob by its index. Equal
+ * contents are stored once.
+ */
 export class BlobPool {
   readonly items: Uint8Array[] = []
   private readonly byHash = new Map<string, number[]>()
-  /** Items before this one can be found by their content. */
+  /** The number of items, counted from the start, that are in `byHash` and can therefore be found by their content. */
   private hashed = 0
-  /** Pools copied from one another have the same one. */
+  /** The same object in all pools that were cloned from each other, see `isRelated`. */
   private family = {}
-  /** Those that go when nobody names them any more. */
+  /** The indices of temporary blobs, which `keep` drops when nothing refers to them any more. */
   private readonly passing = new Set<number>()
+  // Blobs that are stored as their difference from another one, by index.
   private readonly past = new Map<number, Difference>()
-  /** Bytes of passing blobs that came since `keep` looked last. */
+  /**
+   * The total size of the temporary blobs that came since the last call of `keep`, in bytes. It tells when the next
+   * call is worthwhile.
+   */
   passed = 0
 
   get size(): number {
@@ -30,7 +37,7 @@ export class BlobPool {
     return item === NOTHING ? this.restore(index) : item
   }
 
-  /** Whether some are kept as what differs from others alone. */
+  /** Whether any blobs are stored only as their difference from others. */
   get hasPast(): boolean {
     return this.past.size > 0
   }
@@ -43,19 +50,19 @@ export class BlobPool {
   }
 
   /**
-   * A pool that takes a message's blobs over at their own indices, equal ones too, so that its nodes need no
-   * rewriting. Nothing is hashed before the first `add`.
+   * Creates a pool with a message's blobs at the same indices, so that the message's nodes can refer to them unchanged.
+   * Duplicates are kept. Nothing is hashed before the first `add`.
    */
   static of(items: Iterable<Uint8Array>): BlobPool {
     const pool = new BlobPool()
-    // one by one: a call takes no more than some hundred thousand arguments
+    // one by one, since `push(...items)` fails with more than some hundred thousand items
     for (const item of items) pool.items.push(item)
     return pool
   }
 
   /**
-   * The index of these bytes, stored as a copy when they are new. `passing` ones, such as each state of a path that
-   * somebody draws, stay as long as `keep` is told of them.
+   * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`passing`), such as
+   * each state of a path that is being drawn, are dropped by `keep` when nothing refers to them any more.
    */
   add(bytes: Uint8Array, passing = false): number {
     for (; this.hashed < this.items.length; this.hashed++) this.note(this.hashed)
@@ -72,7 +79,7 @@ export class BlobPool {
     return index
   }
 
-  /** Says of a blob that was just added that it may go. */
+  /** Marks a blob that was just added as temporary, so that `keep` may drop it. */
   letPass(index: number) {
     const { length } = this.items[index]
     if (length === 0 || this.passing.has(index)) return
@@ -88,8 +95,9 @@ export class BlobPool {
   }
 
   /**
-   * Lets go of the passing blobs that are neither `named` by the document nor by its `past`. Of the past ones, oldest
-   * first and each with the one that took its place, only the difference stays.
+   * Drops the temporary blobs that aren't used any more. `named` are those that the document uses. `past` are those
+   * that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their difference
+   * from that blob.
    */
   keep(named: ReadonlySet<number>, past: ReadonlyMap<number, number>): void {
     this.passed = 0
@@ -120,7 +128,7 @@ export class BlobPool {
     this.passing.delete(index)
   }
 
-  /** Makes a past blob whole again. */
+  /** Rebuilds a blob that is stored as its difference from another one. Returns undefined if the blob was dropped. */
   private restore(index: number): Uint8Array | undefined {
     const road: Difference[] = []
     let at = index
@@ -137,12 +145,15 @@ export class BlobPool {
     return bytes
   }
 
-  /** Whether one was copied from the other: records that both documents hold then mean the same blobs. */
+  /**
+   * Whether one pool was cloned from the other, or both from a third one. If so, a record that both documents share
+   * refers to the same bytes in both.
+   */
   isRelated(other: BlobPool): boolean {
     return this.family === other.family
   }
 
-  /** A pool of its own with the same items at the same indices. */
+  /** Returns an independent pool with the same blobs at the same indices. */
   clone(): BlobPool {
     const copy = new BlobPool()
     for (const item of this.items) copy.items.push(item)
@@ -155,14 +166,17 @@ export class BlobPool {
   }
 }
 
-/** The blobs of one outgoing message: those that its nodes refer to, in the order of first reference. */
+/**
+ * Collects the blobs for one outgoing message: only those that its nodes refer to, numbered in the order of their first
+ * use.
+ */
 export class DenseBlobs {
   readonly blobs: Blob[] = []
   private readonly map = new Map<number, number>()
 
   constructor(readonly pool: BlobPool) {}
 
-  /** The outgoing index of a blob of the pool. */
+  /** Returns the index that a blob of the pool has in the message. On first use, the blob is added to the message. */
   readonly index = (poolIndex: number): number => {
     let index = this.map.get(poolIndex)
     if (index === undefined) {

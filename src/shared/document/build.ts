@@ -12,11 +12,11 @@ import {
   THUMBNAIL_PAGE_GUID,
 } from '../schema/index.ts'
 
-// as single precision holds it, so that a stored page compares equal
+// rounded to single precision as in stored documents, so that the colour of a stored page compares equal
 const PAGE_CHANNEL = Math.fround(245 / 255)
 export const DEFAULT_PAGE_COLOR: Color = { r: PAGE_CHANNEL, g: PAGE_CHANNEL, b: PAGE_CHANNEL, a: 1 }
 
-/** What a new document's thumbnail is filled with: one of these. */
+/** The backgrounds from which a new document's thumbnail gets one. */
 export const THUMBNAIL_BACKGROUNDS: readonly Paint[] = [
   solid('#3B27D9'),
   diagonal('#000000', '#00C2E8'),
@@ -32,11 +32,14 @@ export const THUMBNAIL_BACKGROUNDS: readonly Paint[] = [
 export interface NewDocumentOptions {
   pageName?: string
   libraries?: readonly { libraryKey: string; name: string }[]
-  /** number of a background, or true for one at random; absent or false: no thumbnail page */
+  /**
+   * The index of the thumbnail's background in `THUMBNAIL_BACKGROUNDS`, or true for a random one. Without this option
+   * the document gets no thumbnail page.
+   */
   thumbnail?: number | boolean
 }
 
-/** The first message of a new document. */
+/** Returns the first message of a new document, which creates its pages. */
 export function newDocumentMessage(options: NewDocumentOptions = {}): Message {
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: newDocumentNodes(options), blobs: [] }
 }
@@ -85,8 +88,8 @@ const isPage = ({ type, parentIndex }: NodeChange) =>
   type === 'CANVAS' && parentIndex !== undefined && guidKey(parentIndex.guid) === DOCUMENT
 
 /**
- * A whole document, with a new record of its own where that is lost: all pages hang on it, and earlier builds let anybody
- * remove it. The very message where nothing is missing.
+ * Adds a new root record to a document that has lost it. All pages are children of the root, and earlier builds allowed
+ * anybody to delete it. If nothing is missing, the same message is returned.
  */
 export function withOwnRecord(document: Message): Message {
   const { nodeChanges = [] } = document
@@ -95,7 +98,7 @@ export function withOwnRecord(document: Message): Message {
   return { ...document, nodeChanges: [newDocumentNodes()[0]!, ...others] }
 }
 
-/** The page that holds the thumbnail frame, and the frame. */
+/** Returns the page for the document's thumbnail, and the frame on it that shows the thumbnail. */
 export function thumbnailNodes(background: Paint): NodeChange[] {
   return [
     { guid: THUMBNAIL_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: 'Thumbnail', ...page('P') },

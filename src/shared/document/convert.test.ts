@@ -20,7 +20,7 @@ import {
   VUZIR_DERIVED_DATA_VERSION,
 } from './index.ts'
 
-/** The current schema after some changes. */
+/** Returns the current schema in binary form, after `change` has edited its fields. */
 function changedSchema(change: (fields: (def: string) => BinaryField[]) => void): Uint8Array {
   const schema: BinaryDefinition[] = readBinarySchema(SCHEMA_BINARY)
   change((def) => schema.find(({ name }) => name === def)!.fields)
@@ -42,7 +42,7 @@ describe('documents of an older build', () => {
   })
   const codec = SchemaCodec.fromBinary(older)
 
-  it('come back whole, and what is gone is reported', () => {
+  it('are read completely, and fields that no longer exist are reported', () => {
     const document = decodeMessage(encodeMessage(generateDocument({ layers: 200 })))
     const { message, report } = decodeOlderMessage(older, codec.encode('Message', document))
     expect(encodeMessage(message)).toEqual(encodeMessage(document))
@@ -56,7 +56,7 @@ describe('documents of an older build', () => {
     expect(second.report.droppedFields).toEqual(new Map([['Paint.glitter', 1]]))
   })
 
-  it('clear the fields they meant', () => {
+  it("clear the right fields although the fields' ids have changed", () => {
     const change = { nodeChanges: [{ guid: parseGuid('1:1'), clearedFields: [777, 12] }] }
     const { message } = decodeOlderMessage(older, codec.encode('Message', change))
     expect(message.nodeChanges).toEqual([{ guid: parseGuid('1:1'), clearedFields: [9, 12] }])
@@ -89,7 +89,7 @@ describe('documents of another program', () => {
   const document = { guid: parseGuid('0:0'), type: 'DOCUMENT' }
   const page = node('0:1', '0:0', 'CANVAS')
 
-  it('keep what fits under other names and number types, and report the rest', () => {
+  it('keep values whose fields have another name or number type here, and report the rest', () => {
     const tracks = { entries: [{ id: parseGuid('7:1') }] }
     const override = { guidPath: { guids: [parseGuid('5:5')] }, visible: false }
     const { message, report } = convert([
@@ -130,7 +130,7 @@ describe('documents of another program', () => {
     ])
   })
 
-  it('find their components, properties and slot contents again', () => {
+  it('have references to their components, properties and slot contents converted', () => {
     const [set, variant, prop, variantProp] = ['2:1', '2:2', '3:1', '3:2'].map(parseGuid)
     const nobody = { sessionID: 4294967295, localID: 4294967295 }
     const { message, report } = convert([
@@ -179,7 +179,7 @@ describe('documents of another program', () => {
     ])
   })
 
-  it('carry their layout data only when asked, under a version of its own', () => {
+  it('keep their layout data only on request, marked with a version of its own', () => {
     const text = node('1:1', '0:1', 'TEXT', { derivedTextData: { glyphs: [{ fontSize: 3 }] } })
     expect(convert([document, page, text]).message).not.toHaveProperty('derivedDataVersion')
     const { message } = convert([document, page, text], { keepDerived: true })
@@ -187,7 +187,7 @@ describe('documents of another program', () => {
     expect(message.nodeChanges![2]).toEqual(text as NodeChange)
   })
 
-  it('keep copied layers whose parent stayed behind', () => {
+  it('keep copied layers whose parent was not copied', () => {
     const regions = { clipboardSelectionRegions: [{ parent: parseGuid('8:8') }] }
     const copied = [node('1:1', '8:8', 'FRAME'), node('1:2', '8:9', 'FRAME')]
     const { message } = convert(copied, { clipboard: true }, regions)

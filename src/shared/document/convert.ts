@@ -18,13 +18,16 @@ import { ImportReport, projectMessageByName } from './project.ts'
 import { adoptSlotContent } from './slot-content.ts'
 import { bytesEqual, type MapHook, mapValue, type Target } from './values.ts'
 
-/** Stands for the layout data of other programs: the engine never takes it for its own and computes anew. */
+/**
+ * Marks layout data that another program computed. The engine's own version differs, so it doesn't use this data and
+ * computes the layout again.
+ */
 export const VUZIR_DERIVED_DATA_VERSION = 0x80000000
 
 export interface ConvertOptions {
-  /** keep the layout data that the nodes carry, and say whose it is */
+  /** Keeps the layout data that another program stored in the nodes, marked with `VUZIR_DERIVED_DATA_VERSION`. */
   keepDerived?: boolean
-  /** keep nodes whose parent is one that the clipboard names */
+  /** Keeps copied nodes whose parent wasn't copied, if the clipboard's data names that parent. */
   clipboard?: boolean
 }
 
@@ -33,7 +36,7 @@ export interface Converted {
   report: ImportReport
 }
 
-/** A journal has thousands of messages under one schema: it is read once. */
+/** Decoders by schema. A journal has thousands of messages under one schema, which is parsed only once. */
 const codecs = new WeakMap<Uint8Array, SchemaCodec>()
 
 function codecOf(schema: Uint8Array): SchemaCodec {
@@ -42,7 +45,7 @@ function codecOf(schema: Uint8Array): SchemaCodec {
   return codec
 }
 
-/** Reads a message that somebody else wrote, under any schema, and gives it under the current one. */
+/** Decodes a message that another program wrote under its own schema, and converts it to the current schema. */
 export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
   const source = ByteBuffer.fromElsewhere(bytes)
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(source), report: new ImportReport() }
@@ -51,8 +54,9 @@ export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?:
 }
 
 /**
- * Reads a change, a journal frame or a snapshot of an older build. Nothing is repaired: a change names nodes
- * that it doesn't hold. Cleared fields, which are ids of that build, become ids of this one.
+ * Decodes a change, a journal entry or a snapshot that an older build wrote. Unlike in `decodeAnySchema`, nodes aren't
+ * repaired, since a change may refer to nodes that it doesn't contain. `clearedFields` contains numeric field ids of
+ * the older schema, which are converted to the current ones.
  */
 export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Converted {
   const report = new ImportReport()
@@ -81,7 +85,7 @@ const REPOINTED: ReadonlySet<string> = new Set([
 ])
 const NOT_CARRIED = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
 
-/** Turns a whole document or a copy of another schema into one of ours, and says what was lost. */
+/** Converts a whole document or copied layers from another schema to the current one, and reports what was lost. */
 export function convertFigMessage(
   source: Message,
   theirs: SchemaModel,
@@ -99,7 +103,7 @@ export function convertFigMessage(
   }
   const repointed = repoint(message.nodeChanges!, ours, properties, report)
   const placed = adoptSlotContent(repointed, report)
-  // a copied look is a node by itself
+  // a copied style is a single node without its parent
   message.nodeChanges = message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
   report.nodesOut = message.nodeChanges.length
   const hasDerived = message.nodeChanges.some((node) => node.derivedTextData || node.derivedSymbolData)
@@ -108,7 +112,10 @@ export function convertFigMessage(
   return { message, report }
 }
 
-/** Points references at the nodes and property definitions of this document. */
+/**
+ * Redirects references to the nodes and property definitions that this document contains, for example from a
+ * component's library key to its local copy.
+ */
 function repoint(
   nodes: NodeChange[],
   model: SchemaModel,

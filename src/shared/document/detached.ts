@@ -1,5 +1,5 @@
-// Whoever detaches an instance makes layers of those that it showed. Colleagues who don't have that yet go on changing
-// these in the instance: what they do there goes to the layers made of them.
+// Detaching an instance replaces it with ordinary layers. Clients that haven't received this change yet may still edit
+// the layers inside the instance. The functions here redirect such edits to the layers that replaced them.
 import { scaledFields } from '../look/scaled.ts'
 import {
   type ComponentPropAssignment,
@@ -16,19 +16,25 @@ import { AGAIN } from './intents.ts'
 import { itemAt, itemChangesByNode } from './items.ts'
 import { SHAPES } from './lists.ts'
 
-/** No layer has such a field: what is said of it goes along with a change, and into no record. */
+/**
+ * Marks the entries of a message's `itemChanges` that describe detached layers. No layer has a field of this name, so
+ * nothing of it is stored in records.
+ */
 const MADE_OF = 'madeOf'
 
-/** A layer of an instance, as paths in that name it, and which of its fields went by properties of the component. */
+/**
+ * Identifies a layer inside an instance that was detached, and lists the fields that were bound to component
+ * properties.
+ */
 export interface Shown {
   instance: GuidText
   key: string
-  /** How much larger than in the component it shows. */
+  /** The scale of the instance relative to its component. */
   scale: number
   bound: readonly [field: string, property: string][]
 }
 
-/** What a change tells of a layer that it makes of one that an instance shows. */
+/** Returns the `itemChanges` entry which says that the new layer `guid` replaces a layer inside a detached instance. */
 export const madeOf = (guid: GUID, { instance, key, scale, bound }: Shown): ItemChange => ({
   guid,
   field: MADE_OF,
@@ -39,10 +45,10 @@ interface Made extends Shown {
   guid: GUID
 }
 
-/** By instance, the layers made of those that it showed. */
+/** The layers that replaced those inside detached instances, by instance. */
 export type MadeLayers = Map<GuidText, Made[]>
 
-/** The layers that a message makes so, added to `into` when given. */
+/** Collects the layers with which a message replaces those inside detached instances, and adds them to `into`. */
 export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map()): MadeLayers {
   for (const { guid, field, keys = [] } of itemChanges) {
     const [instance, key, scale, ...bound] = keys
@@ -55,8 +61,8 @@ export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map
 }
 
 /**
- * The layers to which a message only hands on what somebody changed in an instance. That has it, too, and shows it when
- * detaching is undone.
+ * Returns the layers that a message changes only because it redirects an edit made inside a detached instance. The
+ * instance contains this edit as well, and shows it when detaching is undone.
  */
 export const handedOn = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
   new Set(
@@ -65,7 +71,7 @@ export const handedOn = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =
     ),
   )
 
-/** What an instance's value of a property gives a layer that went by it. */
+/** For each kind of binding: the layer's field, and the part of the property's value that it takes. */
 const VALUES: Record<
   string,
   [field: keyof NodeChange, value: keyof NonNullable<ComponentPropAssignment['value']>]
@@ -76,8 +82,8 @@ const VALUES: Record<
 }
 
 /**
- * What a message changes in instances, as changes of the layers made of those. Instances may also show a component in which
- * one was detached: they change the layers made there.
+ * Converts edits that a message makes inside detached instances to edits of the layers that replaced their contents.
+ * This includes edits in other instances of a component, if an instance nested in that component was detached.
  */
 export function forMade(message: Message, made: MadeLayers): Message[] {
   if (made.size === 0) return []
@@ -96,16 +102,17 @@ export function forMade(message: Message, made: MadeLayers): Message[] {
       }
   }
   const found = changes.message(message)
-  // what is in it may be detached, too: then paths get shorter each time
+  // A redirected edit may concern another detached instance. Its path gets shorter each time, so the recursion ends.
   return found ? [found, ...forMade(found, made)] : []
 }
 
-/** What instances hold of the layers in them. */
+/** The fields in which an instance stores changes to the layers inside it. */
 const INSIDE = ['symbolData', 'componentPropAssignments'] as const
 
 /**
- * The same for whoever detached them. The instances get it once more: what they held was taken from them after somebody
- * had changed it, and undo brings it back.
+ * Does the same as `forMade` on the client that detached the instances, and also sends the edits to the instances
+ * themselves again. Detaching had cleared what these instances stored after the other client's edit, but undo restores
+ * the instances, which then must show the edit.
  */
 export function forMadeHere(
   message: Message,
@@ -127,7 +134,9 @@ export function forMadeHere(
   return [...found, { ...found[0], nodeChanges, itemChanges }]
 }
 
-/** The keys of an instance, of those that lead further in from there, and of a layer. */
+/**
+ * The path to a layer inside nested instances: the ids of the outer instance, of the instances in it, and of the layer.
+ */
 type Way = readonly GuidText[]
 
 function scaled(
@@ -148,7 +157,7 @@ class Changes {
 
   constructor(private readonly made: MadeLayers) {}
 
-  /** An item of what an instance changes in a layer that it shows. */
+  /** Redirects one changed field of an instance's overrides to the layer that replaced the overridden one. */
   inside(
     instance: GuidText,
     symbolData: NodeChange['symbolData'],
@@ -157,7 +166,7 @@ class Changes {
   ) {
     if (list !== 'symbolOverrides' || !field) return
     const value = itemAt('symbolData', symbolData, [list, entry, field].join('#'))
-    // what shows its component's value again has none that could go anywhere
+    // the layer shows its component's value again, so there is no value to redirect
     if (value == null) return
     const way = [instance, ...entry.slice(0, entry.lastIndexOf('~')).split(';')]
     if (field === 'componentPropAssignments')
@@ -166,14 +175,14 @@ class Changes {
       const layer = this.made.get(way[at]!)?.find(({ key }) => key === way[at + 1])
       if (!layer) continue
       const own = [...way.slice(0, at), guidKey(layer.guid), ...way.slice(at + 2)]
-      // a nested instance stays scaled as a whole
+      // layers inside a nested instance keep their size, since that instance is scaled as a whole
       const scale = at === way.length - 2 ? layer.scale : 1
       this.#add(own, field, item.join('#'), ...scaled(field, value, text, scale))
       return
     }
   }
 
-  /** The value that an instance gives a property of its component. */
+  /** Redirects a changed property value of an instance to the layers that were bound to the property. */
   given(way: Way, values: ComponentPropAssignment[] | undefined, id: string, text: TextBase | undefined) {
     const { value } = (itemAt('componentPropAssignments', values, id) ?? {}) as ComponentPropAssignment
     for (const { guid, scale, bound } of this.made.get(way.at(-1)!) ?? [])
@@ -194,7 +203,7 @@ class Changes {
     this.#nodes.set(top!, change)
     if (path.length === 0) {
       Object.assign(change, { [field]: value })
-      // it shows a text of its own by now
+      // lists and texts are merged with what the new layer contains by now
       if (SHAPES.has(field)) this.#note(top!, field, item, text && { data: text.data })
       return
     }

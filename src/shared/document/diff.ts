@@ -12,14 +12,19 @@ import { isShape } from './kinds.ts'
 import { asCreated, type NodeTable, withoutDerived } from './table.ts'
 import { rebaseBlobIndices, valuesEqual } from './values.ts'
 
-/** Whether a node may turn from one type into another in place. Every other change of type replaces it. */
+/**
+ * Whether a node can change from one type to another in place. For every other change of type, it is deleted and
+ * created again.
+ */
 export const isTypeConversion = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
   from === to ||
   (from === 'FRAME' && to === 'SYMBOL') ||
   (from === 'INSTANCE' && to === 'FRAME') ||
   (to === 'VECTOR' && (isShape(from) || from === 'BOOLEAN_OPERATION' || from === 'TEXT'))
 
-/** The change that turns one table into the other, derived fields aside. */
+/**
+ * Returns the message that turns `current` into `target`. Computed fields, such as the layout of texts, are ignored.
+ */
 export function diffTables(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
   const dense = target.denseBlobs()
   const nodeChanges: NodeChange[] = []
@@ -47,7 +52,9 @@ export function diffTables(current: NodeTable, target: NodeTable, model: SchemaM
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
 }
 
-/** A layer in which two documents differ, derived fields aside. */
+/**
+ * Returns the id of a layer that differs between two documents, or null if there is none. Computed fields are ignored.
+ */
 export function firstDifference(one: NodeTable, other: NodeTable): GuidText | null {
   for (const key of one.nodes.keys()) if (isDifferent(one, other, key)) return key
   for (const key of other.nodes.keys()) if (!one.nodes.has(key)) return key

@@ -40,14 +40,14 @@ const vector = (vectorNetworkBlob: number): NodeChange => ({
   vectorData: { vectorNetworkBlob },
 })
 
-/** Equal up to the order of a record's fields and the numbering of blobs. */
+/** Expects two documents to be equal, except for the order of a record's fields and the numbering of blobs. */
 const expectEqual = (a: NodeTable, b: NodeTable) => {
   expect(diffTables(a, b).nodeChanges).toEqual([])
   expect(a.orderedKeys()).toEqual(b.orderedKeys())
 }
 
 describe('document table', () => {
-  it('orders the tree first, loose parts and cycles after it, each node once', () => {
+  it('lists the tree first, then detached parts and cycles, each node once', () => {
     const loose = table(
       node('1:5', '1:6'),
       node('1:6', '1:5'),
@@ -60,7 +60,7 @@ describe('document table', () => {
     expect(loose.orderedKeys()).toEqual(['0:0', '1:3', '1:1', '1:2', '1:4', '1:5', '1:6'])
   })
 
-  it('counts what is wrong with a message and applies the rest', () => {
+  it('counts the invalid parts of a message and applies the rest', () => {
     const document = table(node('0:0'), node('1:1', '0:0', '!', { name: 'old', locked: true }))
     const report = document.apply(
       change(
@@ -80,7 +80,7 @@ describe('document table', () => {
     expect(document.get('1:1')).toEqual({ ...node('1:1', '0:0'), phase: undefined, name: 'new' })
   })
 
-  it('keeps the geometry that a node has when a change names a blob it does not bring', () => {
+  it("keeps a node's geometry when a change refers to a blob that it does not contain", () => {
     const document = NodeTable.fromMessage({
       nodeChanges: [node('1:1', undefined, '', vector(0))],
       blobs: [blob(1, 2)],
@@ -106,12 +106,12 @@ describe('document table', () => {
     expect(document.toMessage().blobs).toEqual([blob(2), blob(1)])
   })
 
-  it('takes more blobs than a call takes arguments', () => {
+  it('accepts more blobs than a function call accepts arguments', () => {
     const items = Array.from({ length: 300_000 }, (_, i) => new Uint8Array([i]))
     expect(BlobPool.of(items).clone().size).toBe(items.length)
   })
 
-  it('drops computed fields when the node changes or nobody says whose they are', () => {
+  it('drops computed fields when the node changes or their version is unknown', () => {
     const derivedTextData = { glyphs: [] }
     expect(table(node('1:1', undefined, '', { derivedTextData })).get('1:1')).not.toHaveProperty(
       'derivedTextData',
@@ -140,7 +140,7 @@ describe('differences', () => {
     for (const from of states) {
       for (const to of states) {
         const copy = from.clone()
-        // through bytes, as a journal keeps it
+        // encoded and decoded, as in a journal
         copy.apply(decodeMessage(encodeMessage(diffTables(from, to))))
         expectEqual(copy, to)
       }
@@ -156,7 +156,7 @@ describe('differences', () => {
     ])
   })
 
-  it('restores a version without undoing what the file became as a library', () => {
+  it('restores a version but keeps what publishing the file as a library has added', () => {
     const at = (more: NodeChange) => table(node('0:0'), node('1:1', '0:0', '!', { type: 'SYMBOL', ...more }))
     const then = at({ name: 'then', cornerRadius: 3 })
     const now = at({ name: 'now', key: 'k', publishedVersion: '5', opacity: 0.5, locked: true })
@@ -167,13 +167,13 @@ describe('differences', () => {
 })
 
 describe('structure repair', () => {
-  it('mends what two sessions did to one tree, so that both copies agree', () => {
+  it('repairs a tree that two sessions changed, so that both copies agree', () => {
     for (let seed = 1; seed <= 20; seed++) {
       const start = NodeTable.fromMessage(generateDocument({ layers: 60, seed }))
       const [a, b] = [start.clone(), start.clone()]
       const [editsA, editsB] = [new Edits(seed), new Edits(seed + 1000)]
       const [fromA, fromB]: Message[][] = [[], []]
-      // 100 edits a seed: 2,000 in all
+      // 50 edits by each of two sessions, with 20 seeds: 2,000 in total
       for (let i = 0; i < 50; i++) {
         for (const [copy, edits, sent] of [
           [a, editsA, fromA],
@@ -184,7 +184,7 @@ describe('structure repair', () => {
           sent.push(edit)
         }
       }
-      // the room took B's edits first; A then applies both, mends, and sends what it mended
+      // The room received B's edits first. A then applies both, repairs the tree, and sends its repairs.
       const room = start.clone()
       for (const edit of [...fromB, ...fromA]) room.apply(edit)
       const before = structureOf(start)
@@ -207,7 +207,7 @@ describe('structure repair', () => {
     }
   })
 
-  it('puts my half of a cycle back and asserts the other half', () => {
+  it('reverts the local half of a cycle and confirms the other half', () => {
     const structure = (...entries: [string, string][]): Structure =>
       new Map<string, never>([['0:0', null] as never, ...entries.map(([k, p]) => [k, place(p)] as never)])
     const place = (parent: string) => ({ guid: parseGuid(parent), position: '!' })
@@ -226,7 +226,7 @@ describe('structure repair', () => {
 })
 
 describe('snapshots and new files', () => {
-  it('says what a snapshot lacks, and passes an honest one', () => {
+  it('reports what a snapshot lacks, and accepts a complete one', () => {
     const head = NodeTable.fromMessage(generateDocument({ layers: 100 }))
     expect(snapshotLosses(head, NodeTable.fromMessage(head.toMessage())).total).toBe(0)
     const poor = head.clone()
@@ -246,7 +246,7 @@ describe('snapshots and new files', () => {
     )
   })
 
-  it('gives a duplicate assets of its own and leaves those of other files alone', () => {
+  it("gives the assets of a duplicated file a new identity, but not copies of other files' assets", () => {
     const preferred = { preferredValues: { instanceSwapValues: [{ key: 'K' }, { key: 'other' }] } }
     const copy = node('1:2', undefined, '', { key: 'L', sourceLibraryKey: 'lib' })
     const hidden = node('0:2', undefined, '', { type: 'CANVAS', internalOnly: true })
@@ -262,7 +262,7 @@ describe('snapshots and new files', () => {
     expect(nodeChanges!.slice(1)).toEqual([copy, hidden, pasted])
   })
 
-  it('tells a value from an absent one', () => {
+  it('recognises values that mean the same as an absent field', () => {
     for (const [name, value, isAbsent] of [
       ['visible', true, true],
       ['visible', false, false],
@@ -294,7 +294,7 @@ function pathToRoot(document: NodeTable, key: string): string {
   return 'cycle'
 }
 
-/** Random moves, deletions, creations and changes of a document's layers. */
+/** Generates random moves, deletions, creations and changes of a document's layers. */
 class Edits {
   private state: number
   private local = 0

@@ -1,17 +1,18 @@
 /**
- * Reads a field by its name. A loop over fields that reads them itself is compiled for the name at hand, and anew as
- * soon as another one comes: in a step over a thousand layers, twice for each of them.
+ * Reads a field by its name. Loops over many fields should use this function: JavaScript engines compile a loop that
+ * reads the fields itself for one field name, and recompile it when the name changes. In a step over a thousand layers
+ * that would happen twice for each layer.
  */
 export const valueIn = (record: object, field: string): unknown => (record as Record<string, unknown>)[field]
 
-/** The same for writing. */
+/** Writes a field by its name. A function of its own for the same reason as `valueIn`. */
 export function putIn(record: object, field: string, value: unknown) {
   ;(record as Record<string, unknown>)[field] = value
 }
 
 /**
- * A record of many fields, as what a component shows, with those of another's few that it leaves out. Spreading the many
- * over the few would add them one by one, which takes ten times as long.
+ * Returns a record with the fields of both, where those of `many` take precedence. It copies the larger record first,
+ * which is ten times faster than `{ ...few, ...many }`: that would add the many fields one by one.
  */
 export function withRest<T extends object>(many: T, few: object): T {
   const record = { ...many }
@@ -21,11 +22,14 @@ export function withRest<T extends object>(many: T, few: object): T {
 
 const PLAIN_OBJECTS: ReadonlySet<string> = new Set(['guid', 'transform', 'size', 'editInfo', 'parentIndex'])
 
-/** Whether a field holds a plain value, a place or the like, which names neither blobs nor pictures. */
+/**
+ * Whether a field's value can't contain references to blobs or images, because it is a primitive or a simple object
+ * such as a transform or a size.
+ */
 export const isFlatValue = (field: string, value: unknown): boolean =>
   typeof value !== 'object' || PLAIN_OBJECTS.has(field)
 
-/** Whether all of a change is like that. */
+/** Whether none of a change's fields can contain references to blobs or images. */
 export function isFlat(change: object): boolean {
   for (const field in change) if (!isFlatValue(field, valueIn(change, field))) return false
   return true

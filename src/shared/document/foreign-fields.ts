@@ -12,7 +12,7 @@ import {
 import type { ImportReport } from './project.ts'
 import { type MapHook, mapValue, type Target, walkValue } from './values.ts'
 
-/** Words that tell two fields of one type apart. */
+/** Words in field names that distinguish two fields of the same type, such as `gridRowSizes` and `gridColumnSizes`. */
 const PAIRS = [
   ['row', 'column'],
   ['fill', 'stroke'],
@@ -20,8 +20,8 @@ const PAIRS = [
 const NODES: ReadonlySet<string> = new Set(['NodeChange'])
 
 /**
- * Some of our fields stand for ones whose names other programs don't tell us. The schema inside their file does
- * tell the types: a field of theirs that we don't know takes our name when only one of ours is of its type.
+ * Renames the fields of another program's nodes that have another name in our schema. They are recognised by their
+ * type: an unknown field gets the name of one of our fields if no other field comes into question.
  */
 export function nameForeignFields(
   message: Message,
@@ -79,7 +79,10 @@ function counterpart(
   return named.length === 1 ? named[0] : undefined
 }
 
-/** The field whose values are what override paths name where they name no node. */
+/**
+ * Finds the unknown field that corresponds to our `layerKey`. Overrides of instances may identify a layer by this key
+ * instead of its id, so the field must contain all the keys that overrides mention.
+ */
 function layerKeyField(message: Message, theirs: SchemaModel, unknown: ModelField[]): string | undefined {
   const candidates = unknown.filter((f) => f.type === 'GUID' && !f.isArray)
   if (candidates.length === 0) return undefined

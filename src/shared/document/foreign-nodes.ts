@@ -1,4 +1,4 @@
-// Repairs of nodes that other programs wrote, made in the shape of their own schema.
+// Repairs nodes that another program wrote, while they still have the structure of that program's schema.
 import {
   base64ToBytes,
   type ComponentPropAssignment,
@@ -18,17 +18,18 @@ import {
 import type { ImportReport } from './project.ts'
 import { type MapHook, mapValue, type Target } from './values.ts'
 
-/** How far up a tree is looked for a component: deeper trees are broken ones. */
+/** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
 
 /**
- * Other programs give each variant definitions of its own that stand for those of its set. Here they sit on the
- * set alone, so what names a variant's definition has to name the set's.
+ * Maps the property definitions of variants to those of their component set. Other programs store a copy of each
+ * definition in every variant. Here only the set has definitions, so references to a variant's copy must be changed to
+ * the set's definition.
  */
 export class ComponentProperties {
   private readonly byComponent = new Map<GuidText, Map<GuidText, GUID>>()
   private readonly merged = new Map<GuidText, GUID>()
-  /** the definitions that the converted document holds */
+  /** The definitions that the converted document contains. */
   readonly defined = new Set<GuidText>()
 
   replace(component: GuidText, from: GUID, to: GUID) {
@@ -37,7 +38,7 @@ export class ComponentProperties {
     this.merged.set(guidKey(from), to)
   }
 
-  /** The definition that an id stands for, as seen by a component. */
+  /** Returns the id of the definition that replaces `id`. It can depend on the `component` in which `id` is used. */
   current(id: GUID, component: GuidText | undefined): GUID {
     const key = guidKey(id)
     const own = component === undefined ? undefined : this.byComponent.get(component)?.get(key)
@@ -54,7 +55,9 @@ export class ComponentProperties {
     return undefined
   }
 
-  /** The node with the property values of instances assigned to the current definitions. */
+  /**
+   * Returns a node in which the property values of instances refer to the definitions that remain after the conversion.
+   */
   assignments(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
     if (this.merged.size === 0) return node
     const instanced = instancedBy(node)
@@ -80,7 +83,7 @@ export class ComponentProperties {
 const instancedBy = (node: NodeChange | undefined) =>
   node?.symbolData?.symbolID && guidKey(node.symbolData.symbolID)
 
-/** The message with every node repaired, nested ones too. */
+/** Returns the message with all its nodes repaired, including the overrides inside instances. */
 export function nodeFixes(
   message: Message,
   theirs: SchemaModel,
@@ -102,7 +105,7 @@ export function nodeFixes(
   return { ...message, nodeChanges: nodeChanges as NodeChange[] }
 }
 
-/** Gives a paint the bytes of its thumbnail hash where it only has them as text. */
+/** Decodes the hash of an image paint's thumbnail if the paint contains it only as Base64 text. */
 export function vuzirPaintFixups(paint: unknown, report: ImportReport): unknown {
   if (typeof paint !== 'object' || paint === null) return paint
   const { thumbHashBase64, thumbHash } = paint as Target
@@ -126,7 +129,10 @@ function looseBase64(text: string): Uint8Array | undefined {
   }
 }
 
-/** Brings layout data into the place and extent that our records have. Changes the node. */
+/**
+ * Moves a text's layout data from `textData` to `derivedTextData`, where our records have it, and removes the parts of
+ * layout data that our records don't store. Modifies the node.
+ */
 export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
   const text = node.textData as Target | undefined
   if (!node.derivedTextData && Array.isArray(text?.glyphs)) {
@@ -148,7 +154,7 @@ function only<T extends object>(record: object, fields: readonly (keyof T)[]): T
   ) as T
 }
 
-/** Components keep their place in libraries under other names there. */
+/** Copies a component's library key and version from the fields in which other programs store them. */
 function keepAssetNames(node: NodeChange) {
   if (node.type !== 'SYMBOL') return
   if (!node.key && node.componentKey) node.key = node.componentKey
@@ -162,7 +168,10 @@ const BOUND: Partial<Record<VariableField, VariableResolvedDataType>> = {
   SLOT_CONTENT_ID: 'SLOT_CONTENT_ID',
 }
 
-/** Layers bound to component properties keep their binding, which sits in another field here. */
+/**
+ * Converts the bindings of layers to component properties: other programs store them in `componentPropRefs`, our
+ * records in `parameterConsumptionMap`.
+ */
 function keepPropertyBindings(node: NodeChange) {
   const refs = node.componentPropRefs?.filter((ref) => ref.defID && !ref.isDeleted) ?? []
   if (refs.length === 0) return

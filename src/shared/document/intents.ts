@@ -1,16 +1,24 @@
-// What a change means for others who change the same at that moment, told by its `ackID`: nobody else reads
-// that field.
+// Flags that tell other clients how to merge a change with their own. They are sent in the message's `ackID`, which has
+// no other use.
 import type { Message } from '../schema/index.ts'
 
-/** It repeats a colleague's change. Where it says which frame of the room that was, see `repeatOf`. */
+/** The message repeats another client's change. `repeatOf` adds the number of that change. */
 export const AGAIN = 1
-/** It gives layers that somebody moved just now another place in their parents, so that they stay where they were put. */
+/**
+ * The message changes the positions of layers in their parents, so that layers which were just moved stay where the
+ * user dropped them.
+ */
 export const KEPT = 2
-/** It puts layers into something else and moves none of them on the page. */
+/** The message moves layers into another parent, but leaves them at the same position on the page. */
 export const STILL = 4
 
+/** Whether a message repeats an earlier change. */
 export const isRepeat = ({ ackID = 0 }: Message): boolean => ackID % 2 === 1
+/**
+ * Returns the `ackID` for a message that repeats the change with the number `frame`. The room, which is the shared
+ * file's live session, numbers all changes.
+ */
 export const repeatOf = (frame: number): number => AGAIN + 2 * frame
-/** The frame that a message repeats, or its own number for what is new. */
+/** Returns the number of the change that a message repeats. A new message has its own number, `frame`. */
 export const sourceOf = (message: Message, frame: number): number =>
   isRepeat(message) ? (message.ackID! - AGAIN) / 2 : frame

@@ -27,13 +27,13 @@ it.each([
     merged: overridden('New', 'One', 'Theirs'),
   },
 ])(
-  'two people change parts of one item in $field, and both stand',
+  'keeps both changes when two people change different parts of one item in $field',
   ({ field, before, after, now, merged }) => {
     expect(withItems(field, now, after, changedItems(field, before, after)!)).toEqual(merged)
   },
 )
 
-it('a record that goes takes its empty fields with it', () => {
+it('deleting a record also deletes its fields with the value null', () => {
   const before = post({ caption: 'Old', brandId: null })
   const keys = changedItems('pluginData', before, undefined)!
   expect(withItems('pluginData', before, undefined, keys)).toBeUndefined()

@@ -1,4 +1,7 @@
-/** What two people do to the items of one field, done to both: the store, every editor and undo merge by the one rule here. */
+/**
+ * Merges two people's changes of the same field item by item, for example the entries of a list. The store, the editors
+ * and undo use the same functions, so that all get the same result.
+ */
 import {
   type GuidText,
   guidKey,
@@ -16,7 +19,10 @@ import { isRepeat } from './intents.ts'
 import { type Parts, type Shape, shapeOf, TEXT, within } from './lists.ts'
 import { sameValue } from './values.ts'
 
-/** The keys of the items that differ between two values of a field; null for a field without items. */
+/**
+ * Returns the keys of the items that differ between two values of a field, or null if the field isn't merged item by
+ * item.
+ */
 export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
   const top = shapeOf(field)
   if (!top) return null
@@ -27,7 +33,7 @@ export function changedItems(field: string, before: unknown, after: unknown): st
     const [old, own] = [shape.split(a), shape.split(b)]
     for (const key of new Set([...old.keys(), ...own.keys()])) {
       const [was, is] = [old.get(key), own.get(key)]
-      // in a record of JSON null is a value, which comes and goes like others
+      // in JSON records null is a value, so adding or removing it is a change
       if (was == null && is == null && old.has(key) !== own.has(key)) keys.push(within(at, key))
       else compare(shape.inner(key), was, is, within(at, key))
     }
@@ -36,17 +42,23 @@ export function changedItems(field: string, before: unknown, after: unknown): st
   return keys
 }
 
-/** Changes in journals may name an item as a whole: alone where it had no parts yet, or beside those that are meant. */
+/**
+ * Whether `keys` also contains parts of an item. If a change lists both an item and parts of it, only the parts were
+ * changed. Journals contain such changes.
+ */
 export const isInParts = (item: string, keys: readonly string[]): boolean =>
   keys.some((key) => key.startsWith(`${item}#`))
 
-/** Of a field's changed items those that are texts, as they were. */
+/**
+ * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and `keys` are
+ * the changed items.
+ */
 export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
   const top = shapeOf(field)
   const texts: TextBase[] = []
   const look = (shape: Shape | undefined, value: unknown, at: string) => {
     if (shape === TEXT) {
-      // a layer without a text has an empty one, while an instance shows what its component says
+      // a layer without `textData` has an empty text, but an override without it shows the component's text
       if ((value || !at) && keys.includes(at)) texts.push({ key: at, data: (value ?? {}) as TextData })
     } else if (shape && keys.some((key) => !at || key.startsWith(`${at}#`)))
       for (const [key, part] of shape.split(value)) look(shape.inner(key), part, within(at, key))
@@ -55,11 +67,11 @@ export function textsBefore(field: string, before: unknown, keys: readonly strin
   return texts
 }
 
-/** One text of a field; its key is the item's. */
+/** Returns one text in a field's value. `key` is the key of the item. */
 export const textAt = (field: string, value: unknown, key: string): TextData | undefined =>
   textsBefore(field, value, [key])[0]?.data
 
-/** A field's value with another item in the place of one that it has. */
+/** Returns a field's value in which the existing item with this key is replaced by `item`. */
 export function withItemAt(field: string, value: unknown, key: string, item: unknown): unknown {
   const set = (shape: Shape | undefined, part: unknown, at: string): unknown => {
     if (at === key) return item
@@ -73,6 +85,7 @@ export function withItemAt(field: string, value: unknown, key: string, item: unk
   return set(shapeOf(field), value, '')
 }
 
+/** Returns the item with this key in a field's value. */
 export function itemAt(field: string, value: unknown, key: string): unknown {
   const look = (shape: Shape | undefined, part: unknown, at: string): unknown => {
     if (at === key) return part
@@ -86,15 +99,19 @@ export function itemAt(field: string, value: unknown, key: string): unknown {
 }
 
 /**
- * What a layer is called when merging made `text` of the one that a change gave it. Whoever types sends a name made of
- * their own letters alone.
+ * Returns a layer's name after its text was merged with another client's. Text layers are named after their text, and a
+ * client that edits the text sends the name with it. If the change's `name` came from its text (`given`), it is
+ * replaced by one from the merged `text`.
  */
 export function nameOfMerged(name: string, given: TextData | undefined, text: TextData | undefined): string {
   const isOfText = name === nameOf(given?.characters ?? '')
   return (isOfText && nameOf(text?.characters ?? '')) || name
 }
 
-/** What is named by a number that counts up comes in the order in which it was made. */
+/**
+ * Compares two keys in such a way that numbers in them are sorted by value. Ids are numbered consecutively, so older
+ * items come first.
+ */
 function byAge(a: string, b: string): number {
   const [x, y] = [a, b].map((key) => key.replace(/\d+/g, (digits) => digits.padStart(12, '0'))) as [
     string,
@@ -109,8 +126,9 @@ function isInOrder(a: Parts, b: Parts): boolean {
 }
 
 /**
- * A field's value with some items (or all `others`) as another value has them, or lacks them. Of `texts` it is known
- * what the other value began with: their letters are merged.
+ * Returns a field's value `now`, in which the items with these `keys` have the state that they have in `from`. With
+ * `others`, all items except these are taken from `from`. If `texts` contains the common earlier version of a text, the
+ * characters of both texts are merged.
  */
 export function withItems(
   field: string,
@@ -134,7 +152,8 @@ export function withItems(
     const [held, given] = [shape.split(a), shape.split(b)]
     const parts: Parts = new Map()
     const all = new Set([...given.keys(), ...held.keys()])
-    // where some came or went, whatever was first and with which others, all copies end in one order
+    // If items were added or removed, all are sorted by key. So every client gets the same order, no matter in which
+    // order the changes arrived.
     const isSame = shape.isLoose ? isInOrder(held, given) : all.size === given.size && all.size === held.size
     for (const key of isSame ? all : [...all].sort(byAge)) {
       const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
@@ -147,7 +166,7 @@ export function withItems(
       named.has(within(at, 'textData')) !== others
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
-    // with nobody in between the value counts as it comes, in its order
+    // without changes by others, the result is exactly the given value, in its own order
     const isAsGiven = shape.isLoose ? parts.size > 0 && isInOrder(parts, given) : parts.size === given.size
     if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
@@ -155,10 +174,14 @@ export function withItems(
   return merge(top, now, from, '')
 }
 
-/** How the texts of a change are merged with what others wrote. */
+/**
+ * Returns the function that merges the texts of a message with other changes. Messages of former builds keep the rules
+ * under which they were made.
+ */
 export const mergerOf = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
   formerMerger(texts, isRepeat(message)) ?? (isRepeat(message) ? mergeRepeated : mergeText)
 
+/** Groups a message's `itemChanges` by layer. */
 export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {
   const found = new Map<GuidText, ItemChange[]>()
   for (const each of itemChanges) {
@@ -168,7 +191,10 @@ export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, 
   return found
 }
 
-/** For applying a message: gives each of its changes the items of the record at hand that it doesn't mean. */
+/**
+ * Returns a function that prepares a message's changes for being applied. If a change concerns only some items of a
+ * field, the function fills in the other items from the layer's current record.
+ */
 export function itemMerger(message: Message): (held: NodeChange, change: NodeChange) => NodeChange {
   if (!message.itemChanges?.length) return (_, change) => change
   const byNode = itemChangesByNode(message)

@@ -1,15 +1,15 @@
 import { DOCUMENT_GUID, guidKey, type NodeChange } from '../schema/index.ts'
 
 /**
- * What a layer is, told by its type and flags alone: `engine/doc/layers.ts` answers what takes the tree. Questions of
- * the type alone take that, the others a record.
+ * Functions that classify a layer by its type and flags alone. Those that need the document's tree are in
+ * `engine/doc/layers.ts`. Functions for which the type is enough take it as a string, the others take a record.
  */
 
 export interface Kind {
   readonly type?: string
-  /** Makes a frame a group. */
+  /** Set for groups, which are stored as frames. */
   readonly resizeToFit?: boolean
-  /** Makes a frame a set of variants. */
+  /** Set for component sets, which are stored as frames. */
   readonly isStateGroup?: boolean
 }
 type Maybe = Kind | null | undefined
@@ -21,25 +21,31 @@ type Type = string | undefined
 export const isGroup = ({ type, resizeToFit }: Kind): boolean =>
   type === 'GROUP' || (type === 'FRAME' && resizeToFit === true)
 
-/** Sets of variants are frames too; components and instances aren't. */
+/** Whether a layer is a frame, but not a group, component or instance. Component sets count as frames. */
 export const isPlainFrame = ({ type, resizeToFit }: Kind): boolean => type === 'FRAME' && resizeToFit !== true
 
-/** With components and instances: what has a size, paints and a layout of its own around other layers. */
+/**
+ * Whether a layer is a frame, a component or an instance. These have a size, fills and a layout of their own, and
+ * contain other layers.
+ */
 export const isFrame = (kind: Kind): boolean =>
   kind.type === 'SYMBOL' || kind.type === 'INSTANCE' || isPlainFrame(kind)
 
-/** What people see as one design: a frame or a section. */
+/** Whether users see a layer as a design: a frame, component, instance or section. */
 export const isDesign = (kind: Kind): boolean => kind.type === 'SECTION' || isFrame(kind)
 
 const MARKED: ReadonlySet<Type> = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'SECTION'])
-/** Designs and groups can be marked for development; they remember when they were last edited. */
+/** Whether layers of this type can be marked as ready for development. They also store when they were last edited. */
 export const takesStatus = (type: Type): boolean => MARKED.has(type)
 
-/** Groups, boolean groups and repeats are as large as what is in them: a size of their own would be lost. */
+/**
+ * Whether a layer is always as large as its contents: a group, a boolean group or a repeat. Another size that is
+ * written to it would be lost.
+ */
 export const isSizedByContent = (kind: Kind): boolean =>
   kind.type === 'BOOLEAN_OPERATION' || kind.type === 'TRANSFORM' || isGroup(kind)
 
-/** Groups and repeats only show what is in them, without fills, strokes and corners of their own. */
+/** Whether a layer only shows its children and has no fills, strokes or corners of its own: a group or a repeat. */
 export const isUnpainted = (kind: Kind): boolean => kind.type === 'TRANSFORM' || isGroup(kind)
 
 // ---------------------------------------------------------------- components
@@ -47,20 +53,20 @@ export const isUnpainted = (kind: Kind): boolean => kind.type === 'TRANSFORM' ||
 export const isComponent = (kind: Maybe): boolean => kind?.type === 'SYMBOL'
 export const isInstance = (kind: Maybe): boolean => kind?.type === 'INSTANCE'
 export const isComponentSet = (kind: Maybe): boolean => kind?.isStateGroup === true
-/** What instances can be made of: a component, or a set of them. */
+/** Whether a layer is a component or a component set, of which instances can be created. */
 export const isMain = (kind: Maybe): boolean => isComponent(kind) || isComponentSet(kind)
 
-/** Whether an id is that of a layer that an instance shows. */
+/** Whether an id belongs to a layer inside an instance. */
 export const isInner = (id: string): boolean => id.startsWith('I')
 
-// ---------------------------------------------------------------- pages and what lies in layers
+// ---------------------------------------------------------------- pages and parents
 
-/** Anything on a page: neither a page nor the document. */
+/** Whether a node of this type is a layer, not a page or the document's root. */
 export const isLayer = (type: Type): boolean => type !== 'CANVAS' && type !== 'DOCUMENT'
 
 /**
- * Whether a change takes a document's own record away, makes something else of it or puts it into a layer. All pages hang
- * on that record: such a change counts nowhere.
+ * Whether a change would delete the document's root record, change its type or move it into a layer. All pages are
+ * children of the root, so such a change is ignored.
  */
 export function endsDocument({ guid, phase, type, parentIndex }: NodeChange): boolean {
   if (!guid || guidKey(guid) !== DOCUMENT) return false
@@ -68,11 +74,13 @@ export function endsDocument({ guid, phase, type, parentIndex }: NodeChange): bo
   return phase === 'REMOVED' || isOther || parentIndex !== undefined
 }
 
-/** A page that people see. Variables, styles and library copies lie on a hidden one. */
+/** Whether a node is a page that users see. Variables, styles and copies of library assets are on a hidden page. */
 export const isShownPage = ({ type, internalOnly }: { type?: string; internalOnly?: boolean }): boolean =>
   type === 'CANVAS' && !internalOnly
 
-/** Pages and sections, where designs lie side by side under their names. */
+/**
+ * Whether a node of this type is a page or a section. Designs are placed freely on these, with their names above them.
+ */
 export const holdsDesigns = (type: Type): boolean => type === 'CANVAS' || type === 'SECTION'
 
 const PARENTS: ReadonlySet<Type> = new Set([
@@ -84,10 +92,13 @@ const PARENTS: ReadonlySet<Type> = new Set([
   'BOOLEAN_OPERATION',
   'TRANSFORM',
 ])
-/** Whether layers may be put into it: slots of instances are frames, instances themselves are closed. */
+/**
+ * Whether layers can be moved into a layer of this type. Instances don't accept any, but the slots in them do: those
+ * are frames.
+ */
 export const holdsLayers = (type: Type): boolean => PARENTS.has(type)
 
-/** Whether it places its layers one after the other, by its `stackMode`. */
+/** Whether a layer with this `stackMode` positions its children automatically, in a row, a column or a grid. */
 export const isFlow = (stackMode: string | undefined): boolean =>
   stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL' || stackMode === 'GRID'
 
@@ -95,32 +106,44 @@ export const isFlow = (stackMode: string | undefined): boolean =>
 
 export const isText = (type: Type): boolean => type === 'TEXT' || type === 'TEXT_PATH'
 
-/** Old documents name them otherwise than new ones. */
+/**
+ * Whether a layer of this type is a rectangle. Some documents contain the type `RECTANGLE`, but new rectangles are
+ * stored as `ROUNDED_RECTANGLE`.
+ */
 export const isRectangle = (type: Type): boolean => type === 'ROUNDED_RECTANGLE' || type === 'RECTANGLE'
 
 const SHAPES: ReadonlySet<Type> = new Set(['ELLIPSE', 'LINE', 'STAR', 'REGULAR_POLYGON', 'VECTOR'])
-/** A single outline with nothing in it; joined shapes aren't. */
+/** Whether a layer of this type is a single shape without children. Boolean groups aren't. */
 export const isShape = (type: Type): boolean => SHAPES.has(type) || isRectangle(type)
 
-/** Whether a picture can become its fill. */
+/** Whether an image can be set as the layer's fill. */
 export const takesPicture = (kind: Kind): boolean =>
   isDesign(kind) || kind.type === 'BOOLEAN_OPERATION' || (isShape(kind.type) && kind.type !== 'LINE')
 
-/** What may be drawn as a line with two ends. */
+/** Whether a layer of this type can be an open line with two ends. */
 export const isPath = (type: Type): boolean => type === 'LINE' || type === 'VECTOR'
 
-/** Boxes: their four corners and sides can be set one by one. */
+/** Whether a layer is a box, whose four corners and sides can be set separately. */
 export const hasCorners = (kind: Kind): boolean => isRectangle(kind.type) || isDesign(kind)
 
 // ---------------------------------------------------------------- records
 
 const MOTION: ReadonlySet<Type> = new Set(['KEYFRAME', 'KEYFRAME_TRACK', 'ANIMATION_PRESET_INSTANCE'])
-/** A keyframe, a track of them or an animation: it belongs to a layer and is none itself. */
+/**
+ * Whether a node of this type is a keyframe, a keyframe track or an animation. These belong to a layer, but aren't
+ * layers themselves.
+ */
 export const isMotion = (type: Type): boolean => MOTION.has(type)
-/** Motion's nodes, and what has no type yet, stand in no child list. */
+/**
+ * Whether a node of this type is in its parent's list of children. Keyframes, their tracks and animations aren't, nor
+ * is a node that has no type yet.
+ */
 export const isListed = (type: Type): boolean => !!type && type !== 'NONE' && !MOTION.has(type)
 
-/** Groups and rectangles are stored in one way, whatever those who make them call them. */
+/**
+ * Returns a record with the type under which documents store it: rectangles and groups have a second type name, which
+ * plugins and older documents use.
+ */
 export function inStoredKind(rec: NodeChange): NodeChange {
   if (rec.type === 'RECTANGLE') return { ...rec, type: 'ROUNDED_RECTANGLE' }
   if (rec.type === 'GROUP') return { ...rec, type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }

@@ -1,5 +1,5 @@
-// Much of what a change says nobody decided: layout worked it out from the rest. Where a colleague did decide it at the same
-// moment, that has to count, so changes tell which fields these are.
+// Layout computes many fields of a change from the others. If another client sets such a field at the same moment, the
+// value that a user chose must win over the computed one. So each change lists its computed fields.
 import {
   type GUID,
   type GuidText,
@@ -9,21 +9,35 @@ import {
   type Vector,
 } from '../schema/index.ts'
 
-/** No layer has such a field: what is said of it goes along with a change, and into no record. */
+/**
+ * Marks the entries of a message's `itemChanges` that list computed fields. No layer has a field of this name, so
+ * nothing of it is stored in records.
+ */
 const LAID = 'laid'
+/** Prefixes of the values `fit`, `put` and `along` of `Laid`, to tell them from names of fields. */
 const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
 
-/** What layout did to a layer, but for its place in a flow: that follows from the order there. */
+/**
+ * The changes that only layout made to a layer. Positions of children in auto layout aren't included, since they follow
+ * from the order of the children.
+ */
 export interface Laid {
   fields: readonly string[]
-  /** How far a group begins from where it did, in its own space, as what lies at its edge has moved. */
+  /**
+   * How far a group's origin moved, in the group's own space, because a layer at its edge was moved. Only former builds
+   * moved the origin, so this occurs in their changes and when their steps are undone.
+   */
   fit?: Vector | undefined
-  /** The layers in it that somebody moved, though their places in it are the same as before. */
+  /**
+   * Layers in the group that a user moved, although their position relative to the group is unchanged: the group's
+   * origin moved with them.
+   */
   put?: readonly GuidText[]
-  /** Those of which that is true since they went along with what they are tied to. */
+  /** Layers in the group that no user moved, but that moved on the page together with the group's origin. */
   along?: readonly GuidText[]
 }
 
+/** Returns the `itemChanges` entry that lists what layout changed in one layer. */
 export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid): ItemChange {
   const keys = [...fields]
   if (fit) keys.push(`${FROM}${fit.x},${fit.y}`)
@@ -32,7 +46,7 @@ export function laidBy(guid: GUID, { fields, fit, put = [], along = [] }: Laid):
   return { guid, field: LAID, keys }
 }
 
-/** The same for many layers at once: a step may have thousands. */
+/** Returns one entry for many layers in which layout changed the same fields: a step may change thousands. */
 export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]): ItemChange => ({
   field: LAID,
   keys: [...fields, ...layers],
@@ -40,17 +54,18 @@ export const allLaidBy = (fields: readonly string[], layers: readonly GuidText[]
 
 const isField = (key: string) => !key.includes(':')
 
-/** As much of what is said so as concerns some layers. */
+/** Returns an entry of `allLaidBy` that is limited to some of its layers. */
 export const laidAmong = (laid: ItemChange, layers: ReadonlySet<GuidText | undefined>): ItemChange => ({
   ...laid,
   keys: laid.keys?.filter((key) => isField(key) || layers.has(key)),
 })
 
+/** Whether an entry of a message's `itemChanges` lists computed fields. */
 export const isLaid = ({ field }: ItemChange): boolean => field === LAID
 
 const NOTHING: ReadonlyMap<GuidText, Laid> = new Map()
 
-/** By layer, what of a message only layout did. */
+/** Returns what only layout changed in a message, by layer. */
 export function laidIn({ itemChanges }: Message): ReadonlyMap<GuidText, Laid> {
   if (!itemChanges?.some(isLaid)) return NOTHING
   const found = new Map<GuidText, Laid>()

@@ -1,2 +1,5 @@
-/** Documents hold numbers of 32 bits: past this one not even whole ones come back as they were written. */
+/**
+ * The largest number up to which documents store every whole number exactly. They use single precision (32 bits), which
+ * rounds larger ones.
+ */
 export const LARGEST = 2 ** 24

@@ -1,6 +1,7 @@
 /**
- * What names the items of each list that a layer has. People who change different items don't get in each other's way:
- * rooms, work offline, Undo and branches all ask here. A new list in the schema doesn't compile until it has its row.
+ * Defines for each list in a layer's fields what identifies its items. Two people who change different items of a list
+ * don't overwrite each other's work. Live sessions, offline work, undo and branches all use this table. A new list in
+ * the schema doesn't compile until `LISTS` has an entry for it.
  */
 import { isObject } from '../json.ts'
 import type { ModelField, NodeChange, PluginData, SchemaModel } from '../schema/index.ts'
@@ -9,24 +10,31 @@ import { idText } from '../variables/values.ts'
 
 export type Fields = Record<string, unknown>
 export type Parts = Map<string, unknown>
-/** What the schema says of a value; without a type it isn't the schema's. */
+/** The schema type of a value. Without `type`, the schema doesn't describe the value. */
 export type ValueType = Pick<ModelField, 'type' | 'isArray'>
 
-/** How a value falls into parts. A part without a shape of its own is an item. */
+/**
+ * Describes how a field's value is split into parts, so that changes of different parts can be merged. A part without a
+ * shape of its own is an item, which is only replaced as a whole.
+ */
 export interface Shape {
   split(value: unknown): Parts
-  /** `like` gives what lies outside the parts. */
+  /** Puts the parts together again. What doesn't belong to any part is taken from `like`. */
   join(parts: Parts, like: unknown): unknown
+  /** Returns the shape of a part, or undefined if the part isn't split any further. */
   inner(key: string): Shape | undefined
-  /** Of a part, when the whole has the type `of`. */
+  /** Returns the schema type of a part, if the whole value has the type `of`. */
   typeOf(key: string, of: ValueType, model: SchemaModel): ValueType
-  /** People see the order of the parts. */
+  /** The order of the parts matters to users. */
   isOrdered?: true
-  /** Nobody does: two people's changes leave them in one order in all copies. */
+  /**
+   * The order of the parts has no meaning. Parts that two people added are sorted, so that all clients end with the
+   * same order.
+   */
   isLoose?: true
 }
 
-/** One item, but of letters: what two people do to them is merged by the text that both began with. */
+/** A text. It counts as one item, but if two people change it, their characters are merged. */
 export const TEXT: Shape = {
   split: () => new Map(),
   join: () => undefined,
@@ -34,11 +42,16 @@ export const TEXT: Shape = {
   typeOf: (_, of) => of,
 }
 
-/** An empty list is an item: as an instance's change it says something else than no list. */
+/**
+ * The key that stands for an empty list. In an override, an empty list replaces the component's list, while a missing
+ * one doesn't.
+ */
 export const EMPTY = '-'
 
+/** Returns the text that identifies a list item. */
 type KeyOf = (item: Fields) => string | null
 
+/** Returns the shape of a list whose items are identified by `keyOf`. */
 function list(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
   return {
     split(value) {
@@ -48,7 +61,7 @@ function list(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
       for (const each of Array.isArray(value) ? value : []) {
         if (each == null) continue
         const key = keyOf(each) ?? ''
-        // items without a name, or with another's, go by their place among those
+        // items without a key, or with the key of an earlier one, are numbered
         parts.set(parts.has(key) ? `${key}+${++repeats}` : key, each)
       }
       return parts
@@ -63,7 +76,7 @@ function list(keyOf: KeyOf, inner: Shape['inner'] = () => undefined): Shape {
 const fieldIn = (of: ValueType, field: string, model: SchemaModel): ValueType =>
   (of.type && model.def(of.type).byName.get(field)) || { isArray: false }
 
-/** A record that only holds a list. */
+/** Returns the shape of a record whose only content is a list, in `field`. */
 function entries(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape {
   const items = list(keyOf, inner)
   return {
@@ -74,7 +87,10 @@ function entries(keyOf: KeyOf, inner?: Shape['inner'], field = 'entries'): Shape
   }
 }
 
-/** `place`: fields that say which record this is. */
+/**
+ * Returns the shape of a record whose fields are merged separately. The fields in `place` identify the record and are
+ * always kept.
+ */
 function record(inner: Shape['inner'], place: readonly string[] = []): Shape {
   return {
     split(value) {
@@ -101,7 +117,9 @@ const byId = list(({ id }) => idText(id))
 
 // ---------------------------------------------------------------- components
 
-/** An override holds a layer's fields, with items of their own. */
+/**
+ * The shape of an override, which contains fields of a layer. They are split in the same way as the layer's own fields.
+ */
 const override = record((field) => shapeOf(field), ['guidPath', 'overrideLevel'])
 const changedLayers = list(
   ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
@@ -109,14 +127,17 @@ const changedLayers = list(
 )
 const overrides: Shape = {
   ...changedLayers,
-  // an instance with an empty list is as its component, too
+  // for an instance, an empty list of overrides means the same as none
   split: (value) => changedLayers.split((value as unknown[] | undefined)?.length ? value : undefined),
   isLoose: true,
 }
 
 const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''
 
-/** A component property or an instance's value of it: a text in `field` is merged by letter, the rest is one piece. */
+/**
+ * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
+ * characters, and everything else is one item.
+ */
 const holdingText = (field: 'value' | 'initialValue'): Shape => ({
   split(item) {
     const parts: Parts = new Map()
@@ -128,7 +149,7 @@ const holdingText = (field: 'value' | 'initialValue'): Shape => ({
   join(parts, like) {
     const rest = (parts.get('rest') ?? like) as Fields
     const [text, held] = [parts.get('text'), rest[field] as Fields | undefined]
-    // a variable may have come in its place
+    // the text may have been replaced by a variable
     return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
   },
   inner: (key) => (key === 'text' ? TEXT : undefined),
@@ -137,16 +158,22 @@ const holdingText = (field: 'value' | 'initialValue'): Shape => ({
 const assignment = holdingText('value')
 const definition = holdingText('initialValue')
 
-// ---------------------------------------------------------------- records in JSON
+// ---------------------------------------------------------------- records stored as JSON
 
-/** Our own records are flat: what lies deeper came from anybody, and would take walks through it down. */
+/**
+ * JSON records are split into parts only up to this nesting depth. Our own records are flat. Deeply nested data comes
+ * from other sources, and could overflow the stack of recursive functions.
+ */
 const DEEPEST = 8
 const isFlat = (value: unknown, left = DEEPEST): boolean =>
   typeof value !== 'object' ||
   value === null ||
   (left > 0 && Object.values(value).every((each) => isFlat(each, left - 1)))
 
-/** Other than in the schema's records, null is a value here. */
+/**
+ * The shape of a JSON object, in which each property is an item. Unlike in the schema's records, null counts as a
+ * value.
+ */
 const members: Shape = {
   split: (value) => new Map(Object.entries(value as Fields)),
   join: (parts) => Object.fromEntries(parts),
@@ -154,10 +181,13 @@ const members: Shape = {
   typeOf: () => ({ isArray: false }),
 }
 
-/** Names a value that can't be taken apart. */
+/** The key of a JSON value that isn't split into parts. */
 const PIECE = ''
 
-/** What is kept as JSON, with parts as `held` has them. Where others wrote something else there, that is one piece. */
+/**
+ * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
+ * accept the parsed value, the data is one item.
+ */
 function json(held: Shape, isOurs: (value: unknown) => boolean): Shape {
   const read = (text = ''): unknown => {
     try {
@@ -197,15 +227,15 @@ type HoldsList<Value> = Value extends Uint8Array | string
   : true extends IsList<Value> | { [K in keyof Value]-?: IsList<NonNullable<Value[K]>> }[keyof Value]
     ? true
     : false
-/** The fields of a layer that are lists or records around one. */
+/** The fields of a layer that are lists, or records with a list in them. */
 type ListField = {
   [K in keyof NodeChange]-?: true extends HoldsList<NonNullable<NodeChange[K]>> ? K : never
 }[keyof NodeChange]
 
-/** The list counts as one value: the later one wins. */
+/** The list isn't split into items. If two people change it, the later change replaces the earlier one. */
 const WHOLE = undefined
 
-/** A timeline's length, its way to play and its grid are set by themselves. */
+/** The shape of a timeline, whose duration, playback mode and grid can be changed separately. */
 const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
 const tracks = entries(({ id }) => idText(id))
 
@@ -231,7 +261,7 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
 
   variableSetModes: byId,
   variableDataValues: entries(({ modeID }) => idText(modeID)),
-  // a collection that extends another goes by its own id
+  // a variable collection that extends another one is identified by its own id
   variableModeBySetMap: entries(({ variableSetID, variableSetExtensionID }) =>
     idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
   ),
@@ -245,14 +275,14 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   gridColumnSizes: tracks,
   guides: list(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
 
-  // a note has no id: who changes its words writes another one
+  // annotations have no id, so a changed text makes a new annotation
   annotations: list(({ labelV2, label, properties }) =>
     String(labelV2 || label || (properties as Fields[] | undefined)?.map(({ type }) => type).join(' ') || ''),
   ),
   annotationCategories: entries(({ id }) => idText(id), undefined, 'items'),
   annotationMeasurements: byId,
 
-  // two plugins that write on one layer don't know of each other
+  // plugins that write to the same layer don't know of each other
   pluginData: list(pluginKey, (key) => RECORDS.get(key)),
   pluginRelaunchData: list(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
   librarySubscriptions: list(({ libraryKey }) => String(libraryKey ?? '')),
@@ -269,7 +299,7 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   audioTracks: byId,
   audioBeatAnalyses: list(({ mediaHash }) => String(mediaHash ?? '')),
 
-  // how a layer looks, which people choose as a whole
+  // a layer's appearance, which users choose as a whole
   fillPaints: WHOLE,
   strokePaints: WHOLE,
   effects: WHOLE,
@@ -284,7 +314,7 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   toggledOnOTFeatures: WHOLE,
   toggledOffOTFeatures: WHOLE,
 
-  // nobody writes into these by hand
+  // fields that users don't edit directly
   guidPath: WHOLE,
   clearedFields: WHOLE,
   editScopeInfo: WHOLE,
@@ -294,7 +324,7 @@ const LISTS: Record<ListField, Shape | typeof WHOLE> = {
   strokeGeometry: WHOLE,
 }
 
-/** What is looked up by its name, wherever it stands. */
+/** Lists whose items are found by their key, so that their order has no meaning. */
 const LOOSE: ReadonlySet<string> = new Set<ListField>([
   'componentPropAssignments',
   'instanceOverrideStash',
@@ -304,7 +334,7 @@ const LOOSE: ReadonlySet<string> = new Set<ListField>([
   'pluginData',
 ])
 
-/** The fields that have named items. */
+/** The shapes of all fields that are merged item by item. */
 export const SHAPES: ReadonlyMap<string, Shape> = new Map(
   Object.entries(LISTS).flatMap(([field, shape]) => {
     if (shape === WHOLE) return []
@@ -312,7 +342,8 @@ export const SHAPES: ReadonlyMap<string, Shape> = new Map(
   }),
 )
 
-/** How a layer's field falls into items; undefined for one that counts as one value. */
+/** Returns how a field is split into items, or undefined if it is merged as one value. */
 export const shapeOf = (field: string): Shape | undefined => SHAPES.get(field)
 
+/** Returns the key of a part: the key of the item that contains it, and the part's own key. */
 export const within = (at: string, key: string) => (at ? `${at}#${key}` : key)

@@ -4,18 +4,22 @@ import type { NodeTable } from './table.ts'
 
 export interface LossReport {
   missingNodes: number
-  /** how many nodes lack their value of a field, by field */
+  /** How many layers lost their value of a field, by field name. */
   droppedFields: Map<string, number>
   total: number
-  /** the first few: "12:34 (TEXT) textData" */
+  /** Descriptions of the first few losses, such as "12:34 (TEXT) textData". */
   examples: string[]
 }
 
 const MOST_EXAMPLES = 8
-/** Fields that a snapshot may lack: marks of a change, the time of the last edit, and what is computed anew. */
+/** Fields that a snapshot may lack: those that only describe a change, the time of the last edit, and computed ones. */
 const SKIP: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields', 'editInfo', ...DERIVED])
 
-/** What a snapshot written by the engine lacks of the document that the store holds, but for what was taken from it on purpose. */
+/**
+ * Lists the layers and fields that the stored document (`head`) has but a snapshot written by the engine lacks. `meant`
+ * contains fields that may be missing because the user changed them, by layer. The field "*" stands for the whole
+ * layer.
+ */
 export function snapshotLosses(
   head: NodeTable,
   snapshot: NodeTable,
@@ -47,7 +51,10 @@ export function snapshotLosses(
   return report
 }
 
-/** A deleted component is kept for its instances. When it has none, it may go, and all that lies in it. */
+/**
+ * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
+ * are only kept for their instances, so a snapshot may omit those that have none.
+ */
 function purgeableMains(head: NodeTable): (node: NodeChange) => boolean {
   let used: Set<GuidText> | undefined
   const isUsed = (main: NodeChange) => {

@@ -15,47 +15,64 @@ import { isSame, mergeText } from '../text/merge-text.ts'
 import { isTakenApart } from '../text/taken-apart.ts'
 import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
-/** One text of a document: a layer's own, or what an instance shows in its place. */
+/**
+ * Identifies one text of a document by its layer, the field, and the item in that field. It is either a layer's own
+ * text or one that an instance shows instead of its component's.
+ */
 export interface TextPlace {
   guid: GUID
   field: string
   key: string
-  /** What a change of it began with. */
+  /** The text before it was changed. */
   base?: TextData | undefined
-  /** That was the component's text: the instance had none of its own. */
+  /** Whether `base` is the component's text, which the instance showed because it had none of its own. */
   isShown?: boolean | undefined
 }
 
-/** What the engine tells of a text beside what is stored. */
+/**
+ * A text before a change, as the engine reports it. `isShown` is known only here, since stored messages don't contain
+ * it.
+ */
 export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
 
-/** Texts by their places, as JSON takes them; null for one that an instance shows of its component. */
+/**
+ * Texts in a form that can be stored as JSON: each encoded as Base64, or null if an instance shows its component's
+ * text.
+ */
 export type KeptTexts = Record<string, string | null>
 
+/**
+ * A text as it is in the room, the file's live session at the service. It doesn't include this client's unacknowledged
+ * changes.
+ */
 interface KnownText {
   text: TextData | undefined
-  /** The number of the last change that is in it. */
+  /** The number of the last change that is included. */
   upTo: number
-  /** As it is kept, once somebody asked. */
+  /** The text as `KeptTexts` contains it, encoded when first needed. */
   written?: string | null
 }
 
+/** What one message does to a text. */
 interface TextWrite {
   base: TextData | undefined
   text: TextData | undefined
-  /** The field that the text lies in. */
+  /** The new value of the whole field that contains the text. */
   value: unknown
-  /** The layer came whole. */
+  /** Whether the message creates the text's layer. */
   isNew: boolean
   merge: typeof mergeText
 }
 
 const placeKey = ({ guid, field, key }: TextPlace) => `${guidKey(guid)}/${field}#${key}`
 
-/** Thousands of messages may wait, and are asked for with each that comes. */
+/**
+ * The results of `typedIn`. Thousands of messages may be unacknowledged, and all of them are examined for each incoming
+ * message.
+ */
 const typedPlaces = new WeakMap<Message, [key: string, place: TextPlace][]>()
 
-/** The texts that a message changes letter by letter. */
+/** Returns the texts that a message changes character by character. */
 function typedIn(message: Message): [key: string, place: TextPlace][] {
   let places = typedPlaces.get(message)
   if (!places) {
@@ -76,7 +93,7 @@ function readTyped({ nodeChanges = [], itemChanges = [] }: Message): TextPlace[]
 
 const HOLD_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
-/** Whether a message may change a text, or what its layer is called. */
+/** Whether a message may change a text or rename a layer. */
 export const mayType = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(
     (change) =>
@@ -87,24 +104,27 @@ export const mayType = ({ nodeChanges = [] }: Message): boolean =>
 
 const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
 
-/** Up to this many waiting changes of a text are redone one by one. Of more, consecutive ones are redone as one change. */
+/**
+ * Up to this many unacknowledged changes of a text are applied again one by one. If there are more, consecutive ones
+ * are combined.
+ */
 const MOST_REDONE = 16
 
 /**
- * Texts in which others write while changes of this copy wait. Their order isn't known here yet: everybody else will get
- * the others' letters first. So each text is kept as it is without the waiting changes, and those are done to it anew
- * whenever something comes in.
+ * Merges other people's typing with this client's unacknowledged changes of the same texts. The room, which is the
+ * file's live session at the service, will put the others' changes first. So this class keeps each text as it is in the
+ * room, and applies the unacknowledged changes to it again whenever a change arrives.
  */
 export class OrderedTexts {
   readonly #texts = new Map<string, KnownText>()
-  /** Texts with gathered changes that `joined` hasn't returned yet, and the last new name of each layer. */
+  /** Texts with collected changes that `joined` hasn't returned yet, and the last new name of each text's layer. */
   readonly #gathered = new Map<
     string,
     { place: TextPlace; named?: { name: string; by: Message } | undefined }
   >()
   /**
-   * Texts of which many waiting changes were redone as one. The room merges each by itself, which may give another text, so
-   * `joined` returns these once more when few changes are left.
+   * Texts for which many unacknowledged changes were combined. The room merges each change separately, which can give a
+   * different text, so `joined` returns these texts again when few changes are left.
    */
   readonly #approximate = new Map<string, TextPlace>()
 
@@ -126,6 +146,7 @@ export class OrderedTexts {
     this.#approximate.clear()
   }
 
+  /** Returns all known texts in a form that can be stored. `read` restores them. */
   written(): KeptTexts {
     const texts = [...this.#texts].map(([key, known]) => {
       const { text } = known
@@ -135,7 +156,7 @@ export class OrderedTexts {
     return Object.fromEntries(texts)
   }
 
-  /** Continues with texts that were `written` while these changes waited. */
+  /** Restores texts that were stored with `written` while the changes `waiting` were unacknowledged. */
   read(kept: KeptTexts, waiting: readonly Message[] = []): void {
     try {
       for (const [key, written] of Object.entries(kept)) {
@@ -151,20 +172,25 @@ export class OrderedTexts {
     }
   }
 
-  /** The texts that `waiting` changes and that `incoming` does too, but that aren't known here. */
+  /**
+   * Returns the texts that both the incoming change and unacknowledged ones (`waiting`) write to, if it isn't known yet
+   * how these texts are in the room.
+   */
   unknown(incoming: Message, waiting: readonly Message[]): TextPlace[] {
     return placesOf(waiting).filter(
       (place) => !this.#texts.has(placeKey(place)) && changeOf(incoming, place) !== null,
     )
   }
 
+  /** Sets a text to its state in the room. */
   know(place: TextPlace, text: TextData | undefined): void {
     this.#texts.set(placeKey(place), { text, upTo: 0 })
   }
 
   /**
-   * Gives a document that was read without the `waiting` changes the texts that are known here: what others wrote meanwhile
-   * is in the journal as merged with those.
+   * Returns messages that set the known texts to their state in the room. They are needed after reading a document from
+   * the journal without the `waiting` changes, since the journal only contains other people's typing merged with these
+   * changes.
    */
   corrections(waiting: readonly Message[]): Message[] {
     return placesOf(waiting).flatMap((place) => {
@@ -177,7 +203,7 @@ export class OrderedTexts {
     })
   }
 
-  /** Whether others wrote in the very words that `waiting` changes wrote anew. */
+  /** Whether other people changed the same words of a text as the unacknowledged changes. */
   clashes(waiting: readonly Message[]): boolean {
     return placesOf(waiting).some((place) => {
       const { base } = place
@@ -191,7 +217,10 @@ export class OrderedTexts {
     })
   }
 
-  /** A change that has its place in the order now. One with a number counts once. */
+  /**
+   * Applies a change to the known texts, after the room has put it in order. A change with a number (`seq`) is applied
+   * only once.
+   */
   follow(message: Message, seq?: number): void {
     for (const [key, known] of this.#texts) {
       if (seq !== undefined && seq <= known.upTo) continue
@@ -202,9 +231,9 @@ export class OrderedTexts {
   }
 
   /**
-   * What is left of another's change beside this copy's waiting ones, with the texts that both change as all of them
-   * together make them. Of layers that are `removed` here each change stays as it is: its letters go into what undo brings
-   * back.
+   * Updates the texts in another person's change so that they include the unacknowledged changes. `left` is the encoded
+   * part of that change which local changes don't overwrite. Texts of layers that were deleted here (`removed`) aren't
+   * merged: undo restores these layers with the other person's text.
    */
   together(
     left: Uint8Array,
@@ -212,7 +241,7 @@ export class OrderedTexts {
     waiting: readonly Message[],
     removed: ReadonlySet<GuidText> = new Set(),
   ): Uint8Array {
-    // what waits is done anew to a layer that comes whole anyway
+    // if the incoming change creates the layer, the unacknowledged changes are applied to the whole layer later
     const places = placesOf(waiting).filter(
       (place) =>
         !removed.has(guidKey(place.guid)) &&
@@ -230,8 +259,8 @@ export class OrderedTexts {
   }
 
   /**
-   * Applies the waiting changes to a text as the room has it. Also returns the name of the text's layer, and a value of the
-   * field in which the text is.
+   * Applies the unacknowledged changes to a text as it is in the room. Also returns the name of the text's layer, and a
+   * value of the field that contains the text.
    */
   #redone(
     place: TextPlace,
@@ -258,13 +287,16 @@ export class OrderedTexts {
     return { text, name, from }
   }
 
-  /** Whether a colleague's change writes in one text only, which is a layer's own and known here. */
+  /** Whether another person's change writes to one text only, which is a layer's own text and already known here. */
   canGather(incoming: Message): boolean {
     const [[key, place] = [], ...more] = typedIn(incoming)
     return place?.field === 'textData' && more.length === 0 && this.#texts.has(key!)
   }
 
-  /** Merges such a change into the known text. `joined` returns the result of all gathered changes at once. */
+  /**
+   * Merges another person's change into the known text. `joined` returns the result of all changes that were collected
+   * in this way.
+   */
   gather(incoming: Message): void {
     const [[key, place]] = typedIn(incoming) as [[string, TextPlace]]
     this.follow(incoming)
@@ -273,17 +305,24 @@ export class OrderedTexts {
     this.#gathered.set(key, { place, named })
   }
 
-  /** The approximate texts for which few enough changes wait by now to redo them one by one. */
+  /**
+   * Returns the texts with combined changes (see `#approximate`) for which few enough changes are left to apply them
+   * one by one.
+   */
   #unsettled(waiting: readonly Message[]): [key: string, place: TextPlace][] {
     const countOf = (place: TextPlace) => waiting.filter((each) => changeOf(each, place)).length
     return [...this.#approximate].filter(([, place]) => countOf(place) <= MOST_REDONE)
   }
 
+  /** Whether `joined` has to correct texts for which changes were combined. */
   isUnsettled(waiting: readonly Message[]): boolean {
     return this.#unsettled(waiting).length > 0
   }
 
-  /** Returns a message for each text with gathered changes, which sets it to the merged text with the waiting changes. */
+  /**
+   * Returns a message for each text with collected changes. It sets the text to the merged result, which includes the
+   * unacknowledged changes.
+   */
   joined(waiting: readonly Message[]): JoinedText[] {
     for (const [key, place] of this.#unsettled(waiting))
       if (!this.#gathered.has(key)) this.#gathered.set(key, { place })
@@ -300,13 +339,13 @@ export class OrderedTexts {
   }
 }
 
-/** The result of gathered changes. `named` is the last of them that renamed the layer. */
+/** The merged result of the collected changes to one text. `named` is the last of them that renamed the layer. */
 export interface JoinedText {
   message: Message
   named: Message | undefined
 }
 
-/** Whether a change starts with the text that the one before it left, so that both can be redone as one. */
+/** Whether `next` starts with the text that `change` resulted in, so that both can be combined. */
 const goesOn = (change: TextWrite, next: TextWrite | null | undefined): boolean =>
   change.merge === mergeText && next?.merge === mergeText && !!next.base && isSame(change.text, next.base)
 
@@ -319,7 +358,7 @@ function placesOf(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()
   for (const message of messages)
     for (const [key, change] of typedIn(message)) {
-      // what the first began with
+      // only the first change has the text as it was before all of them
       if (!places.has(key)) places.set(key, change)
     }
   return [...places.values()]
@@ -336,7 +375,7 @@ function placeOf(placed: string): TextPlace {
   }
 }
 
-/** What a message does to a text; null for nothing. */
+/** Returns what a message does to a text, or null if it doesn't change it. */
 function changeOf(message: Message, place: TextPlace): TextWrite | null {
   const { guid, field, key } = place
   let found: TextWrite | null = null
@@ -359,11 +398,17 @@ function changeOf(message: Message, place: TextPlace): TextWrite | null {
   return found
 }
 
-/** Where the name of a text's layer lies in the same field; null where that isn't so. */
+/**
+ * Returns the key of the layer's name if it is in the same field as the text, which is so in an instance's overrides.
+ * Otherwise returns null.
+ */
 export const nameKeyOf = (key: string) =>
   key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null
 
-/** What a message calls a text's layer, once the text has become `text`; undefined where it doesn't. */
+/**
+ * Returns the name that a message gives to a text's layer, adapted to the merged `text`. Undefined if the message
+ * doesn't rename the layer.
+ */
 function nameIn(message: Message, place: TextPlace, text: TextData | undefined): string | undefined {
   const { guid, field, key } = place
   const nameKey = nameKeyOf(key)
@@ -377,12 +422,16 @@ function nameIn(message: Message, place: TextPlace, text: TextData | undefined):
   return name && nameOfMerged(name, changeOf(message, place)?.text, text)
 }
 
+/** Whether a message changes the item with this key in a text's field. */
 const isMeant = ({ itemChanges }: Message, { guid, field }: TextPlace, key: string): boolean => {
   const items = itemChanges?.find((each) => each.field === field && isOf(each.guid, guid))
   return !items || !items.others === !!items.keys?.includes(key)
 }
 
-/** `from` has the text's place, which another may have taken away. */
+/**
+ * Sets a text in a message, and its layer's name if there is one. `from` is a value of the field that contains the
+ * text. It is needed if the message removed the override to which the text belongs.
+ */
 function setText(
   message: Message,
   { guid, field, key }: TextPlace,

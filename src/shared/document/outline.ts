@@ -1,7 +1,7 @@
-// People who change one document at the same moment can each do something sound and break its tree together: A goes
-// into B while B goes into A, a frame is deleted while somebody draws in it, a component while somebody places it.
-// An outline notices that without the whole document. What has to follow for components stands here, too; for where layers
-// lie `structure.ts` says it.
+// Two people's changes can each be valid and still break the document together: a component is deleted while somebody
+// places an instance of it, or two frames are moved into each other. An outline detects this without the whole
+// document, since it only knows each node's parent and component. This file also repairs components, while
+// `structure.ts` repairs the tree.
 import {
   DOCUMENT_GUID,
   type GuidText,
@@ -18,31 +18,37 @@ import { rebaseBlobIndices } from './values.ts'
 
 interface Place {
   parent: GuidText | null
-  /** The component that an instance shows. */
+  /** The component of an instance. */
   main: GuidText | null
-  /** Whether instances can show it: a component or a set of them. */
+  /** Whether instances can be created of this node, because it is a component or a component set. */
   isMain: boolean
 }
 
-/** The document before a change, and what was removed until then and by it, with the number of the change that did. */
+/** The document before a change, and all nodes removed so far. `by` is the index of the change that removed a node. */
 export interface Past {
   before: NodeTable
   removed: ReadonlyMap<GuidText, { record: NodeChange; by: number }>
 }
 
-/** The component that an instance shows. */
+/** Returns the component that an instance shows, or null for other layers. */
 export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText | null => {
   const main = overriddenSymbolID ?? symbolData?.symbolID
   return main ? guidKey(main) : null
 }
 
-/** Whether a change says where nodes lie, which component they show, or what is one. */
+/**
+ * Whether a message creates, moves or removes nodes, changes an instance's component, or changes which nodes are
+ * components.
+ */
 export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isPlacing)
 
 const isPlacing = (change: NodeChange) =>
   change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainOf(change)
 
-/** The components that a change gives instances to show, and all that it removes or makes something else. */
+/**
+ * Returns the components of all instances that a message changes, and the nodes that it removes or that stop being
+ * components.
+ */
 export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; ended: GuidText[] } {
   const shown: GuidText[] = []
   const ended: GuidText[] = []
@@ -56,7 +62,10 @@ export function mainsIn({ nodeChanges = [] }: Message): { shown: GuidText[]; end
   return { shown, ended }
 }
 
-/** What has to follow the last of a document's messages for the instances of some components to go on showing them. */
+/**
+ * Returns the message that must follow a document's last message so that the instances of certain components (`mains`)
+ * keep showing them, for example after one was deleted. Null if nothing needs to be done.
+ */
 export function keepMains(messages: readonly Message[], mains: ReadonlySet<GuidText>): Message | null {
   const outline = new Outline(messages)
   const instances = [...outline.places].filter(([, { main }]) => mains.has(main!))
@@ -67,7 +76,10 @@ export function keepMains(messages: readonly Message[], mains: ReadonlySet<GuidT
   return mending.nodeChanges!.length > 0 ? mending : null
 }
 
-/** The past of the last of these changes, which began with the document `start`. */
+/**
+ * Returns the document before the last of these changes and the nodes that were removed. `start` is the document before
+ * all of them.
+ */
 export function pastOf(start: Message, changes: readonly Message[]): Past {
   const before = NodeTable.fromMessage(start)
   const removed = new Map<GuidText, { record: NodeChange; by: number }>()
@@ -81,15 +93,15 @@ export function pastOf(start: Message, changes: readonly Message[]): Past {
   return { before, removed }
 }
 
-/** What a change leaves broken. */
+/** What a change has broken. */
 export interface Broken {
-  /** Whether layers lie in each other, or in what is gone. */
+  /** Whether layers are inside each other, or inside a removed layer. */
   isOfTree: boolean
-  /** What instances show though it is gone, or no component any more. */
+  /** Components that instances show although they were removed or aren't components any more. */
   mains: ReadonlySet<GuidText>
 }
 
-/** Where everything lies in a document, and where removed nodes lay. */
+/** The parent and the component of every node in a document, including removed nodes. */
 export class Outline {
   readonly places = new Map<GuidText, Place>()
   readonly gone = new Map<GuidText, Place>()
@@ -98,14 +110,15 @@ export class Outline {
     for (const message of messages) this.note(message)
   }
 
-  /** Takes a change that is known to be sound. */
+  /** Applies a change that is known to be valid. */
   note(message: Message): void {
     this.#apply(message)
   }
 
   /**
-   * Whether the next change may move a layer that others deleted with what it lay in, or delete one so that others took out
-   * of that: then its author hadn't seen it all.
+   * Whether the next change may conflict with a deletion that its author, or another person, didn't know of. Either it
+   * moves a layer which somebody else deleted together with its parent, or it deletes a layer together with its parent
+   * after somebody else had moved the layer out. `isLate`: whether the author lacked any changes.
    */
   mayTakeOut({ nodeChanges = [] }: Message, isLate: boolean): boolean {
     const removed = new Set<GuidText>()
@@ -121,12 +134,13 @@ export class Outline {
         return true
     }
     if (!isLate || removed.size < 2) return false
-    // what goes with one thing lies in it
+    // Deleting a frame with all its contents removes one subtree. More than one means that a layer may have been moved
+    // out.
     const tops = [...removed].filter((key) => !removed.has(this.places.get(key)?.parent ?? ''))
     return tops.length > 1
   }
 
-  /** Takes the next change and answers what has to be mended behind it; null while all is whole. */
+  /** Applies the next change. Returns what has to be repaired after it, or null if everything is valid. */
   follow(message: Message): Broken | null {
     const { moved, lost, placed } = this.#apply(message)
     const suspects = new Set(placed)
@@ -134,7 +148,8 @@ export class Outline {
       for (const [key, { parent, main }] of this.places)
         if (lost.has(parent!) || lost.has(main!)) suspects.add(key)
     }
-    // one that nobody knows any more was deleted long ago, but its own author's may come yet
+    // An unknown parent was deleted long ago. But if the message's author created it, the message that does so may
+    // still come.
     for (const key of placed) {
       const { parent } = this.places.get(key)!
       const isKnown = parent === null || this.places.has(parent) || this.gone.has(parent)
@@ -151,13 +166,19 @@ export class Outline {
     return isOfTree || mains.size > 0 ? { isOfTree, mains } : null
   }
 
-  /** Takes what mended that. Nobody can bring back a component that was deleted long ago: it isn't asked for again. */
+  /**
+   * Applies the repairs of what a change had broken. Components that were deleted too long ago to be restored aren't
+   * reported again.
+   */
   mended({ mains }: Broken, messages: readonly Message[]): void {
     for (const message of messages) this.note(message)
     for (const main of mains) this.gone.delete(main)
   }
 
-  /** Answers what it moved, what it took from others, and what it placed. */
+  /**
+   * Applies a change. Returns the nodes that it moved, those that it removed or that stopped being components (`lost`),
+   * and those that it created or gave a new parent or component (`placed`).
+   */
   #apply({ nodeChanges = [] }: Message) {
     const moved = new Set<GuidText>()
     const lost = new Set<GuidText>()
@@ -216,7 +237,7 @@ const placeOf = (record: NodeChange): Place => ({
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
-/** Lets instances go on showing their components, and notes what everybody has to be told for that. */
+/** Makes instances keep their components, and collects the changes that all clients need for that. */
 class Mending {
   readonly #back = new Map<GuidText, NodeChange>()
   readonly #mains = new Set<GuidText>()
@@ -228,10 +249,10 @@ class Mending {
 
   mend(suspects: Set<GuidText>): Message {
     const { places, gone } = this.outline
-    // what comes back is looked at too
+    // nodes that are restored on the way are added to the set, and so checked too
     for (const key of suspects) {
       const { parent, main } = places.get(key)!
-      // a component that can't be hidden away needs what it lay in
+      // a restored component that can't be put on the hidden page needs its former parent
       const around = this.#back.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
       if (around) this.#bring(parent!, around.record, suspects)
       if (gone.has(main!)) this.#bringMain(main!, suspects)
@@ -240,12 +261,15 @@ class Mending {
     return this.#message()
   }
 
-  /** A deleted component that somebody placed goes on being shown, hidden away as any that is deleted in use. */
+  /**
+   * Restores a deleted component that somebody has placed. It is put on a hidden page, like every component that is
+   * deleted while it has instances.
+   */
   #bringMain(main: GuidText, suspects: Set<GuidText>) {
     const { removed } = this.past
     const found = removed.get(main)
     if (!found) return void this.outline.gone.delete(main)
-    /** A node and what it lay in that was deleted with it, from the inside out. */
+    /** Returns a node and those of its ancestors that the same change deleted, innermost first. */
     const wayUp = (record: NodeChange) => {
       const way = new Set([record])
       for (let at = record; at.parentIndex; ) {
@@ -270,7 +294,7 @@ class Mending {
     suspects.add(key)
   }
 
-  /** So does one that became a frame again. */
+  /** Turns a frame back into a component, since it still has instances. */
   #makeMain(main: GuidText) {
     this.outline.places.get(main)!.isMain = true
     this.#mains.add(main)

@@ -1,5 +1,6 @@
-// Two people give a layer another colour at the same moment, and one of them counts. Undo of that one's change has to bring
-// the other colour, which nobody but this copy's journal can tell then: its own change left it out.
+// If two people set the same field of a layer at once, for example its colour, one value overwrites the other. Undoing
+// the change that won must bring the other person's value. The journal wouldn't contain that value, since it only gets
+// the parts of a change that still apply. So overwritten values are added to the message, in `overruled`.
 import {
   decodeMessage,
   encodeMessage,
@@ -18,15 +19,15 @@ import { shapeOf } from './lists.ts'
 import { fieldsOfChange } from './pending.ts'
 import { rebaseBlobIndices } from './values.ts'
 
-/** By layer, what changes made of its fields first. */
+/** The first value that unacknowledged changes give to each field, by layer. */
 export type Firsts = Map<GuidText, NodeChange>
 
 const APART: ReadonlySet<string> = new Set(['guid', 'phase', 'type', 'parentIndex', 'editInfo'])
 
-/** Whether a field has one value that stands by itself: of lists and texts each item is merged. */
+/** Whether a field has one value that is replaced as a whole. Lists and texts are merged item by item instead. */
 const isAlone = (field: string): boolean => !APART.has(field) && !shapeOf(field)
 
-/** Whether a value names bytes that its message brings, as shapes do. */
+/** Whether a value refers to binary data (blobs) in its message, as the shapes of paths do. */
 function namesBytes(field: string, value: unknown): boolean {
   let names = false
   rebaseBlobIndices(MODEL, { [field]: value }, (index) => {
@@ -36,18 +37,24 @@ function namesBytes(field: string, value: unknown): boolean {
   return names
 }
 
-/** Whether all that a step gave a layer can be told by itself: a size says nothing without the shape that has it. */
+/**
+ * Whether each value that an undo step gave a layer makes sense without the others. The size of a path doesn't, since
+ * it belongs to the path's shape.
+ */
 export const standAlone = (values: Partial<NodeChange>): boolean =>
   Object.entries(values).every(([field, value]) => isAlone(field) && !namesBytes(field, value))
 
-/** As much of a change as sets or clears such fields. */
+/** Returns the part of a change that sets or clears certain fields. */
 function only(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {
   const clearedFields = change.clearedFields?.filter((id) => isMeant(nodeFieldName(id) ?? ''))
   const given = Object.entries(change).filter(([name]) => name !== 'clearedFields' && isMeant(name))
   return { guid: change.guid, ...Object.fromEntries(given), ...(clearedFields?.length && { clearedFields }) }
 }
 
-/** What a message decides of layers that are there, but for what only layout did. What it repeats was decided before. */
+/**
+ * Returns the values that a message gives to existing layers, except those that layout computed. A message that repeats
+ * another change returns none, since its values were set earlier.
+ */
 function decided(message: Message): [GuidText, NodeChange][] {
   if (isRepeat(message)) return []
   const laid = laidIn(message)
@@ -56,7 +63,7 @@ function decided(message: Message): [GuidText, NodeChange][] {
     if (!guid || phase) return []
     const key = guidKey(guid)
     const { fields, fit } = laid.get(key) ?? {}
-    // in something else, or in a group that begins elsewhere, the same numbers mean another place
+    // With another parent, or in a group whose origin has moved, the same transform means another position.
     const isPlace = (field: string) => field === 'transform' && !!(parentIndex || fit)
     const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field)
     const isOwn = (field: string) =>
@@ -66,7 +73,7 @@ function decided(message: Message): [GuidText, NodeChange][] {
   })
 }
 
-/** Adds what a later change gives to fields that none before it had. */
+/** Adds the values of a later change. A field that already has a first value keeps it. */
 export function addFirsts(firsts: Firsts, message: Message): Firsts {
   for (const [key, change] of decided(message)) {
     const { clearedFields = [], ...known } = firsts.get(key) ?? {}
@@ -77,7 +84,10 @@ export function addFirsts(firsts: Firsts, message: Message): Firsts {
   return firsts
 }
 
-/** The layers that a message removes, and doesn't make anew as another kind. */
+/**
+ * Returns the layers that a message deletes. A layer that the same message creates again, with another type, isn't
+ * deleted.
+ */
 export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
   const gone = new Set<GuidText>()
   for (const { guid, phase } of nodeChanges) {
@@ -88,9 +98,9 @@ export function removedIn({ nodeChanges = [] }: Message): Set<GuidText> {
 }
 
 /**
- * `left` of a colleague's change, which tells as well what this copy's waiting changes write over: the values of which they
- * give others first, and what they remove, too. `rehoused` are new layers for which merging found another place than the
- * colleague's.
+ * Adds to another person's change what this client's unacknowledged changes overwrite in it. `theirs` is the whole
+ * change, and `left` the part that still applies. `firsts` returns the overwriting values. `rehoused` are new layers
+ * that merging has put into another parent than `theirs` says.
  */
 export function withOverruled(
   left: Uint8Array | undefined,

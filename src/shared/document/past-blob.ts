@@ -1,20 +1,29 @@
-/** How bytes differ from others: what lies between the same beginning and the same end. */
+/**
+ * The difference between a blob and an earlier stored one. Both start and end with the same bytes, and only the middle
+ * differs.
+ */
 export interface Difference {
-  /** The index of the others. */
+  /** The index of the blob that this one is compared with. */
   from: number
+  /** How many bytes at the beginning are the same. */
   start: number
   middle: Uint8Array
+  /** How many bytes at the end are the same. */
   end: number
   /**
-   * A bit for each four bytes of the middle that differ: `middle` has only those. A point that leaves its path's box
-   * moves all others in it, along one axis.
+   * One bit for each 4 bytes of the middle part, which is set if they differ. `middle` then contains only these bytes.
+   * That saves space for paths: moving a point beyond the path's box changes the coordinates of all points, but only
+   * along one axis.
    */
   changed?: Uint8Array
 }
 
 const WORD = 4
 
-/** Null when the two have little in common. */
+/**
+ * Returns how `bytes` differ from `base`, which is the blob with the index `from`. Null if the two have less than half
+ * in common.
+ */
 export function differenceFrom(from: number, base: Uint8Array, bytes: Uint8Array): Difference | null {
   const most = Math.min(base.length, bytes.length)
   let start = 0
@@ -44,6 +53,7 @@ function changedWords(base: Uint8Array, bytes: Uint8Array): Pick<Difference, 'mi
   return { middle: middle.slice(0, size), changed }
 }
 
+/** Restores a blob from the one that it was compared with. */
 export function patched(base: Uint8Array, { start, middle, end, changed }: Difference): Uint8Array {
   if (!changed) {
     const bytes = new Uint8Array(start + middle.length + end)

@@ -12,7 +12,7 @@ const message = (...nodeChanges: NodeChange[]) => ({
 })
 const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)?.value as number
 
-/** What is left of `incoming` while `own` waits. */
+/** Returns what is left of `incoming` while the changes in `own` are unacknowledged. */
 const left = (own: NodeChange[], incoming: NodeChange[]) => {
   const bytes = encodeMessage(message(...incoming))
   const result = withoutPending(bytes, touchedBy(message(...own)))
@@ -75,7 +75,7 @@ test.each(CASES)('%s', (_, own, incoming, expected) => {
   expect(left(own, incoming)).toEqual(expected)
 })
 
-test('a whole list from elsewhere leaves the items that wait here, as it will in the store', () => {
+test('a whole list from another client keeps items with unacknowledged changes, as the store will', () => {
   const given = (n: number, boolValue: boolean) => ({ defID: id(n), value: { boolValue } })
   const change = (...componentPropAssignments: ReturnType<typeof given>[]) =>
     message({ guid: id(1), componentPropAssignments })
@@ -95,7 +95,7 @@ test('a whole list from elsewhere leaves the items that wait here, as it will in
   expect(after(theirs, mine)).toEqual(here)
 })
 
-test('two people change a timeline, its sounds and what plugins keep, and both stand', () => {
+test('keeps the changes of two people to a timeline, its sounds and plugin data', () => {
   const kept = (key: string, value: string) => ({ pluginID: 'p', key, value })
   const timeline = (data: object) => ({ timelineDefinitions: { entries: [{ id: id(1), data }] } })
   const start = { guid: id(1), phase: 'CREATED' as const, ...timeline({ durationUs: 5n }) }
@@ -128,7 +128,7 @@ test('two people change a timeline, its sounds and what plugins keep, and both s
   })
 })
 
-test('two people type in a text that a component property holds, and all of their letters stand', () => {
+test('keeps the characters of two people who type in the text of one component property', () => {
   const given = (characters: string) => [{ defID: id(7), value: { textValue: { characters } } }]
   const defined = (characters: string) => [
     { id: id(7), name: 'Label', initialValue: { textValue: { characters } } },
@@ -154,7 +154,7 @@ test('two people type in a text that a component property holds, and all of thei
     }))
     expect(after(before, mine, theirs)).toEqual(text('my start end there'))
   }
-  // the text gives way to a variable, whoever comes first
+  // a variable replaces the text, no matter which change comes first
   const [before, typed] = [given('start'), given('start again')]
   const changes = [{ componentPropAssignments: typed }, { componentPropAssignments: bound }]
   expect(after({ componentPropAssignments: before }, ...changes)).toEqual(bound)

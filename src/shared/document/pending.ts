@@ -14,14 +14,14 @@ import { asCreated, NodeTable } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
 /**
- * By node, the fields that changes set or clear; "*" stands for the node itself, created or removed, "field#key" for one
- * item of a field.
+ * The fields that changes set or clear, by layer. "*" means that the layer itself was created or removed, and
+ * "field#key" means a single item of a field.
  */
 export type Touched = Map<GuidText, Set<string>>
 
 const META: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
-/** What a message touches, added to `into` when given. */
+/** Collects the fields that a message changes, and adds them to `into`. */
 export function touchedBy(message: Message, into: Touched = new Map()): Touched {
   const itemChanges = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
@@ -39,15 +39,16 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
   return into
 }
 
-/** The fields that a change sets or clears. */
+/** Returns the names of the fields that a change sets or clears. */
 export const fieldsOfChange = (change: NodeChange): string[] => [
   ...Object.keys(change).filter((name) => !META.has(name)),
   ...(change.clearedFields ?? []).flatMap((id) => nodeFieldName(id) ?? []),
 ]
 
 /**
- * Another session's change without the fields and items that this copy's waiting changes set: those will be
- * ordered after it. The same bytes when nothing was taken out, nothing at all when nothing is left.
+ * Returns another client's change without the fields and items that this client's unacknowledged changes also set. The
+ * service will apply the local changes later, so their values win. Returns the same bytes if nothing was left out, and
+ * undefined if nothing remains.
  */
 export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
   if (touched.size === 0) return bytes
@@ -72,8 +73,8 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
 }
 
 /**
- * Another session's change with this copy's waiting ones laid over the nodes that it makes anew. Such a node comes
- * whole and nothing of its old record stays here, while the store will apply those changes to it.
+ * Applies the local changes `waiting` to layers that another client's change creates again. Such a change replaces the
+ * whole layer on this client, but the service will apply the unacknowledged local changes to the new layer.
  */
 export function withPendingOnRemade(
   bytes: Uint8Array,
@@ -97,7 +98,10 @@ export function withPendingOnRemade(
   return encodeMessage({ ...message, nodeChanges, blobs })
 }
 
-/** What a change means of its fields' items, less those that wait here; null when none does. */
+/**
+ * Returns which items of its fields a change still sets, without those that unacknowledged changes set too. Null if
+ * these don't set any of its items.
+ */
 function withoutItems(
   change: NodeChange,
   meant: readonly ItemChange[],
@@ -109,7 +113,7 @@ function withoutItems(
       name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
     )
     if (waiting.length === 0) continue
-    // a change that names no items means them all
+    // a change that doesn't list its items changes all of them
     const whole: ItemChange = { others: true }
     const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
     const left = others
@@ -123,7 +127,7 @@ function withoutItems(
 }
 
 function withoutFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
-  // the waiting change makes it anew, or removes it too
+  // the unacknowledged change creates the layer again, or removes it too
   if (fields.has('*')) return undefined
   if (change.phase === 'REMOVED') return change
   const kept: Record<string, unknown> = { guid: change.guid }

@@ -1,5 +1,6 @@
-// People see layers where they lie on the page, while a layer's place is stored as that in its parent. Where one moves a
-// layer that somebody else puts into another parent, the two go together only by way of the page.
+// Users see the position of a layer on the page, while documents store its position in its parent. If one person moves
+// a layer that another puts into another parent, the two changes can only be combined by way of the position on the
+// page.
 import { invert, moved, multiply, sameMatrix, translation } from '../geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
 import {
@@ -23,19 +24,29 @@ const FIELDS = [
   'stackPositioning',
 ] as const
 
-/** What changes say last of where a node lies, and whether a flow says so. */
+/**
+ * The latest position of a layer: its parent, transform and size, and the fields that tell whether auto layout
+ * positions it.
+ */
 export interface Placing extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
-  /** Only layout gave it its place, or its size. */
+  /** Whether only layout has set the position. */
   isLaid?: boolean
+  /** Whether only layout has set the size. */
   isSizeLaid?: boolean
-  /** How far a group begins from where it did because somebody moved what lies at its edge. */
+  /** How far a group's origin moved because a layer at its edge was moved. Only changes of former builds move it. */
   fit?: Vector
-  /** Its place in such a group is as before, since somebody moved it there, or else as it only went along. */
+  /**
+   * Set for a layer whose position in such a group is unchanged although the group's origin moved. True if a user moved
+   * the layer, false if it only moved together with the origin.
+   */
   isPut?: boolean
 }
 export type Placings = Map<GuidText, Placing>
 
-/** What a change says of that; null for nothing. A field that it clears is there, and undefined. */
+/**
+ * Returns the position that a change gives to a layer, or null if the change doesn't concern it. Cleared fields are
+ * present with the value undefined.
+ */
 export function placingOf(change: NodeChange): Placing | null {
   const { phase, clearedFields = [] } = change
   const placing: Record<string, unknown> = phase ? { phase } : {}
@@ -52,7 +63,7 @@ export function placingOf(change: NodeChange): Placing | null {
   return isEmpty ? null : (placing as Placing)
 }
 
-/** Adds what a message does to what changes before it did. Of a removed node it stays known where it lay. */
+/** Adds the positions in a message to those of earlier changes. A removed layer keeps its last position. */
 export function notePlacings(into: Placings, message: Message): Placings {
   const laid = laidIn(message)
   for (const change of message.nodeChanges ?? []) {
@@ -77,7 +88,8 @@ export function notePlacings(into: Placings, message: Message): Placings {
   }
   for (const [key, { fit, put = [], along = [] }] of laid) {
     const group = into.get(key)
-    // what a side made begins where it says, and of a step that came in parts one has the group
+    // The origin of a group that these changes created hasn't moved. If a large step was split into several messages,
+    // only the one that contains the group counts.
     if (!fit || group?.phase || !message.nodeChanges?.some(({ guid }) => guid && guidKey(guid) === key))
       continue
     const { x, y } = group?.fit ?? { x: 0, y: 0 }
@@ -88,18 +100,22 @@ export function notePlacings(into: Placings, message: Message): Placings {
   return into
 }
 
-/** So many parents are more than any document has around a layer. */
+/** Limits the search for ancestors. No document has that many around a layer. */
 const MOST_STEPS = 10_000
 
-/** A document as somebody sees it: one side's changes lie upon another's. */
+/**
+ * The positions of all layers as one person sees them: those of the document, replaced by those of the changes that
+ * this person has.
+ */
 export class Places {
   readonly #layers: readonly Placings[]
 
-  /** The first is the document itself. */
+  /** `layers` starts with the document. Later changes take precedence. */
   constructor(...layers: readonly Placings[]) {
     this.#layers = layers.toReversed()
   }
 
+  /** Returns the position of a layer, or undefined if it is unknown. */
   at(key: GuidText): Placing | undefined {
     let found: Placing | undefined
     for (const layer of this.#layers) {
@@ -111,18 +127,19 @@ export class Places {
     return found
   }
 
+  /** Whether a layer exists and isn't removed. */
   has(key: GuidText): boolean {
     const phase = this.at(key)?.phase
     return phase !== undefined && phase !== 'REMOVED'
   }
 
-  /** Whether a row, a column or a grid says where a node lies. */
+  /** Whether a layer's parent positions it automatically, in a row, a column or a grid. */
   isInFlow(key: GuidText): boolean {
     const [placing, parent] = [this.at(key), this.#parentOf(key)]
     return !!parent && isInFlow(placing as SizingNode, this.at(parent) as SizingNode)
   }
 
-  /** What a node lies in, from the inside out; what is gone counts as it was. */
+  /** Returns a layer's ancestors, innermost first. Removed ancestors are included. */
   around(key: GuidText): GuidText[] {
     const way = new Set([key])
     for (let up = this.#parentOf(key); up && !way.has(up) && way.size < MOST_STEPS; up = this.#parentOf(up))
@@ -131,7 +148,7 @@ export class Places {
     return [...way]
   }
 
-  /** Whether a node lies in itself, since two people put one thing into another and that into the first. */
+  /** Whether a layer is its own ancestor. This happens if two people move two frames into each other. */
   isInItself(key: GuidText): boolean {
     return this.#parentOf(this.around(key).at(-1) ?? key) === key
   }
@@ -141,7 +158,10 @@ export class Places {
     return guid && guidKey(guid)
   }
 
-  /** Together, what lies in the innermost of them has its place on the outside of the last. */
+  /**
+   * Combines the transforms of ancestors, innermost first. The result converts positions in the first to positions
+   * outside the last.
+   */
   spaceOf(around: readonly GuidText[]): Matrix | undefined {
     let space: Matrix | undefined
     for (const key of around) {
@@ -151,13 +171,16 @@ export class Places {
     return space
   }
 
-  /** Where on its page a node lies. */
+  /** Returns a layer's transform on its page. */
   onPage(key: GuidText): Matrix | undefined {
     return this.at(key)?.transform && this.spaceOf([key, ...this.around(key)])
   }
 }
 
-/** The place with which a node lies in `now` where another sees it: with what both have around it, it goes along. */
+/**
+ * Returns the transform that gives a layer the same position in `now` as in `seen`, although its parent may be another
+ * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
+ */
 export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | undefined {
   const place = seen.at(key)?.transform
   const [before, after] = [seen.around(key), now.around(key)]
@@ -170,8 +193,8 @@ export function placeAsSeen(seen: Places, now: Places, key: GuidText): Matrix | 
 }
 
 /**
- * One side's changes as if no group had begun elsewhere because of them. Only so do places in it count from the same point
- * for everybody. `inside` are the layers in such groups.
+ * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
+ * relative to the same point for everybody. `inside` are the layers in groups whose origin moved.
  */
 export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidText>): Placings {
   const places = new Places(room, side)
@@ -189,7 +212,10 @@ export function unfitted(room: Placings, side: Placings, inside: Iterable<GuidTe
   return result
 }
 
-/** Records hold single precision, and places on a page are put together of several. */
+/**
+ * Whether two transforms are the same except for rounding errors. Records store single precision, and a position on the
+ * page is computed from several records.
+ */
 export const isNear = (a: Matrix, b: Matrix): boolean =>
   sameMatrix(a, b) ||
   (isTurnedAlike(a, b) && (['m02', 'm12'] as const).every((part) => differsBy(a, b, part) < 0.01))
@@ -200,8 +226,8 @@ const isTurnedAlike = (a: Matrix, b: Matrix): boolean =>
 const differsBy = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
 
 /**
- * Whether somebody gave a node another place on its page, and not only another parent. In a row, a column or a grid its
- * place follows from the order there.
+ * Whether a layer got another position on its page, and not only another parent. In a row, a column or a grid only its
+ * rotation and scale count, since the position follows from the order of the children.
  */
 export function hasMoved(before: Places, after: Places, key: GuidText): boolean {
   const place = after.onPage(key)
@@ -210,7 +236,7 @@ export function hasMoved(before: Places, after: Places, key: GuidText): boolean 
   return !old || !(isNear(old, place) || (isPushed(before, after, key) && isTurnedAlike(old, place)))
 }
 
-/** Whether a flow has a node that it had before. */
+/** Whether a layer has kept its parent, and this parent positions it automatically. */
 function isPushed(before: Places, after: Places, key: GuidText): boolean {
   const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
   if (!parent || !old || guidKey(parent) !== guidKey(old)) return false

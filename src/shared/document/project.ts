@@ -10,16 +10,16 @@ import type { Target } from './values.ts'
 
 type Counts = Map<string, number>
 
-/** What a conversion kept, changed and lost. */
+/** Counts what was kept, changed and lost when a document was converted to another schema. */
 export class ImportReport {
   nodesIn = 0
   nodesOut = 0
   droppedNodeTypes: Counts = new Map()
   droppedDefinitions: Counts = new Map()
   droppedEnumValues: Counts = new Map()
-  /** by definition and field: "Paint.glitter" */
+  /** How often each field was lost. The names include the type, for example "Paint.glitter". */
   droppedFields: Counts = new Map()
-  /** repairs that applied, by name */
+  /** How often each repair was made, by its description. */
   mappings: Counts = new Map()
   droppedOrphans = 0
 
@@ -43,7 +43,9 @@ const BIG_INTEGERS = new Set(['int64', 'uint64'])
 const isNumber = (type: string | undefined) =>
   type === 'float' || INTEGERS.has(type!) || BIG_INTEGERS.has(type!)
 
-/** Rebuilds values of one schema under another: what has the same name and type stays. */
+/**
+ * Converts values from one schema to another. Fields that have the same name and a compatible type in both are kept.
+ */
 export class Projector {
   constructor(
     readonly theirs: SchemaModel,
@@ -51,7 +53,7 @@ export class Projector {
     readonly report: ImportReport,
   ) {}
 
-  /** The value under our definition of that name, or undefined when it can't be held. */
+  /** Converts a value to our type of the same name. Returns undefined if our schema can't represent it. */
   value(def: string, v: unknown): unknown {
     if (!this.ours.has(def)) {
       this.report.count(this.report.droppedDefinitions, def)
@@ -98,7 +100,7 @@ export class Projector {
     return this.ours.has(type) && this.ours.def(type).kind === 'ENUM'
   }
 
-  /** Whether the source's field of that name holds values that ours can. */
+  /** Whether the source schema's values for this field can be converted to ours. */
   private fits(def: string, field: ModelField): boolean {
     const source = this.sourceField(def, field.name)
     if (!source) return true
@@ -109,7 +111,7 @@ export class Projector {
     return !field.isArray && isNumber(source.type) && isNumber(field.type)
   }
 
-  /** Lists of names can be texts in one schema and an enumeration in the other. */
+  /** Whether a list contains texts in one schema and values of an enumeration in the other. These can be converted. */
   private isNameList(source: ModelField, field: ModelField): boolean {
     const isTheirEnum = this.theirs.has(source.type!) && this.theirs.def(source.type!).kind === 'ENUM'
     return (source.type === 'string' && this.isEnum(field.type!)) || (field.type === 'string' && isTheirEnum)
@@ -119,7 +121,7 @@ export class Projector {
     return this.theirs.has(def) ? this.theirs.def(def).byName.get(name) : undefined
   }
 
-  /** The value of one of our fields, or undefined when it can't be held. */
+  /** Converts the value of a field. Returns undefined if our schema can't represent it. */
   field(def: string, field: ModelField, x: unknown): unknown {
     const type = field.type!
     if (field.isArray) {
@@ -145,7 +147,7 @@ function convertNumber(type: string, x: unknown): unknown {
   return Number.isFinite(value) ? Math.trunc(value) : undefined
 }
 
-/** The message under our schema. Nodes of types that we don't have are left out. */
+/** Converts a message to our schema. Nodes whose type our schema doesn't have are omitted. */
 export function projectMessageByName(
   message: Message,
   theirs: SchemaModel,
@@ -169,7 +171,7 @@ export function projectMessageByName(
     sessionID: top.sessionID ?? 0,
     ackID: top.ackID ?? 0,
     nodeChanges,
-    // one for one, so that indices stay valid
+    // none is omitted, so that the indices of blobs stay valid
     blobs: (blobs ?? []).map((blob) => ({
       bytes: blob?.bytes instanceof Uint8Array ? blob.bytes : new Uint8Array(),
     })),

@@ -1,5 +1,6 @@
-// Two people can each make a sound move and break the tree together: A under B while B goes under A, or a layer
-// into a frame that the other deletes. This finds such breaks and says what to correct.
+// Two people's moves can each be valid and still break the tree together: one moves A into B while the other moves B
+// into A, or one moves a layer into a frame that the other deletes. The functions here find such damage and return
+// corrections.
 import { ChangedMap } from '../changed-map.ts'
 import {
   type GuidText,
@@ -16,7 +17,7 @@ const COVER = guidKey(THUMBNAIL_PAGE_GUID)
 
 type Placement = ParentIndex | null
 
-/** The parent and position of each node; null for one without a parent. */
+/** The parent of each node and its position there, or null for a node without a parent. */
 export type Structure = Map<GuidText, Placement>
 
 const MOST_ROUNDS = 8
@@ -25,7 +26,7 @@ const MOST_STEPS = 10_000
 const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
   parentIndex ? { guid: parentIndex.guid, position: parentIndex.position ?? '' } : null
 
-/** Replays a message on the structure alone. Changes and returns the map. */
+/** Applies the moves, creations and deletions of a message to `structure`, and returns it. */
 export function applyStructure(structure: Structure, message: Message): Structure {
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid || endsDocument(change)) continue
@@ -37,7 +38,10 @@ export function applyStructure(structure: Structure, message: Message): Structur
   return structure
 }
 
-/** The nodes that messages placed and removed; the last word on a node counts. */
+/**
+ * Collects the nodes that messages created or moved, and those that they removed. If several messages concern a node,
+ * the last one counts.
+ */
 export function structureTouched(messages: Iterable<Message>): {
   placed: Set<GuidText>
   removed: Set<GuidText>
@@ -60,7 +64,7 @@ export function structureTouched(messages: Iterable<Message>): {
   return { placed, removed }
 }
 
-/** The cycle of parents that a node leads into, without the way there. */
+/** Follows a node's parents. If they lead into a cycle, returns the nodes on that cycle, otherwise null. */
 export function cycleFrom(structure: Structure, start: GuidText): GuidText[] | null {
   const path = new Map<GuidText, number>()
   for (let key = start; ; ) {
@@ -74,25 +78,32 @@ export function cycleFrom(structure: Structure, start: GuidText): GuidText[] | n
 }
 
 export interface RepairInput {
-  /** as this copy sees it, the other session's changes applied as far as it keeps them */
+  /**
+   * The tree on this client, after the other person's change was applied to it as far as local changes don't overwrite
+   * it.
+   */
   local: Structure
-  /** as the room sees it: without this copy's waiting changes */
+  /** The tree at the service, without this client's unacknowledged changes. */
   room: Structure
-  /** before this copy's waiting changes */
+  /** The tree before this client's unacknowledged changes. */
   ancestry: Structure
-  /** what this copy's waiting changes created or moved */
+  /** The nodes that the unacknowledged changes created or moved. */
   placed: ReadonlySet<GuidText>
-  /** what they removed */
+  /** The nodes that the unacknowledged changes removed. */
   removed: ReadonlySet<GuidText>
 }
 
 export interface Repair {
-  /** placements that this copy has to change */
+  /** The nodes that have to be moved, with their new parents. */
   corrections: NodeChange[]
-  /** placements on a mended cycle that stay, sent again so that every copy agrees on them */
+  /**
+   * The other nodes of repaired cycles, with their present parents. These are sent again so that all clients agree on
+   * them.
+   */
   reasserts: NodeChange[]
 }
 
+/** Finds cycles and nodes without an existing parent that result from two people's changes, and returns the repairs. */
 export function repairStructure(input: RepairInput): Repair {
   const structure: Structure = new ChangedMap(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
@@ -138,8 +149,8 @@ export function repairStructure(input: RepairInput): Repair {
 }
 
 /**
- * The nodes whose parent is gone because one side placed them while the other removed it. `placed` and `removed` belong to
- * the same side. Searches the whole document only if there can be such nodes.
+ * Returns the nodes whose parent is gone, because one person placed them in it while another removed it. `placed` and
+ * `removed` are the changes of the same person. The whole document is searched only if there can be such nodes.
  */
 export function* orphansIn(
   structure: Structure,
@@ -157,11 +168,16 @@ export function* orphansIn(
 const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean =>
   a != null && guidKey(a.guid) === guidKey(b.guid) && a.position === b.position
 
-/** Of pages in their order, the one for layers whose own is gone: nobody looks for them on the file's cover. */
+/**
+ * Returns the page for layers whose own page is gone: the first one that isn't the thumbnail page, where nobody would
+ * look for them. `pages` are in the document's order.
+ */
 export const pageForLost = (pages: readonly GuidText[]): GuidText | undefined =>
   pages.find((page) => page !== COVER) ?? pages[0]
 
-/** The nearest ancestor of a missing parent that still exists and isn't below the node to save. */
+/**
+ * Returns the nearest ancestor of a missing parent that still exists and isn't inside the node that needs a new parent.
+ */
 export function rescue(
   structure: Structure,
   input: Pick<RepairInput, 'ancestry' | 'room'>,
@@ -178,7 +194,10 @@ export function rescue(
   return null
 }
 
-/** The place behind those that lay in front of it in what is gone, where they came to lie in the same. */
+/**
+ * Returns the position for a node whose parent is gone. If siblings that were in front of it have the same new parent,
+ * it is placed behind them.
+ */
 function besideOthers(
   structure: Structure,
   { ancestry, room }: Pick<RepairInput, 'ancestry' | 'room'>,
@@ -195,7 +214,7 @@ function besideOthers(
   return beside + position
 }
 
-/** Whether a node is another or lies beneath it. */
+/** Whether a node is inside another one, or the same. */
 function isBelow(structure: Structure, key: GuidText, ancestor: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {

@@ -21,21 +21,21 @@ import { itemMerger } from './items.ts'
 import { endsDocument } from './kinds.ts'
 import { rebaseBlobIndices, walkValue } from './values.ts'
 
-/** What applying messages did. One report can add up several. */
+/** Counts what happened when one or more messages were applied. */
 export class ApplyReport {
   created = 0
   replaced = 0
   updated = 0
   removed = 0
-  /** removals of nodes that were not there */
+  /** Removals of nodes that didn't exist. */
   ignoredRemoves = 0
-  /** node changes without a guid, or that would end the document */
+  /** Changes that have no node id, or that would destroy the document's root. */
   invalid = 0
-  /** changes of nodes that were not there */
+  /** The ids of nodes that should have been changed but didn't exist. */
   missing: GuidText[] = []
-  /** cleared fields that don't exist or can't be cleared */
+  /** Fields that should have been cleared, but don't exist or can't be cleared. */
   invalidClears = 0
-  /** blobs that were referred to but not there */
+  /** References to blobs that the message didn't contain. */
   badBlobRefs = 0
 }
 
@@ -45,18 +45,21 @@ export interface SnapshotOptions {
 }
 
 /**
- * A whole document in memory: one record a node. Records are values: a change replaces a record and shares
- * what it doesn't touch.
+ * A whole document in memory, with one record for each node. Records are never modified: a change replaces a record,
+ * and the new one shares all unchanged values with it.
  */
 export class NodeTable {
   readonly nodes = new Map<GuidText, NodeChange>()
   blobs = new BlobPool()
-  /** engine version of the derived fields that the records carry; 0 when none do */
+  /**
+   * The version of the engine that computed the derived fields in the records, for example the layout of texts. 0 if
+   * the records have none.
+   */
   derivedDataVersion = 0
 
   constructor(readonly model: SchemaModel = MODEL) {}
 
-  /** A table of a whole document. */
+  /** Creates a table from a message that contains a whole document. */
   static fromMessage(message: Message, model: SchemaModel = MODEL): NodeTable {
     const table = new NodeTable(model)
     table.apply(withOwnRecord(message))
@@ -75,7 +78,7 @@ export class NodeTable {
     return this.blobs.get(index)
   }
 
-  /** Applies a message as a unit. Whatever is wrong with it is counted, and the rest applied. */
+  /** Applies a message. Invalid changes in it are counted and skipped. */
   apply(message: Message, report = new ApplyReport()): ApplyReport {
     const incoming = new IncomingBlobs(message, this.blobs, report)
     const withItems = itemMerger(message)
@@ -119,7 +122,7 @@ export class NodeTable {
     return record
   }
 
-  /** Every key once: the document's tree first, then what hangs loose, cycles last. */
+  /** Returns the ids of all nodes: first the document's tree, then nodes whose parent doesn't exist, then cycles. */
   orderedKeys(): GuidText[] {
     const children = new Map<GuidText, Entry[]>()
     const roots: Entry[] = []
@@ -154,7 +157,7 @@ export class NodeTable {
     return [...order]
   }
 
-  /** The records in snapshot order, made as they are asked for, their blobs numbered by `dense`. */
+  /** Yields the records in the order in which a snapshot stores them. `dense` collects the blobs that they refer to. */
   *snapshotNodes(options: SnapshotOptions = {}, dense = this.denseBlobs()): Generator<NodeChange> {
     for (const key of this.orderedKeys()) {
       const node = this.nodes.get(key)!
@@ -163,6 +166,7 @@ export class NodeTable {
     }
   }
 
+  /** Returns the whole document as one message. */
   toMessage(options: SnapshotOptions = {}): Message {
     const dense = this.denseBlobs()
     const nodeChanges: NodeChange[] = []
@@ -178,12 +182,12 @@ export class NodeTable {
     return message
   }
 
-  /** For callers that turn `snapshotNodes` into a form of their own. */
+  /** Creates the collector of blobs for callers that encode the records of `snapshotNodes` themselves. */
   denseBlobs(): DenseBlobs {
     return new DenseBlobs(this.blobs)
   }
 
-  /** An independent copy; the records themselves are shared, as nothing ever changes one. */
+  /** Returns an independent copy. Both share the records, which are never modified. */
   clone(): NodeTable {
     const copy = new NodeTable(this.model)
     for (const [key, node] of this.nodes) copy.nodes.set(key, node)
@@ -192,13 +196,15 @@ export class NodeTable {
     return copy
   }
 
-  /** The blob ids of every image, video and sound that the document refers to. */
+  /**
+   * Returns the ids of all images, videos and sounds that the document uses. An id is the hash of the file's contents.
+   */
   imageHashes(): Set<string> {
     return imageHashes(this.nodes.values(), this.model)
   }
 }
 
-/** The blob ids of every image, video and sound that a message refers to. */
+/** Returns the ids of all images, videos and sounds that a message uses. An id is the hash of the file's contents. */
 export const messageImageHashes = (message: Message, model: SchemaModel = MODEL): Set<string> =>
   imageHashes(message.nodeChanges ?? [], model)
 
@@ -209,7 +215,7 @@ function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<strin
   const hashes = new Set<string>()
   const visit = (_: string, { hash, mediaHash }: Record<string, unknown>) => {
     if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
-    // sounds are named by their text
+    // sounds store the hash as text instead of bytes
     if (typeof mediaHash === 'string' && BLOB_ID.test(mediaHash)) hashes.add(mediaHash)
   }
   for (const node of nodes) if (!isFlat(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
@@ -226,8 +232,9 @@ const bySiblingOrder = (a: Entry, b: Entry) =>
 const SETS_LETTERS = ['textData', ...TEXT_PROPERTIES] as const
 
 /**
- * Where a font is missing nobody can make a text's letters again, so they outlast a move or a new colour. Ours say
- * what they were set from: the engine passes over those that no longer fit, an instance's one by one.
+ * Keeps the computed glyphs of texts in a record that was changed, for example moved or recoloured. If a font is
+ * missing on this device, they couldn't be computed again. Glyphs inside instances are always kept: the engine
+ * recognises and ignores outdated ones.
  */
 function keepLetters(old: NodeChange, record: NodeChange) {
   if (old.derivedSymbolData) record.derivedSymbolData = old.derivedSymbolData
@@ -235,7 +242,10 @@ function keepLetters(old: NodeChange, record: NodeChange) {
     record.derivedTextData = old.derivedTextData
 }
 
-/** What a table keeps of a node change. */
+/**
+ * Converts a node change to a record. Fields that only describe the change are removed, and so are computed ones unless
+ * `keepDerived` is set.
+ */
 function recordOf(change: NodeChange, keepDerived: boolean): NodeChange {
   const record: NodeChange = {}
   copyFields(change, record, (name) => !keepDerived && DERIVED.has(name))
@@ -250,15 +260,19 @@ function copyFields(from: NodeChange, to: NodeChange, skip: (name: string) => bo
   }
 }
 
-/** The record itself when it has no derived fields. */
+/** Returns a record without its computed fields, or the same object if it has none. */
 export function withoutDerived(node: NodeChange): NodeChange {
   for (const name of DERIVED) if (name in node) return recordOf(node, false)
   return node
 }
 
+/** Returns the change that creates a node with this record. */
 export const asCreated = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 
-/** A rebased change in which a field that names a missing blob is what the node has. */
+/**
+ * Restores a node's previous value of each field that refers to a missing blob. `change` contains the message's blob
+ * indices, and `rebased` those of the document.
+ */
 export function withOldGeometry(
   change: NodeChange,
   rebased: NodeChange,
@@ -278,7 +292,7 @@ export function withOldGeometry(
   return result as NodeChange
 }
 
-/** Moves a message's blobs into the pool as they are referred to. */
+/** Adds the blobs of a message to a document's pool as soon as a change refers to them. */
 class IncomingBlobs {
   private readonly map = new Map<number, number>()
   private readonly bad = new Set<number>()
@@ -289,7 +303,10 @@ class IncomingBlobs {
     private readonly report: ApplyReport,
   ) {}
 
-  /** The change with its blobs in the pool. Where a blob is missing, the field that the node had stays. */
+  /**
+   * Converts a change's blob indices from those of the message to those of the pool. If a blob is missing, the node
+   * keeps its previous value of that field.
+   */
   rebase(change: NodeChange, model: SchemaModel, existing?: NodeChange): NodeChange {
     let missing = false
     const rebased = rebaseBlobIndices(model, change, (index) => {

@@ -1,27 +1,28 @@
-// Functions over values of any definition of a schema. Values are never changed: what differs is copied along
-// the way to the difference, and everything else is shared.
+// Functions that convert, search and compare values of any schema type. Values are never modified: a changed copy
+// shares all unchanged parts with the original.
 import type { NodeChange, SchemaModel } from '../schema/index.ts'
 import { valueIn } from './fields.ts'
 
 export type Target = Record<string, unknown>
 
-/** Where a mapped value lies. */
+/** Where a value is in the value that contains it. */
 export interface Place {
-  /** the value is an element of a list */
+  /** Whether the value is an element of a list. */
   inArray: boolean
-  /** the field that holds it, and the definition of that field; empty at the top */
+  /** The field that contains the value. Empty for the outermost value. */
   field: string
+  /** The schema type that has this field. Empty for the outermost value. */
   parent: string
 }
 
 const TOP: Place = { inArray: false, field: '', parent: '' }
 
-/** What to put in the place of a value of a target definition; undefined drops it. */
+/** Returns the replacement for a value of the schema type `def`, or undefined to remove the value. */
 export type MapHook = (def: string, value: Target, place: Place) => unknown
 
 /**
- * Maps every nested value of the target definitions, innermost first. Returns the same object when nothing changed, or
- * where it is the caller's `own`, which may change itself.
+ * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
+ * if nothing changed. With `own`, `value` belongs to the caller and is modified itself instead of being copied.
  */
 export function mapValue(
   model: SchemaModel,
@@ -88,7 +89,7 @@ function mapList(
   return copy ?? list
 }
 
-/** Visits every nested value of the target definitions, outermost first. */
+/** Calls `visit` for every nested value of the `targets` types, outermost first. */
 export function walkValue(
   model: SchemaModel,
   def: string,
@@ -110,12 +111,12 @@ export function walkValue(
   }
 }
 
-/** The bytes behind a blob index. */
+/** Returns the bytes of the blob with this index. */
 export type BlobLookup = (index: number) => Uint8Array | undefined
 
 const NO_BLOBS: BlobLookup = () => undefined
 
-/** Whether two values of a type say the same. Blob fields are equal when their bytes are. */
+/** Whether two values of a schema type are equal. Blobs are compared by their bytes, not by their indices. */
 export function valuesEqual(
   model: SchemaModel,
   type: string,
@@ -140,11 +141,11 @@ export function valuesEqual(
   return recordsEqual(model, type, a as Target, b as Target, blobA, blobB)
 }
 
-/** What went through JSON has lists in their place. */
+/** Returns a value as bytes, or null. Byte arrays that went through JSON have become lists of numbers. */
 const asBytes = (value: unknown): Uint8Array | null =>
   Array.isArray(value) ? Uint8Array.from(value) : value instanceof Uint8Array ? value : null
 
-// one object in two tables can hold an index that means two different blobs
+// Whether equal values may still refer to different blobs. In two documents, the same index can mean different bytes.
 const holdsBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
   blobA !== blobB && model.canContain(type, model.blobOwners())
 
@@ -175,7 +176,10 @@ function recordsEqual(
   return true
 }
 
-/** Deep equality of two schema values of one document; blob indexes of one pool name equal bytes. */
+/**
+ * Whether two values of the same document are deeply equal. Blobs are compared by index, since equal bytes have the
+ * same index there.
+ */
 export function sameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (a == null || b == null) return a == null && b == null
@@ -199,7 +203,10 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
   return true
 }
 
-/** The node with every blob index replaced: the same object when none changed, or where it is the caller's `own`. */
+/**
+ * Returns a node in which every blob index is replaced by the result of `map`. If nothing changed, the same object is
+ * returned. With `own`, the node belongs to the caller and is modified itself.
+ */
 export function rebaseBlobIndices(
   model: SchemaModel,
   node: NodeChange,
