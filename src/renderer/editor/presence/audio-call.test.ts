@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
-/** People whose signals reach each other at once, over connections that note what is done to them. */
+/** Creates participants whose signals reach each other at once. Each fake connection logs what is done to it. */
 function room() {
   const calls = new Map<number, AudioCall>()
   const said: string[] = []
@@ -34,7 +34,7 @@ function room() {
           async setRemoteDescription({ sdp }: { sdp: string }) {
             log.push(sdp)
             connection.ontrack({ streams: [{}] })
-            // as a browser does for a connection that is closed meanwhile
+            // like a browser, never finish if the connection is closed in the meantime
             await null
             if (log.includes('closed')) await new Promise(() => {})
           },
@@ -60,7 +60,7 @@ function room() {
   return { person, said, sync, level }
 }
 
-test('of two people the lower session offers, and a listener hears too', async () => {
+test('lets the lower session number offer, and people without a microphone listen', async () => {
   const { person, said, sync, level } = room()
   const ann = person(1)
   const bo = person(2, false)
@@ -85,7 +85,7 @@ test('of two people the lower session offers, and a listener hears too', async (
   ])
 })
 
-test('after a failure the same side offers again, and the other takes the fresh connection', async () => {
+test('sends a new offer after a failure, which replaces the old connection', async () => {
   const { person, said, sync } = room()
   const ann = person(1)
   const bo = person(2)
@@ -103,7 +103,7 @@ test('after a failure the same side offers again, and the other takes the fresh 
   expect(ann.connections.at(-1)!.log.at(-1)).toBe('closed')
 })
 
-test('an offer that comes before the room says who is in the call is kept', async () => {
+test('keeps an offer that arrives before the room reports its sender as in the call', async () => {
   const { person, said } = room()
   const ann = person(1)
   const bo = person(2)
@@ -120,7 +120,7 @@ test('an offer that comes before the room says who is in the call is kept', asyn
   expect(bo.connections[0]!.log.at(-1)).toBe('closed')
 })
 
-test('people who left while they were being connected hear each other the next time', async () => {
+test('reconnects people who left while a connection was being set up', async () => {
   const { person, said, sync } = room()
   const ann = person(1)
   const bo = person(2)
@@ -137,7 +137,7 @@ test('people who left while they were being connected hear each other the next t
   expect(said).toEqual(['1>2 offer', '2>1 answer'])
 })
 
-test('a microphone that comes after leaving is let go', async () => {
+test('stops a microphone that is granted only after leaving the call', async () => {
   const { call, track } = room().person(1)
   const joining = call.join()
   call.leave()

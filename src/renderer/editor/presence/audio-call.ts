@@ -3,68 +3,84 @@ import { Store } from '../controller/store.ts'
 export interface AudioState {
   inCall: boolean
   muted: boolean
-  /** This person only listens. */
+  /** Whether there is no microphone, so that the user can only listen. */
   noMic: boolean
-  /** Sessions. */
+  /** Session numbers of the participants who are speaking now. */
   speaking: readonly number[]
 }
 
 const IDLE: AudioState = { inCall: false, muted: false, noMic: false, speaking: [] }
 
-/** What people's pages tell each other to get connected; the room carries it. */
+/**
+ * A message between two participants that sets up or ends their audio connection. It is sent through the file's room,
+ * its live session at the service.
+ */
 export type CallSignal = { kind: 'rtc' } & (
   | { type: 'offer' | 'answer'; sdp: string }
   | { type: 'ice'; candidate: RTCIceCandidateInit }
   | { type: 'bye' }
 )
 
-/** One other person's voice. */
+/** The audio of another participant, while it is being played. */
 export interface Voice {
-  /** How loud it is now, from 0 to 255. */
+  /** Returns the current loudness, from 0 to 255. */
   level(): number
   end(): void
 }
 
-/** What the page's browser does for a call. */
+/** The browser's audio functions that a call needs. */
 export interface AudioDevices {
   microphone(): Promise<MediaStream>
   connection(servers: RTCIceServer[]): RTCPeerConnection
   play(stream: MediaStream): Voice
-  /** After a call, whatever was opened for it. */
+  /** Releases what was opened to play and measure voices. Called when the user leaves the call. */
   close(): void
 }
 
+/** The user's connection to one other participant. */
 interface Line {
   connection: RTCPeerConnection
   voice: Voice | null
-  /** The room said that they are in the call. Their offer may come before that. */
+  /** Whether the room has reported this participant as in the call. Their offer may arrive earlier. */
   announced: boolean
-  /** Resolves `ended`. */
+  /** Resolves `ended`, when the connection is closed. */
   end(): void
   ended: Promise<void>
 }
 
-/** Some work on a line. What a browser was doing on a connection that is closed meanwhile never answers. */
+/**
+ * Runs an operation on a connection, and stops waiting for it when the connection is closed. Browsers never finish the
+ * pending operations of a closed connection.
+ */
 const within = (line: Line, work: () => Promise<void>): Promise<void> => Promise.race([work(), line.ended])
 
+/** How often the loudness of voices is measured, in ms. */
 const METER_MS = 200
+/** Loudness above which a participant counts as speaking, from 0 to 255. */
 const SPEAKS_ABOVE = 18
+/** Delay before a failed connection is set up again, in ms. */
 const OFFER_AGAIN_MS = 2000
 
 /**
- * People in a file who talk to each other, each connected with every other. Of two, the one with the lower session
- * offers.
+ * The audio call between people in a file. Every participant has a direct connection to every other one. Of any two,
+ * the one with the lower session number offers the connection.
  */
 export class AudioCall {
   readonly #state = new Store<AudioState>(IDLE)
   readonly #lines = new Map<number, Line>()
-  /** Each peer's signals, one after the other: a candidate that overtakes its offer would be lost. */
+  /**
+   * For each participant, the end of the queue in which their signals are processed. Network candidates that were
+   * processed before their offer would be lost.
+   */
   readonly #work = new Map<number, Promise<void>>()
   #microphone: MediaStream | null = null
   #meter: ReturnType<typeof setInterval> | undefined
   #me = 0
   #wanted: readonly number[] = []
-  /** Counts joins, so that a late microphone knows that its call is over. */
+  /**
+   * Counts joining and leaving. If it has changed when the browser grants the microphone, the user has left the call in
+   * the meantime.
+   */
   #call = 0
   #joining = false
 
@@ -75,7 +91,7 @@ export class AudioCall {
 
   readonly get = this.#state.get
   readonly subscribe = this.#state.subscribe
-  /** The service's own, for connections from now on. */
+  /** Relay servers named by the service, used for new connections. */
   servers: RTCIceServer[] = []
 
   async join(): Promise<void> {
@@ -111,9 +127,12 @@ export class AudioCall {
     this.#state.set({ muted })
   }
 
-  /** Connects with whoever is in the call now: sessions. */
+  /**
+   * Connects to everybody who is in the call now, and disconnects from those who left. `me` is the user's own session
+   * number, 0 while offline; `inCall` holds those of all participants.
+   */
   sync(me: number, inCall: readonly number[]): void {
-    // sessions of an earlier connection to the room mean nothing any more
+    // after reconnecting to the room all session numbers differ, so the old connections belong to nobody
     if (me !== this.#me) for (const id of [...this.#lines.keys()]) this.#drop(id)
     this.#me = me
     this.#wanted = inCall.filter((id) => id !== me)
@@ -141,7 +160,7 @@ export class AudioCall {
   async #answer(from: number, signal: CallSignal): Promise<void> {
     if (!this.get().inCall) return
     if (signal.type === 'offer') {
-      // the other side began anew: its old connection is gone
+      // the other participant starts again, so their previous connection is gone
       this.#drop(from)
       const line = this.#open(from)
       const { connection } = line

@@ -1,9 +1,9 @@
 import type { AudioDevices } from './audio-call.ts'
 
-/** Bins of the frequency picture that tells how loud somebody is: half of this. */
+/** Number of audio samples in each frequency analysis, from which the loudness of a voice is calculated. */
 const FFT_SIZE = 256
 
-/** The browser's own microphone, connections and speakers. */
+/** Returns the browser's real microphone, connections and speakers for an audio call. */
 export function browserAudio(): AudioDevices {
   let context: AudioContext | null = null
 

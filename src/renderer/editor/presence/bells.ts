@@ -3,20 +3,21 @@ import type { PresencePerson } from './people.ts'
 import type { PresenceState } from './presence.ts'
 import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'
 
-/** So long a presenter is told that nobody follows yet. */
+/** How long presenters without followers see "Waiting for followers", in ms. */
 export const SPOTLIGHT_WAITING_MS = 15_000
 
-/** What a screen shows of following and presenting. `person` gives it their colour. */
+/** A notice over the canvas about following or presenting. `person` is the person it is about, whose colour it has. */
 export interface Bell {
   kind: 'following' | 'offer' | 'presenting' | 'ask'
   person: PresencePerson | null
   text: string
-  /** When it ends by itself, and after how many ms that is. */
+  /** The end of the notice's countdown, in ms since the epoch, and the countdown's full length, in ms. */
   countdown: { until: number; of: number } | null
 }
 
 type Shown = Pick<PresenceState, 'following' | 'offer' | 'spotlightSince' | 'followers' | 'askedBy'>
 
+/** Returns the notices to show now, for example whom the user follows and who offers to present. */
 export function bellsOf(state: Shown, now: number): Bell[] {
   const { following, offer, spotlightSince, followers, askedBy } = state
   if (following) {

@@ -1,6 +1,6 @@
 import { CHAT_LINE_MAX } from './data.ts'
 
-/** What is typed beside the pointer: the line that was sent before, and the one being typed. */
+/** The cursor chat, which is shown next to the user's pointer: the line sent last, and the line being typed. */
 export interface ChatLines {
   sent: string | null
   typed: string
@@ -15,6 +15,6 @@ export const typeChat = (chat: ChatLines, typed: string): ChatLines => ({
   typed: Array.from(typed).slice(0, CHAT_LINE_MAX).join(''),
 })
 
-/** Enter. Null closes the chat: there was nothing to send. */
+/** Sends the typed line when the user presses Enter. Returns null if it is empty, which closes the chat. */
 export const sendChat = ({ typed }: ChatLines): ChatLines | null =>
   typed ? { sent: typed, typed: '' } : null

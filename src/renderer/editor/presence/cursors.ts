@@ -2,15 +2,20 @@ import type { Peer } from '../../../../engine/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import type { PresencePerson } from './people.ts'
 
+/** Time after which a pointer that doesn't move is hidden, in ms. */
 export const CURSOR_IDLE_MS = 30_000
-/** Part of its way that a pointer goes in a frame. */
+/** Part of the remaining distance that a pointer moves in each frame. */
 const EASE = 0.35
+/** Remaining distance at which a moving pointer jumps to its target, in page units. */
 const ARRIVED = 0.05
 
 const CHAT_SHOWN_MS = 5000
 const CHAT_FADE_MS = 3000
 
-/** What is said fades a while after its last letter. */
+/**
+ * Returns the opacity of a person's chat: it starts to fade 5 seconds after the last change and is gone 3 seconds
+ * later.
+ */
 export const chatOpacity = (sinceMs: number): number =>
   Math.min(1, Math.max(0, 1 - (sinceMs - CHAT_SHOWN_MS) / CHAT_FADE_MS))
 
@@ -22,21 +27,25 @@ interface Seen {
   drawn: Point | null
 }
 
+/** What the user has open and wants to see of other people. */
 export interface Scene {
   page: string
-  /** Their pointer stays however long it rests. */
+  /** The person whom the user follows, as `who` in `PresencePerson`. Their pointer isn't hidden when it rests. */
   followed: string | null
   showsCursors: boolean
   showsChat: boolean
 }
 
-/** Other people's pointers as they are drawn: on their way to where they were last heard of. */
+/**
+ * Calculates where to draw other people's pointers. Their positions arrive only now and then, so pointers glide towards
+ * the latest one.
+ */
 export class Cursors {
   #seen = new Map<string, Seen>()
-  /** When the next frame looks different though nobody does anything. */
+  /** When a pointer or chat next changes without new data, in ms since the epoch. Infinity if none does. */
   due = Number.POSITIVE_INFINITY
 
-  /** Notes what is new about each, and forgets who left. */
+  /** Stores the latest pointer and chat of each person, and removes people who left. */
   hear(people: readonly PresencePerson[], now: number): void {
     const next = new Map<string, Seen>()
     for (const { who, presence } of people) {
@@ -55,7 +64,7 @@ export class Cursors {
     this.#seen = next
   }
 
-  /** One frame. */
+  /** Moves all pointers by one frame, and returns the pointers, selections and chats to draw. */
   draw(people: readonly PresencePerson[], scene: Scene, now: number): Peer[] {
     const peers: Peer[] = []
     const moments: number[] = []

@@ -1,32 +1,34 @@
 import type { Point } from '../../../shared/geometry/matrix.ts'
 
-/** Where somebody looks: the middle of their view on the page. */
+/** The centre and zoom of a person's view of a page. `x` and `y` are in page units. */
 export interface ViewPoint extends Point {
   zoom: number
 }
 
-/** What a session tells the others in a file about itself, always whole. */
+/** What each client tells the other people in a file about its user. Every message contains all fields. */
 export interface PresenceData {
   cursor: Point | null
   page: string
   selection: string[]
   view: ViewPoint | null
   spotlight?: true
-  /** The session that this one follows. */
+  /** Session number of the person whom the user follows. */
   observing?: number
-  /** Empty when the chat was just opened. */
+  /** Text of the cursor chat, empty if the user has opened it and not typed anything yet. */
   chat?: string
   audio?: { muted: boolean }
 }
 
+/** Maximum number of selected layers that other people are told about. */
 const SELECTION_MAX = 200
+/** Maximum length of a line in the cursor chat, in characters. */
 export const CHAT_LINE_MAX = 100
 const CHAT_LINES = 2
 
 const round = (value: number, steps: number) => Math.round(value * steps) / steps
 const roundPoint = ({ x, y }: Point): Point => ({ x: round(x, 100), y: round(y, 100) })
 
-/** Rounded, so that what nobody can see isn't sent. */
+/** Rounds positions and shortens the selection before they are sent. Changes too small to see then cause no message. */
 export const tidyPresence = ({ cursor, page, selection, view, ...more }: PresenceData): PresenceData => ({
   cursor: cursor && roundPoint(cursor),
   page,
@@ -35,7 +37,7 @@ export const tidyPresence = ({ cursor, page, selection, view, ...more }: Presenc
   ...more,
 })
 
-/** The last two lines, each as long as a bubble takes. */
+/** Returns the last two lines of a cursor chat, each without control characters and cut to its maximum length. */
 export const cleanChat = (text: string): string =>
   text
     .split('\n')
@@ -62,7 +64,9 @@ function viewFrom(value: unknown): ViewPoint | null {
   return middle && isNumber(zoom) && zoom > 0 ? { ...middle, zoom } : null
 }
 
-/** How each field is read of what another computer sent; undefined for what says nothing. */
+/**
+ * Checks the fields of a message from another client, one function for each. Fields that return undefined are left out.
+ */
 const READ: { [Name in keyof PresenceData]-?: (value: unknown) => PresenceData[Name] | undefined } = {
   cursor: pointFrom,
   page: (value) => (typeof value === 'string' ? value : undefined),
@@ -76,7 +80,7 @@ const READ: { [Name in keyof PresenceData]-?: (value: unknown) => PresenceData[N
     typeof value === 'object' && value !== null ? { muted: fieldsOf(value).muted === true } : undefined,
 }
 
-/** What came from another computer, as far as it can be shown. Null without a page. */
+/** Returns the valid part of what another client sent about its user, or null if it names no page. */
 export function readPresence(value: unknown): PresenceData | null {
   const sent = fieldsOf(value)
   const read = Object.entries(READ).map(([name, read]) => [name, read(sent[name])] as const)

@@ -2,11 +2,11 @@ import type { RoomPeer, RoomRole } from '../../../shared/cloud/room.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { type PresenceData, readPresence } from './data.ts'
 
-/** Somebody else in the file. */
+/** Another person who has the file open. */
 export interface PresencePerson {
-  /** The session; another one after each connection. */
+  /** Session number in the room, the file's live session at the service. It changes whenever the person reconnects. */
   id: number
-  /** The person in that program: stays the same when the connection comes back. */
+  /** Identifies the person and the application they use. It stays the same when they reconnect. */
   who: string
   userId: string
   name: string
@@ -16,7 +16,10 @@ export interface PresencePerson {
   presence: PresenceData | null
 }
 
-/** A person whose connection broke for a moment, of one program, has two sessions: the newer one counts. */
+/**
+ * Removes outdated sessions. After a brief disconnection the same client can have two sessions, of which only the newer
+ * one counts.
+ */
 export function dedupePeers(peers: readonly RoomPeer[]): RoomPeer[] {
   const newest = new Map<string, number>()
   for (const peer of peers)
@@ -26,7 +29,7 @@ export function dedupePeers(peers: readonly RoomPeer[]): RoomPeer[] {
 
 const whoOf = ({ userId, client, sessionID }: RoomPeer) => (client ? `${userId} ${client}` : `#${sessionID}`)
 
-/** For a session that its room gave no colour. */
+/** Colours for people whose session has no valid colour. */
 const COLORS = ['#e5484d', '#0c8ce9', '#14a44d', '#8e4ec6', '#f76b15', '#0d9488']
 const colorOf = ({ color, sessionID }: RoomPeer) =>
   /^#[0-9a-f]{6}$/i.test(color) ? color : COLORS[Math.abs(sessionID) % COLORS.length]!
@@ -42,7 +45,7 @@ export const personOf = (peer: RoomPeer): PresencePerson => ({
   presence: readPresence(peer.presence),
 })
 
-/** Which faces come first: sessions. */
+/** Who comes first in the row of avatars. Numbers are session numbers. */
 export interface FaceOrder {
   presenter?: number | null
   followed?: number | null
@@ -50,6 +53,10 @@ export interface FaceOrder {
   isCreator?(person: PresencePerson): boolean
 }
 
+/**
+ * Sorts people for the row of avatars: the presenter, the followed person, the file's creator and the speaker come
+ * first, then all others by name, and anonymous people last.
+ */
 export function sortFaces(people: readonly PresencePerson[], order: FaceOrder): PresencePerson[] {
   const rank = (person: PresencePerson) => {
     if (person.anonymous) return 6

@@ -29,7 +29,7 @@ const peer = (
   presence: { cursor: { x: 0, y: 0 }, page: '0:1', selection: [], view: VIEW, ...more },
 })
 
-/** A person in a room that the test fills. */
+/** Opens a file for one user, in a room whose state the test sets with `hear`. */
 async function join(first: RoomPeer[] = []) {
   const sent: PresenceData[] = []
   const shown: unknown[] = []
@@ -98,7 +98,7 @@ async function join(first: RoomPeer[] = []) {
   return { presence, sent, shown, choices, hear, frames, select, summary, draws: () => draws }
 }
 
-test('many changes go out as one message with the newest values', async () => {
+test('sends many changes as one message with the newest values', async () => {
   const { presence, sent, select, hear } = await join()
   expect(sent).toMatchObject([{ cursor: null, view: { x: 10.12, zoom: 1.23457 } }])
   presence.pointAt({ x: 1.006, y: 2 })
@@ -110,13 +110,13 @@ test('many changes go out as one message with the newest values', async () => {
   presence.changed()
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent).toHaveLength(2)
-  // a new connection has heard nothing yet
+  // after reconnecting, the others know nothing about this user yet
   hear({ me: 2 })
   await vi.advanceTimersByTimeAsync(SEND_EVERY_MS)
   expect(sent).toHaveLength(3)
 })
 
-test('a spotlight is offered, followed, left and not offered again until the next one', async () => {
+test('offers to follow a presenter, and not again until they present anew', async () => {
   const { presence, shown, hear, summary } = await join()
   const leading = peer(2, 'Ann', { spotlight: true })
   hear({ peers: [leading] })
@@ -137,7 +137,7 @@ test('a spotlight is offered, followed, left and not offered again until the nex
   expect(summary()).toEqual([null, 'Bo', false])
 })
 
-test('when one presenter stops and another begins, the offer follows quickly', async () => {
+test('offers the next presenter with a shorter countdown', async () => {
   const { presence, hear, summary } = await join([peer(2, 'Ann', { spotlight: true })])
   presence.follow(2)
   hear({ peers: [peer(2, 'Ann')] })
@@ -148,7 +148,7 @@ test('when one presenter stops and another begins, the offer follows quickly', a
   expect(summary()).toEqual(['Bo', null, false])
 })
 
-test('whoever wants no spotlight by itself decides alone', async () => {
+test('never follows a presenter by itself if the user has turned that off', async () => {
   const { choices, hear, summary } = await join()
   choices.follows = false
   hear({ peers: [peer(2, 'Ann', { spotlight: true })] })
@@ -156,7 +156,7 @@ test('whoever wants no spotlight by itself decides alone', async () => {
   expect(summary()).toEqual([null, 'Ann', false])
 })
 
-test('a short break ends nothing, a long one does', async () => {
+test('goes on following a person who reconnects soon, but not one who stays away', async () => {
   const { presence, sent, hear, summary } = await join([peer(2, 'Ann')])
   presence.follow(2)
   hear({ peers: [], connection: 'connecting' })
@@ -170,7 +170,7 @@ test('a short break ends nothing, a long one does', async () => {
   expect([summary()[0], presence.get().peers]).toEqual([null, []])
 })
 
-test('who closed the file is gone from it, though their computer goes on keeping it in step', async () => {
+test('removes a person who closed the file, even if their device still synchronises it', async () => {
   const { presence, hear, summary } = await join([peer(2, 'Ann')])
   presence.follow(2)
   hear({ peers: [{ ...peer(3, 'Ann'), presence: undefined }] })
@@ -179,7 +179,7 @@ test('who closed the file is gone from it, though their computer goes on keeping
   expect([summary(), presence.get().peers]).toEqual([[null, null, false], []])
 })
 
-test('asked to present: shown for a while, never to a presenter', async () => {
+test('shows a request to present for a while, but never to a presenter', async () => {
   const { presence, hear } = await join([peer(2, 'Ann')])
   const ask = { from: 2, data: { kind: 'ask-spotlight' } }
   hear({}, ask)
@@ -191,7 +191,7 @@ test('asked to present: shown for a while, never to a presenter', async () => {
   expect(presence.get().askedBy).toBeNull()
 })
 
-test('pointers glide, rest, and are drawn only when something moved', async () => {
+test('moves pointers smoothly, hides resting ones and draws only what changed', async () => {
   const { hear, frames, draws, choices } = await join([peer(2, 'Ann', { chat: 'Hi' })])
   expect(frames()[0]).toMatchObject({ id: '2', cursor: { x: 0 }, chat: 'Hi' })
   hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
@@ -210,7 +210,7 @@ test('pointers glide, rest, and are drawn only when something moved', async () =
   expect(frames()).toEqual([])
 })
 
-test('a frame is due while a pointer glides or words fade, then for whoever rests too long, then never', async () => {
+test('requests frames while a pointer moves or a chat fades, and one to hide a resting pointer', async () => {
   const { presence, hear } = await join([peer(2, 'Ann', { chat: 'Hi' })])
   let asked = 0
   presence.draw()
@@ -227,7 +227,7 @@ test('a frame is due while a pointer glides or words fade, then for whoever rest
   expect(waits[1]).toBeGreaterThan(20_000)
 })
 
-test('pointers that move disturb neither the screens that show people nor whoever follows them', async () => {
+test('moving pointers change neither the list of people nor the follower’s view', async () => {
   const { presence, shown, hear } = await join([peer(2, 'Ann'), peer(3, 'Bo')])
   presence.follow(2)
   const before = presence.get()
@@ -253,7 +253,7 @@ test('an organisation can forbid the chat and the call while they are open', asy
   expect(Object.keys(sent.at(-1)!)).toEqual(['cursor', 'page', 'selection', 'view'])
 })
 
-test('rules that say the same stay the same objects', async () => {
+test('keeps the old objects for rules that haven’t changed', async () => {
   const { presence, hear } = await join()
   const blocked = () => ({ code: 'org_gate', gate: { kind: 'two_factor' } })
   hear({ blocked: blocked(), requests: 2 })
@@ -264,7 +264,7 @@ test('rules that say the same stay the same objects', async () => {
   expect(before).toMatchObject({ blocked: blocked(), requests: 2, locked: false })
 })
 
-test('the bells say who leads, who may follow, and for how long', async () => {
+test('shows notices about presenters and followers, with their countdowns', async () => {
   const { presence, hear } = await join()
   const shown = (later = 0) =>
     bellsOf(presence.get(), Date.now() + later).map(({ text, countdown }) => [text, countdown?.of ?? null])
@@ -279,7 +279,7 @@ test('the bells say who leads, who may follow, and for how long', async () => {
   expect(shown(SPOTLIGHT_WAITING_MS)).toEqual([['1 follower', null]])
 })
 
-test('faces: one for each program, in the order of what they do', () => {
+test('shows one avatar for each client, presenters and followed people first', () => {
   const peers = [
     peer(2, 'bo'),
     peer(5, 'bo'),
@@ -293,7 +293,7 @@ test('faces: one for each program, in the order of what they do', () => {
   expect(sortFaces(people, { presenter: 6, followed: 5 }).map(({ id }) => id)).toEqual([5, 3, 4, 6])
 })
 
-test('what other computers send is taken only as far as it makes sense', () => {
+test('leaves out invalid fields that other clients send', () => {
   const odd = {
     page: '0:1',
     cursor: { x: 'a', y: 1 },
@@ -306,7 +306,7 @@ test('what other computers send is taken only as far as it makes sense', () => {
   expect(cleanChat(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
 })
 
-test('a chat has the line that was sent and the one being typed', () => {
+test('shows the line of a chat that was sent and the one being typed', () => {
   const first = sendChat(typeChat(NEW_CHAT, 'Look'))!
   expect(chatText(first)).toBe('Look\n')
   expect(chatText(sendChat(typeChat(first, 'here'))!)).toBe('here\n')
@@ -314,7 +314,7 @@ test('a chat has the line that was sent and the one being typed', () => {
   expect([chatOpacity(0), chatOpacity(1e9)]).toEqual([1, 0])
 })
 
-test('agents and people share one way to the engine, which hears only of changes', () => {
+test('passes people and agents to the engine together, and only when they changed', () => {
   const told: Peer[][] = []
   const sink = new PresenceSink({ destroyed: false, setPresence: (peers) => void told.push(peers) })
   const one = { id: '1', name: 'a', color: '#000000', cursor: null, selection: [], chat: null }

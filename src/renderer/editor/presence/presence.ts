@@ -22,40 +22,40 @@ import {
   type Watching,
 } from './watching.ts'
 
-/** What presence reads of the file's state in the store. */
+/** The state of a file's room, which is its live session at the service, as far as presence needs it. */
 export interface RoomState {
   shared: boolean
   role: RoomRole | null
-  /** Only until one of the file's many editors leaves. */
+  /** Set if the user can only view the file for now, because it has reached its maximum number of editors. */
   limited?: 'editors'
   connection: string
   peers: readonly RoomPeer[]
-  /** This session's number in the room. */
+  /** The user's own session number in the room, or null while there is no connection. */
   me: number | null
   policy: RoomPolicy | null
-  /** What calls to other networks go through. */
+  /** Servers that relay audio calls between different networks. */
   ice?: RTCIceServer[]
-  /** Why an organisation's rules keep the file closed. */
+  /** Why an organisation's access rules don't let the user open the file, or null if they do. */
   blocked?: { code: string; gate?: unknown } | null
-  /** How many people wait to be allowed to edit. */
+  /** Number of people who have asked for permission to edit. */
   requests?: number
-  /** The link has a new password, and waits for it. */
+  /** Whether the file's link has a new password, which the user hasn't entered yet. */
   locked?: boolean
-  /** Somebody threw the file away. */
+  /** Whether the file is in the trash. */
   trashed?: boolean
-  /** Of a branch: its main file. */
+  /** For a branch: whether its main file is in the trash. */
   mainTrashed?: boolean
 }
 
 export interface RoomEvent {
   state: RoomState
   signal?: { from: number; data: unknown }
-  /** The file that took this one's place. */
+  /** Key of a newer local copy of the shared file, which replaces this one. */
   replacedBy?: string
   replacedWhy?: ReplacedWhy
 }
 
-/** The store's repository "multiplayer", for the open file. */
+/** The open file's connection to its room. The store process maintains it. */
 export interface RoomLine {
   fileState(): Promise<RoomState>
   watch(listener: (event: RoomEvent) => void): () => void
@@ -63,7 +63,7 @@ export interface RoomLine {
   signal(to: number, data: unknown): Promise<unknown>
 }
 
-/** The canvas that this person looks at, and what they chose for it. */
+/** The user's own canvas, and which parts of presence they want to see on it. */
 export interface PresenceScreen {
   page(): string
   selection(): readonly string[]
@@ -71,15 +71,18 @@ export interface PresenceScreen {
   show(page: string, view: ViewPoint | null): void
   draw(people: Peer[]): void
   showsCursors(): boolean
-  /** Offers of a spotlight turn into following by themselves. */
+  /** Whether the user follows presenters automatically, after a countdown. */
   followsSpotlight(): boolean
 }
 
 export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' | 'ice' | 'limited'>> {
   limited: boolean
-  /** Without their pointers, which never rest: the canvas alone shows those. A person in whom nothing changed stays the same object. */
+  /**
+   * The other people in the file, without their pointers. Pointers change all the time and only the canvas shows them.
+   * A person in whom nothing else changed stays the same object.
+   */
   peers: readonly PresencePerson[]
-  /** 0 without a connection. */
+  /** The user's own session number, or 0 while there is no connection. */
   me: number
   followers: number
   following: PresencePerson | null
@@ -111,18 +114,22 @@ const ALONE: Omit<PresenceState, 'audio'> = {
   replaced: null,
 }
 
+/** Minimum time between two messages about this user, in ms. */
 export const SEND_EVERY_MS = 50
-/** So long somebody whose connection broke still counts as there: most come right back. */
+/** How long a person whose connection broke is still shown, in ms. Most people reconnect within that time. */
 const KEEP_MS = 5000
 
-/** Who else is in the file, what they do, and what this person lets them see. */
+/** Tracks who else has the file open and what they do there, and tells them the same about this user. */
 export class Presence {
   readonly audio: AudioCall
   readonly #state: Store<PresenceState>
   readonly #cursors = new Cursors()
   #room: RoomState | null = null
   #watching: Watching = FREE
-  /** Until when people count who were in the room before. */
+  /**
+   * Everybody who is shown as in the file, and until when, in ms since the epoch. Infinity for people who are
+   * connected.
+   */
   #kept = new Map<string, { person: PresencePerson; until: number }>()
   #pointer: Point | null = null
   #chat: string | null = null
@@ -149,7 +156,7 @@ export class Presence {
 
   readonly get = (): PresenceState => this.#state.get()
   readonly subscribe = (listener: () => void): (() => void) => this.#state.subscribe(listener)
-  /** Emits when somebody may look different on the canvas. */
+  /** Emits when other people's pointers or selections may have to be redrawn. */
   readonly moved = new Emitter<void>()
 
   start(): void {
@@ -163,7 +170,7 @@ export class Presence {
     })
     this.#unwatch = unwatch
     this.room.fileState().then(
-      // an event that came first is newer
+      // an event that arrived before this response is newer
       (state) => !heard && this.#unwatch === unwatch && this.#take(state),
       () => {},
     )
@@ -185,15 +192,18 @@ export class Presence {
     this.#draw([])
   }
 
-  // ---------------------------------------------------------------- what the others see
+  // ---------------------------------------------------------------- sending what this user does
 
-  /** On the page; null off the canvas. */
+  /** Tells the others where this user's pointer is, in page units, or null if it has left the canvas. */
   pointAt(point: Point | null): void {
     this.#pointer = point
     this.changed()
   }
 
-  /** The selection, the page or the view may be another one. Everything within one interval goes in one message. */
+  /**
+   * Call this when the selection, page or view may have changed. All changes within `SEND_EVERY_MS` are sent as one
+   * message.
+   */
   changed(): void {
     if (!this.#room?.shared || this.#sending !== undefined) return
     const wait = Math.max(0, this.#sentAt + SEND_EVERY_MS - Date.now())
@@ -226,7 +236,7 @@ export class Presence {
     return this.#room?.policy?.cursorChat !== false
   }
 
-  /** Empty for a chat that was just opened; null closes it. */
+  /** Sets the text of this user's cursor chat. An empty text opens the chat, null closes it. */
   setChat(text: string | null): void {
     if (text !== null && !this.chatAllowed) return
     this.#chat = text === null ? null : cleanChat(text)
@@ -239,11 +249,11 @@ export class Presence {
 
   async joinAudio(): Promise<void> {
     if (this.#room && this.audioAllowed) await this.audio.join()
-    // the rules may have changed while the browser asked for the microphone
+    // the organisation may have forbidden calls while the browser asked for the microphone
     if (!this.audioAllowed) this.audio.leave()
   }
 
-  /** With everybody who is in the call. */
+  /** Connects the user's audio call with everybody who is in it now. */
   #connect(): void {
     const { me, peers } = this.get()
     this.audio.sync(
@@ -259,7 +269,7 @@ export class Presence {
     if (person) this.#watch(follow(this.#watching, person.who, this.get().peers))
   }
 
-  /** By the button, or by a press or a wheel on the canvas. */
+  /** Stops following a person. Called by the button, and when the user clicks or scrolls on the canvas. */
   stopFollowing(): void {
     this.#watch(stopFollowing(this.#watching, this.get().peers))
   }
@@ -270,7 +280,7 @@ export class Presence {
 
   spotlight(on: boolean): void {
     this.#watch(spotlight(this.#watching, on, Date.now()))
-    // whoever is there already is offered to the next who is free
+    // somebody else may be presenting already, whom this user can follow now
     if (!on) this.#refresh()
   }
 
@@ -282,7 +292,7 @@ export class Presence {
     this.#watch({ ...this.#watching, ask: null })
   }
 
-  /** Shows what the followed person sees. */
+  /** Moves the canvas to the page and view that the followed person sees. */
   followNow(): void {
     const { page, view } = this.get().following?.presence ?? {}
     if (page !== undefined) this.screen.show(page, view ?? null)
@@ -294,7 +304,7 @@ export class Presence {
     return !!theirs && !!own && Math.abs(theirs.zoom - own.zoom) > 0.001
   }
 
-  // ---------------------------------------------------------------- what the others do
+  // ---------------------------------------------------------------- receiving what the others do
 
   #hear(from: number, data: unknown): void {
     const kind = (data as { kind?: unknown } | null)?.kind
@@ -307,7 +317,7 @@ export class Presence {
     const old = this.#room
     this.#room = room
     this.audio.servers = room.ice ?? []
-    // the room may have lost what was sent before
+    // after reconnecting, the room may have lost what was sent before
     if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
     if (!this.chatAllowed) this.#chat = null
     if (!this.audioAllowed) this.audio.leave()
@@ -379,7 +389,10 @@ export class Presence {
     if (following && (following.who !== before?.who || looksElsewhere(following, before))) this.followNow()
   }
 
-  /** For the next moment at which something happens by itself. */
+  /**
+   * Sets a timer for the next change that happens without an event: a countdown ends, or a disconnected person is
+   * removed.
+   */
   #wake(): void {
     clearTimeout(this.#waking)
     const ends = [...this.#kept.values()].map(({ until }) => until)
@@ -394,7 +407,10 @@ export class Presence {
     )
   }
 
-  /** One frame. Answers after how many ms the next one looks different by itself: never in a still room. */
+  /**
+   * Draws one frame of other people's pointers. Returns after how many ms the next frame is needed: at once while a
+   * pointer moves, and Infinity if nothing will change by itself.
+   */
   draw(): number {
     const scene = {
       page: this.screen.page(),
@@ -414,7 +430,10 @@ export class Presence {
   }
 }
 
-/** The old object where nothing in it changed: screens compare them by identity. */
+/**
+ * Returns the old object if the new one has the same content. Components compare objects by identity, so this avoids
+ * rendering them again.
+ */
 const asBefore = <T>(old: T | undefined, next: T): T =>
   old !== undefined && sameValue(old, next) ? old : next
 

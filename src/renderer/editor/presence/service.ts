@@ -9,12 +9,12 @@ import { PresenceSink } from './sink.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Other people's pointers show; unless this is false. */
+    /** Whether other people's pointers are shown. True if undefined. */
     multiplayerCursors?: boolean
   }
 }
 
-/** Hears what concerns one file. */
+/** Calls the listener with all events about one file and its room. Returns a function that stops this. */
 export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) => void): () => void {
   return getStoreClient().multiplayer.watch((event) => {
     if (event.fileKey === fileKey) listener(event)
@@ -70,5 +70,5 @@ const presenceIn = perFile((ed: EditorController) => {
   return { presence, dispose: () => presence?.stop() }
 })
 
-/** Null for a file that lives in the page alone. */
+/** Returns the presence service of an open file, or null for a document that exists only in this page. */
 export const presenceOf = (ed: EditorController): Presence | null => presenceIn(ed).presence

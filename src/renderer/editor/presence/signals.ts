@@ -4,14 +4,17 @@ import { t } from '../../../shared/i18n/index.ts'
 interface SignalToast {
   message: string
   error: boolean
-  /** Stays until it is closed. */
+  /** Whether the message stays until the user closes it. */
   sticky: boolean
 }
 
 const problem = (message: string): SignalToast => ({ message, error: true, sticky: true })
 const note = (message: string): SignalToast => ({ message, error: false, sticky: false })
 
-/** What the room says about this person's connection. `unsaved`: changes of theirs still wait. Null for others. */
+/**
+ * Returns the message to show when the room reports a problem or change of the user's connection. `unsaved` says that
+ * the user has changes that the service doesn't have yet. Returns null for other signals.
+ */
 export function signalToast(signal: string, unsaved: boolean): SignalToast | null {
   switch (signal) {
     case 'too-many-connections':

@@ -3,7 +3,7 @@ import { sameValue } from '../../../shared/document/index.ts'
 
 type Layer = 'people' | 'agents'
 
-/** The one way to the engine for everybody who is shown in a file: people first, then agents. */
+/** Passes people and agents to the engine, which draws their pointers and selections. People come first. */
 export class PresenceSink {
   readonly #layers: Record<Layer, readonly Peer[]> = { people: [], agents: [] }
   #told: readonly Peer[] = []
@@ -14,7 +14,7 @@ export class PresenceSink {
     this.#layers[layer] = peers
     if (this.engine.destroyed) return
     const all = [...this.#layers.people, ...this.#layers.agents]
-    // a still room costs no drawing
+    // if nothing has changed, don't make the engine draw
     if (sameValue(all, this.#told)) return
     this.#told = all
     this.engine.setPresence(all)

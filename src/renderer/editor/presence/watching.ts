@@ -1,26 +1,33 @@
 import type { PresencePerson } from './people.ts'
 
-// Who watches whom: following one person, and the spotlight that asks everybody to follow. Times in ms since the epoch.
+// Rules for following another person, and for the spotlight, with which a presenter invites everybody to follow. Times
+// are in ms since the epoch.
 
+/** How long an invitation to follow a presenter is shown before the user follows automatically, in ms. */
 export const SPOTLIGHT_WAIT_MS = 5000
+/** The countdown before the user follows the next presenter, after the one they followed has stopped, in ms. */
 export const SPOTLIGHT_SWITCH_MS = 3000
+/** How long another person's request that the user presents is shown, in ms. */
 const ASK_SHOWS_MS = 15_000
 
-/** People are named by `who`, so that nothing ends when a connection comes back. */
+/**
+ * Whom the user follows, who invites them to follow, and whether they present themselves. People are identified by
+ * `who` of `PresencePerson`, which stays the same when they reconnect.
+ */
 export interface Watching {
   following: string | null
-  /** They were presenting when following began. */
+  /** Whether the followed person was presenting when the user began to follow them. */
   asPresenter: boolean
-  /** Presenters whom this person doesn't want to follow, until they present anew. */
+  /** Presenters whom the user doesn't want to follow. They are removed from this list when they stop presenting. */
   declined: readonly string[]
   offer: {
     who: string
-    /** In place of a presenter who stopped. */
+    /** Whether this presenter takes over from the one whom the user followed. */
     switching: boolean
-    /** When it turns into following; null if only the person decides. */
+    /** When the user starts to follow automatically, or null if only the user can start it. */
     at: number | null
   } | null
-  /** Since when this person presents. */
+  /** When the user started to present, or null if they don't. */
   spotlightSince: number | null
   ask: { who: string; until: number } | null
 }
@@ -40,7 +47,10 @@ const presents = (people: People, who: string | null) =>
   people.some((person) => person.who === who && person.presence?.spotlight === true)
 const without = (list: readonly string[], who: string) => list.filter((each) => each !== who)
 
-/** After people came, left, or began or stopped presenting. `follows`: offers turn into following by themselves. */
+/**
+ * Returns the new state after people joined, left, or started or stopped presenting. `follows` says whether the user
+ * follows presenters automatically.
+ */
 export function peopleChanged(watching: Watching, people: People, now: number, follows = true): Watching {
   const isHere = (who: string) => people.some((person) => person.who === who)
   let { following, asPresenter, offer, ask } = watching
@@ -64,7 +74,7 @@ export const follow = (watching: Watching, who: string, people: People): Watchin
   asPresenter: presents(people, who),
   declined: without(watching.declined, who),
   offer: null,
-  // nobody can lead and follow
+  // a user can't present and follow at the same time
   spotlightSince: null,
 })
 
@@ -85,16 +95,17 @@ export const spotlight = (watching: Watching, on: boolean, now: number): Watchin
     ? { ...watching, following: null, asPresenter: false, offer: null, ask: null, spotlightSince: now }
     : { ...watching, spotlightSince: null }
 
-/** Somebody would like this person to present. */
+/** Notes that another person has asked the user to present. Ignored if the user is already presenting. */
 export const asked = (watching: Watching, who: string, now: number): Watching =>
   watching.spotlightSince === null ? { ...watching, ask: { who, until: now + ASK_SHOWS_MS } } : watching
 
-/** When `timePassed` has something to do next. */
+/** Returns when `timePassed` must be called next, or null if no countdown is running. */
 export function nextMoment({ offer, ask }: Watching): number | null {
   const times = [offer?.at, ask?.until].filter((at) => at != null)
   return times.length > 0 ? Math.min(...times) : null
 }
 
+/** Ends the countdowns that are over: follows the presenter who was offered, and removes an old request to present. */
 export function timePassed(watching: Watching, people: People, now: number): Watching {
   const { offer, ask } = watching
   const waiting = ask && ask.until <= now ? { ...watching, ask: null } : watching

@@ -6,12 +6,12 @@ import { agentsBackend } from '../agents/chats/api.ts'
 import { editorBridge } from './adoption.ts'
 import { mark } from './marks.ts'
 
-/** All that stands in a tab whose file is closed to its person. */
+/** Shown instead of the editor while the user isn't allowed to open the file. */
 export function ClosedFile(props: Block & { fileKey: string }) {
   useEffect(() => {
     mark('ready')
     editorBridge()?.tab.report({ status: 'ready' })
-    // agents would wait for its layers until their time is over
+    // without this response, agents would wait for the document until their tool call times out
     return agentsBackend()?.onToolCall(() =>
       errorResult('This file is closed to its owner for now: nothing in it can be read or changed.'),
     )

@@ -27,7 +27,10 @@ import { downloadProgress, setOpenProgress } from './progress.ts'
 import { Rescue } from './Rescue.tsx'
 import { shownBefore, useSharedAddress } from './shared-address.ts'
 
-/** The file the desktop application gives this page, which was kept ready without one. */
+/**
+ * Returns the file that the desktop application assigns to a spare page. Such pages are loaded ahead, without a file,
+ * so that the next file opens faster.
+ */
 function useAdoption(spare: boolean): Adoption | null {
   const [adopted, setAdopted] = useState<Adoption | null>(null)
   useEffect(() => {
@@ -52,13 +55,16 @@ interface OpenResult {
   fileKey: string
   source: DocumentSource | null
   error: string | null
-  /** The document is lost, not just out of reach. */
+  /** Whether the document is damaged, not just out of reach. */
   lost?: boolean
-  /** Another page of this browser edits it. */
+  /** Whether another tab of this browser has the file open. */
   elsewhere?: boolean
 }
 
-/** Said once there is something to compare it with. What is lost stays said until somebody has read it. */
+/**
+ * Tells the user that the file was recovered after a crash or from a backup. If content was lost, the message stays
+ * until the user closes it.
+ */
 function tellRecovery(ed: EditorController, { droppedFrames, isSetBack }: Recovery) {
   if (isSetBack)
     showToast({
@@ -73,7 +79,7 @@ function tellRecovery(ed: EditorController, { droppedFrames, isSetBack }: Recove
   else showToast({ message: t('This file was recovered after an unexpected quit') })
 }
 
-/** Follows a shared file's way onto this computer. */
+/** Shows the progress of a shared file's download to this device. Returns a function that stops this. */
 function followDownload(fileKey: string): () => void {
   return getStoreClient().multiplayer.watch((event) => {
     const { opening } = event
@@ -97,7 +103,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         if (!wanted) return
         mark('sourceOpened')
         setOpenProgress(0.8, 0.86)
-        // at once: the editor's set-up begins with this render
+        // render at once, because the editor's set-up begins with this render
         flushSync(() => setResult({ fileKey, source, error: null }))
       },
       (reason) => {
@@ -120,7 +126,10 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
 
 const markFirstFrame = () => mark('firstFrame')
 
-/** A browser's page goes itself. What can't be saved, or is still on its way, lets it ask first. */
+/**
+ * Goes from the editor to the file browser, in a plain browser. Stays here if the service can't be reached. If changes
+ * can't be saved, or something is still being loaded or exported, the browser asks the user before it leaves.
+ */
 async function backToFiles(): Promise<void> {
   try {
     await requireReachable()
@@ -132,7 +141,10 @@ async function backToFiles(): Promise<void> {
   }
 }
 
-/** The file that an address led to before opens as it did then, also where the service can't be asked for it. */
+/**
+ * Returns the key of the local file for a key in the URL. A reloaded tab finds its file through the tab's history, even
+ * if the service can't be reached.
+ */
 async function keyHere(linked: string): Promise<string> {
   const before = shownBefore()
   const file =
@@ -143,7 +155,10 @@ async function keyHere(linked: string): Promise<string> {
   return file ? file.fileKey : localKey(linked)
 }
 
-/** The key that the address names. In a browser it may be a shared file's, of which a copy comes here first. */
+/**
+ * Returns the key of the local file that the URL names. In a plain browser the URL may name a shared file, which is
+ * then downloaded first.
+ */
 function useLocalFile(linked: string | null): { key: string | null; error: string | null } {
   const isHere = linked === null || !isWebApp()
   const [found, setFound] = useState<{ key: string | null; error: string | null }>({ key: null, error: null })
@@ -161,7 +176,7 @@ function useLocalFile(linked: string | null): { key: string | null; error: strin
   return isHere ? { key: linked, error: null } : found
 }
 
-/** The editor page: finds out which document it edits, opens it and hands it to the editor. */
+/** The editor page: determines which document to edit, opens it and passes it to the editor. */
 export function EditorRoute() {
   const [query] = useState(() => new URLSearchParams(location.search))
   const linked = query.get('file')
@@ -188,7 +203,7 @@ export function EditorRoute() {
   }, [])
 
   const error = local.error ?? stored.error
-  // agents would wait for the file until their time is over
+  // report the error, otherwise agents would wait for the file until their tool calls time out
   useEffect(() => {
     if (error) editorBridge()?.tab.report({ error })
   }, [error])

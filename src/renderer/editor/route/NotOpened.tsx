@@ -9,12 +9,12 @@ interface Props {
   children?: ReactNode
 }
 
-/** In place of a file that doesn't open, with what may open it. */
+/** Shown instead of a file that couldn't be opened, with buttons to log in, try again or go back. */
 export function NotOpened({ error, canRetry, children }: Props) {
   const t = useT()
   const { state, run } = useAccount()
   const isOut = isWebApp() && !!state && !state.user
-  // whoever was away too long hears of that alone: the file is as open to them as before
+  // after an automatic logout say only that, because the file itself is fine
   const title =
     isOut && state.wentIdle
       ? t('You were logged out because you were inactive.')

@@ -3,7 +3,10 @@ import { whenFree } from '../../../store/page/index.ts'
 import { EmptyState, useT } from '../../design/index.ts'
 import { whenReachable } from '../../files/open.ts'
 
-/** One page of a browser edits a file. The next one takes its turn when that page is closed. */
+/**
+ * Shown if another tab of this browser has the file open, because only one tab can edit it. The file opens here when
+ * the other tab is closed.
+ */
 export function OpenElsewhere({ fileKey }: { fileKey: string }) {
   const t = useT()
   useEffect(() => {

@@ -3,10 +3,13 @@ import { Icon, useT } from '../../design/index.ts'
 import './open-loader.css'
 import { useOpenProgress } from './progress.ts'
 
-/** Files that open at once don't flash a bar, nor wait while one is laid out. */
+/**
+ * Delay before the progress bar appears, in ms. Files that open faster never show it, which also saves the time to
+ * render it.
+ */
 const SHOWN_AFTER_MS = 250
 
-/** The bar over an empty canvas while a file opens. */
+/** The progress bar over the empty canvas while a file is being opened. */
 export function OpenLoader() {
   const [shown, setShown] = useState(false)
   useEffect(() => {

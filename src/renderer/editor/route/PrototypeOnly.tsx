@@ -15,8 +15,8 @@ import { editorBridge } from './adoption.ts'
 import { mark } from './marks.ts'
 
 /**
- * Whether this person may only play the file, now and whenever that changes. Null while a viewer's rights are asked for;
- * everybody else edits at once.
+ * Returns whether the user may only play the file's prototype, and keeps this up to date. Null while the rights of a
+ * viewer are being requested. Everybody else gets false at once.
  */
 export function usePrototypeOnly(fileKey: string | null): boolean | null {
   const [answer, setAnswer] = useState<{ fileKey: string; only: boolean | null } | null>(null)
@@ -37,13 +37,13 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
       if (key === fileKey) take(state)
     })
     const ask = async () => {
-      // nobody shares files where there is no such service
+      // the request fails if there is no cloud service, and then no file is shared
       const state = await multiplayer.fileState(fileKey).catch(() => null)
       if (!state) return
       take(state)
       if (!state.shared || state.role !== 'viewer' || isTold) return
       say(null)
-      // who can't be asked opens nothing
+      // if the service can't be reached, show no more than the prototype
       const only = await multiplayer.fileInfo(fileKey).then(
         ({ access }) => access.prototypeOnly,
         () => true,
@@ -59,10 +59,13 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
   return answer?.fileKey === fileKey ? answer.only : false
 }
 
-/** The screen that the link leads to by which somebody opened the file; undefined while nobody knows. */
+/**
+ * Returns the id of the screen that the user's link points to, or null if it points to none. Undefined until this is
+ * known.
+ */
 function useLinkedScreen(fileKey: string): string | null | undefined {
   const [screen, setScreen] = useState<string | null | undefined>(
-    // a browser's page has its link in its address
+    // in a plain browser, the link is the page's own URL
     () => (editorBridge() ? undefined : (intentFromLink(location.href).nodeId ?? null)),
   )
   useEffect(() => {
@@ -77,14 +80,14 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
   return screen
 }
 
-/** All that somebody sees who was given a prototype and not its file. */
+/** Shown instead of the editor to people who may play the file's prototype, but not open the file. */
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
   const screen = useLinkedScreen(fileKey)
   useSharedNews(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => mark('ready'), [])
-  // agents would wait for its layers until their time is over
+  // without this response, agents would wait for the document until their tool calls time out
   useEffect(
     () =>
       agentsBackend()?.onToolCall(() =>

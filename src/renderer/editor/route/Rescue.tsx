@@ -5,7 +5,7 @@ import { Button, useT } from '../../design/index.ts'
 import { messageOf } from '../../reads.ts'
 import { openFile } from '../links/open-file.ts'
 
-/** Offers what is left of a file as a copy. */
+/** Offers to save the readable part of a damaged file as a copy. */
 export function Rescue({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [state, setState] = useState<'offered' | 'working' | 'done' | { failure: string }>('offered')

@@ -10,13 +10,16 @@ export interface Adoption {
   tabId: string
 }
 
-/** The bridge of an editor view of the desktop application. */
+/** Returns the interface to the desktop application, or null if this page isn't one of its editors. */
 export function editorBridge(): EditorBridge | null {
   const bridge = window.quorix
   return bridge?.role === 'editor' ? bridge : null
 }
 
-/** Loads what every file needs, while this page waits for one. */
+/**
+ * Loads what every file needs while this spare page waits for one: the engine, the connection to the store, memory and
+ * fonts.
+ */
 export function prewarm(): void {
   prepareStage()
     .then((stage) => practise(stage, () => adopted))
@@ -33,7 +36,7 @@ export function prewarm(): void {
 let adopted = false
 let adoption: Promise<Adoption> | undefined
 
-/** The file and tab that this spare page is given. */
+/** Waits until the desktop application assigns a file and a tab to this spare page. */
 export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promise<Adoption> {
   adoption ??= new Promise((resolve) => {
     const take = (given: Adoption) => {
@@ -41,7 +44,7 @@ export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promi
       resolve(given)
     }
     bridge.tab.onAttach(({ fileKey, tabId }) => take({ fileKey, tabId }))
-    // a view that was adopted while it loaded learns it from its start facts
+    // if the file was assigned while the page was loading, only `init` says so
     bridge.init().then(
       ({ fileKey, tabId }) => {
         if (fileKey && tabId) take({ fileKey, tabId })

@@ -1,6 +1,6 @@
 /**
- * A page that was made for a file asks for it and for the engine before it renders anything: the workers of
- * the view's first script have been at both for a while. What fails here is told when the editor asks for the same.
+ * Starts to load the engine and the file named in the URL, before anything is rendered. Errors are ignored here: the
+ * editor makes the same requests later and reports them.
  */
 import { indexAhead } from '../../../../engine/index.ts'
 import { canReplayJournal } from '../load/table.ts'
@@ -13,7 +13,7 @@ const fileKey = query.get('file')
 if (fileKey) {
   mark('attached')
   const stage = prepareStage().catch(() => null)
-  // the engine's libraries are mostly the last to come
+  // the document usually arrives before the engine, so use the time to index it
   void Promise.race([stage.then(() => null), openAhead(fileKey, query.get('tab'))]).then((source) => {
     const raw = source?.prepare?.('kiwi').raw
     if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) indexAhead(raw.snapshot)

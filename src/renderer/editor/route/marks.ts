@@ -4,14 +4,14 @@ export type OpenMark = 'attached' | 'sourceOpened' | 'ready' | 'firstFrame'
 
 declare global {
   interface Window {
-    /** When the steps of opening were reached, in ms since `timeOrigin`: for tests and diagnostics. */
+    /** When each step of opening a file was reached, in ms since `timeOrigin`. For tests and diagnostics. */
     __quorixOpen?: { timeOrigin: number } & Partial<Record<OpenMark, number>>
-    /** The open file's controller, once it is ready. */
+    /** The controller of the open file, set once the file can be edited. */
     __quorixEditor?: EditorController
   }
 }
 
-/** Notes the first time a step is reached. */
+/** Records when a step of opening the file was reached for the first time. */
 export function mark(name: OpenMark): void {
   window.__quorixOpen ??= { timeOrigin: performance.timeOrigin }
   window.__quorixOpen[name] ??= performance.now()

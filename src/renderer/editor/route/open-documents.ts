@@ -12,15 +12,24 @@ interface OpenDocument {
   closing: ReturnType<typeof setTimeout> | undefined
 }
 
-/** Files stay open this long after their last user: a quick remount takes them up again. */
+/**
+ * How long a file stays open after its last `release`, in ms. A component that is mounted again at once then needn't
+ * reopen the file.
+ */
 const KEPT_MS = 100
 
-/** An editor that nobody saw lets go of a file that is opened in a tab; that takes a moment. */
+/**
+ * How often, and how many ms apart, to try opening a file that is in use. A hidden editor may be reading it for another
+ * program, and closes it soon after a tab asks for it.
+ */
 const LET_GO = { tries: 40, ms: 200 }
 
 const open = new Map<string, OpenDocument>()
 
-/** The page's open source of a file. Each call is one user, who lets go with `release`. */
+/**
+ * Returns the page's document source of a file, and opens it if necessary. Every call needs a `release` when the file
+ * is no longer used.
+ */
 export function acquire(fileKey: string, tabId: string | null): Promise<DocumentSource> {
   const document = openDocument(fileKey, tabId)
   clearTimeout(document.closing)
@@ -28,7 +37,10 @@ export function acquire(fileKey: string, tabId: string | null): Promise<Document
   return document.source
 }
 
-/** Asks the store for a file that somebody is about to acquire. Null for a failure, which is told to them. */
+/**
+ * Starts to open a file before `acquire` is called for it. Returns null if that fails; `acquire` then reports the
+ * error.
+ */
 export function openAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
   return openDocument(fileKey, tabId).source.catch(() => null)
 }
@@ -40,7 +52,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
     const openOnce = () =>
       openStoreDocument(store, fileKey, {
         tabId,
-        // the last tabs load behind the one in front when the application starts
+        // the application also loads tabs in the background when it starts, which the user hasn't viewed
         recordViewed: document.visibilityState === 'visible',
         onIndexed: indexAhead,
         onError: (error) => console.warn('document source:', error),
@@ -55,6 +67,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
   return opened
 }
 
+/** Opens a file, and tries again while another editor still has it open. */
 async function whenFree(openOnce: () => Promise<Source>): Promise<Source> {
   for (let tries = isWebApp() ? 1 : LET_GO.tries; ; tries--)
     try {

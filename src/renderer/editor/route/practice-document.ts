@@ -7,7 +7,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import { sampleNamed } from '../samples/index.ts'
 
-/** Enough for the engine to treat a document as a large one. */
+/** Minimum number of layers in the practice document. The engine treats documents of this size as large ones. */
 const LAYERS = 6000
 const SCREENS = 400
 const PAGE = { sessionID: 0, localID: 1 }
@@ -16,7 +16,10 @@ const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1,
 const grey = (level: number) => ({ r: level, g: level, b: level, a: 1 })
 const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), opacity: 1, visible: true }]
 
-/** What large files are made of: rows of screens, and under them the samples' layers again and again. */
+/**
+ * Returns an encoded document like a typical large file: rows of screens, and below them many copies of the sample
+ * documents.
+ */
 export function largeDocument(): Uint8Array {
   const nodeChanges: NodeChange[] = messageToKiwi(sampleNamed('empty').document).nodeChanges ?? []
   for (let i = 0; i < SCREENS; i++) nodeChanges.push(...screen(i))

@@ -8,14 +8,21 @@ import { largeDocument } from './practice-document.ts'
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
 const FRAMES = 3
-/** What a page may work for it, in ms: each file that is opened makes another one. */
+/**
+ * Maximum time that a spare page spends on practice, in ms. Another spare page is created whenever a file is opened, so
+ * this cost recurs.
+ */
 const BUDGET_MS = 3000
-/** Whoever opens several files at once gets the next page before it begins. */
+/**
+ * Delay before the practice starts, in ms. A user who opens several files in a row gets the next page before it is
+ * busy.
+ */
 const SETTLE_MS = 1000
 
 /**
- * Opens and draws documents in short steps, until the page has a file: code runs slowly until the browser has seen
- * it at work, and the first file would pay for that. The fonts that most texts use come along.
+ * Opens and draws sample documents in short steps, until this spare page gets a file. JavaScript runs slowly until the
+ * browser has optimised it, and without practice the user's first file would be delayed by that. Also loads the fonts
+ * that most texts use.
  */
 export function practise(stage: Stage, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
@@ -28,10 +35,10 @@ export function practise(stage: Stage, hasFile: () => boolean): void {
     left -= performance.now() - began
     if (done) return
     if (left > 0) return void setTimeout(go)
-    // what it practised on must not be there when a file comes
+    // remove the practice document, so that it isn't there when a file arrives
     stage.engine.loadKiwi(documentBytes('empty'))
   }
-  // not in idle moments, which come only twenty times a second: the page has nothing else to do
+  // idle callbacks would run only 20 times per second, although the page has nothing else to do
   setTimeout(go, SETTLE_MS)
 }
 
@@ -53,7 +60,7 @@ function* exercises({ engine }: Stage): Generator<void> {
       yield
       engine.command('ZOOM_TO_FIT')
       engine.frameNow()
-      // the next document may have nothing to fit the view to
+      // reset the view, because `ZOOM_TO_FIT` wouldn't change it for an empty document
       engine.setCamera(camera)
     }
     yield

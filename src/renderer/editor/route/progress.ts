@@ -1,9 +1,12 @@
 import { useSyncExternalStore } from 'react'
 
-/** How far the opening of this page's file is, from 0 to 1. Between its steps it creeps, so that it never stands. */
+/**
+ * The progress of opening this page's file, from 0 to 1. Between two steps it goes on slowly, so that it never seems to
+ * be stuck.
+ */
 
 const TICK_MS = 100
-/** Share of the rest that one tick covers. */
+/** Part of the distance to the next step by which the progress grows with each tick. */
 const CREEP = 0.06
 
 let value = 0
@@ -16,15 +19,16 @@ const show = (next: number) => {
   for (const listener of [...listeners]) listener()
 }
 
+/** Sets the progress to `next`. Until the next call it grows slowly towards `upTo`. */
 export function setOpenProgress(next: number, upTo: number): void {
   ceiling = upTo
   show(next)
 }
 
 const [FROM, TO] = [0.3, 0.7]
-/** A shared file's copy comes down between the first step and the reading. */
+/** Sets the progress while a shared file is being downloaded. */
 export function downloadProgress(received: number, total: number | null): void {
-  // without a length the bar nears the end ever more slowly: half way after 4 MB
+  // if the size is unknown, the bar grows ever more slowly and reaches the middle after 4 MB
   const part = total ? Math.min(1, received / total) : received / (received + 4_000_000)
   setOpenProgress(FROM + part * (TO - FROM), TO)
 }

@@ -4,33 +4,39 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web.ts'
 
-/** What this entry of the tab's history says beside its address. */
+/** What the editor stores in the current entry of the tab's history. */
 interface Entry {
-  /** The key that the file has in this browser. */
+  /** Key of the file in this browser's storage. */
   fileKey?: string
-  /** The layer or comment that its address names was shown. */
+  /** Whether the tab has already shown the layer or comment that the URL names. */
   followed?: true
 }
 const entry = (): Entry => history.state ?? {}
 
-/** The file that this entry of the tab's history showed before its address said the shared key. */
+/** Returns the local key of the shared file that this tab showed before it was reloaded, or null. */
 export const shownBefore = (): string | null => entry().fileKey ?? null
 
-/** Whether this entry leads to what its address names: once, since a tab that is loaded again stays where it was. */
+/**
+ * Whether to show the layer or comment that the URL names. This happens only once, because a reloaded tab stays where
+ * the user was.
+ */
 export const followsAddress = (): boolean => !entry().followed
 
-/** The tab shows what its address names. Nothing keeps where visitors are: theirs leads there each time. */
+/**
+ * Notes that the layer or comment in the URL has been shown. Not for visitors without an account: nothing stores their
+ * position, so every reload follows the URL.
+ */
 export function noteFollowed(): void {
   if (!isWebVisitor()) history.replaceState({ ...entry(), followed: true }, '')
 }
 
-/** An address with the key of another file, and otherwise letter for letter the same. */
+/** Replaces the file's key in the query of a URL, and leaves everything else unchanged. */
 const withFile = (search: string, fileKey: string): string =>
   search.replace(/([?&]file=)[^&]*/, (_, name) => name + encodeURIComponent(fileKey))
 
 /**
- * People send each other what their browser's address bar says: it names a shared file by the key that opens it for all
- * of them. The key that it has in this browser alone stays with the tab, so that a reload finds it as before.
+ * Shows the file's shared key in the address bar, so that the URL works for everybody to whom the user sends it. The
+ * file's local key is kept in the tab's history, so that a reload finds the same local copy.
  */
 export function useSharedAddress(fileKey: string | null): void {
   useEffect(() => {

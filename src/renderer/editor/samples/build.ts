@@ -1,6 +1,6 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 
-/** Builders of the documents that come with the application. */
+/** Functions that create the nodes of the built-in documents. */
 
 export interface Rgba {
   r: number
@@ -9,7 +9,7 @@ export interface Rgba {
   a: number
 }
 
-/** 0xRRGGBB */
+/** Converts a colour from 0xRRGGBB. */
 export const hex = (rgb: number, a = 1): Rgba => ({
   r: ((rgb >> 16) & 255) / 255,
   g: ((rgb >> 8) & 255) / 255,
@@ -17,8 +17,10 @@ export const hex = (rgb: number, a = 1): Rgba => ({
   a,
 })
 
+/** Returns the position of a parent's child number `i`, as the schema stores it: strings that sort in this order. */
 export const position = (i: number): string => String.fromCharCode(33 + i)
 
+/** Returns a transform that moves a layer to a position. */
 export const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 export const node = (fields: object): EngineNodeChange =>
@@ -38,6 +40,7 @@ export const page = (guid: string, name: string, i: number, background = 0xf5f5f
     backgroundEnabled: true,
   })
 
+/** Returns the hidden page that contains variables and styles. */
 export const internalCanvas = (): EngineNodeChange =>
   node({
     guid: '0:2',

@@ -3,7 +3,7 @@ import { encodeNetwork } from '../../../shared/look/network.ts'
 import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../../shared/schema/index.ts'
 import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
 
-/** A white frame on the page. */
+/** Creates a white frame on the page. */
 const al = (
   guid: string,
   name: string,
@@ -51,7 +51,7 @@ const pad = (p: number) => ({
   stackPaddingBottom: p,
 })
 
-/** Fields of a grid whose tracks share the room evenly. */
+/** Returns the fields of a grid layout whose rows and columns share the space evenly. */
 function gridTracks(columns: number, rows: number, session: number): Partial<EngineNodeChange> {
   let grid = { guid: `${session}:0`, stackMode: 'GRID' } as EngineNodeChange
   const add = (fields: Partial<EngineNodeChange> | undefined) => {
@@ -76,7 +76,7 @@ export const CAPTURE_VECTOR_POINTS: readonly [number, number][] = [
   [40, 90],
 ]
 
-/** A closed, filled polygon as a path's bytes in base64. */
+/** Encodes a closed and filled polygon as a vector network, in base64. */
 export function polygonNetwork(points: readonly (readonly [number, number])[]): string {
   return bytesToBase64(
     encodeNetwork({
@@ -95,7 +95,7 @@ export function polygonNetwork(points: readonly (readonly [number, number])[]): 
   )
 }
 
-/** Flows, a grid and a path at rest, for pictures of the editor. */
+/** Frames with auto layout and grid layout, and a vector shape, for screenshots of the editor. */
 export const CAPTURE_DOCUMENT: EngineMessage = message(
   [
     documentNode(),

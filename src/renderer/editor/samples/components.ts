@@ -92,7 +92,7 @@ const instance = (
     ...more,
   })
 
-/** A component with properties, a set of variants, and instances that change them. */
+/** A document with a component that has properties, a set of variants, and instances that override them. */
 export const COMPONENTS_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0),

@@ -5,10 +5,10 @@ import { VARIABLES_DOCUMENT } from './variables.ts'
 
 const SWATCHES = [0x0d99ff, 0x9747ff, 0x14ae5c, 0xffc700, 0xf24822, 0x1e1e1e, 0x8c8c8c, 0xf5f5f5]
 
-/** Colours, type, variables and components of a made-up brand in one file; built anew at each call. */
+/** Creates the document of an invented brand's design system, with colours, text styles, variables and components. */
 export function designSystemDocument(): EngineMessage {
   const own = new Set(VARIABLES_DOCUMENT.nodeChanges.map(({ guid }) => guid))
-  // session 2 is taken by the cards of the variables
+  // the cards of the variables document already use ids that begin with 2, so give the components other ones
   const moved = (guid: string) => (guid.startsWith('2:') ? `8:${guid.slice(2)}` : guid)
   const components = COMPONENTS_DOCUMENT.nodeChanges
     .filter(({ guid }) => !guid || !['0:0', '0:1', '0:2'].includes(guid))

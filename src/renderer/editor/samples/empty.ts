@@ -9,7 +9,7 @@ export const EMPTY_DOCUMENT: EngineMessage = message([
 
 const PAGES = ['Cover', 'Work', 'About', 'Contact', 'Components', 'Icons', 'Archive', 'Playground']
 
-/** A file as it lies around: several pages and one frame. */
+/** A typical file, with several pages and one frame. */
 export const REFERENCE_DOCUMENT: EngineMessage = message([
   documentNode(),
   ...PAGES.map((name, i) => page(i === 0 ? '0:1' : `1:${i + 10}`, name, i, i === 0 ? 0x232323 : undefined)),

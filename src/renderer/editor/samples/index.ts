@@ -16,12 +16,12 @@ export interface Sample extends MemoryOptions {
   document: EngineMessage
 }
 
-/** How the editor stands when the scene for pictures opens. */
+/** What the editor shows first when it opens the document for screenshots. */
 const CAPTURE_UI_STATE: NonNullable<MemoryOptions['uiState']> = { currentPageId: '0:1' }
 
 const SAMPLE: Sample = { document: SAMPLE_DOCUMENT, fileName: 'Sample file' }
 
-/** The documents that come with the application, by the name in the address; any other name gives the sample file. */
+/** Returns a built-in document by its name in the URL. Unknown names return the sample file. */
 export function sampleNamed(name: string | null): Sample {
   switch (name) {
     case 'reference':

@@ -1,13 +1,13 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
 
-/** A mark of three bars that rise in turn, and a dot that lands on them. */
+/** An animated logo: three bars rise one after another, and a dot lands on them. */
 
 const LOGO = '1:1'
 const TIMELINE = '9:1'
 
 interface Keyframe {
-  /** Milliseconds. */
+  /** Time since the start of the animation, in ms. */
   time: number
   value: number
   easingType?: string
@@ -15,7 +15,10 @@ interface Keyframe {
 
 let nextTrack = 100
 
-/** One field of a layer over time: a track under the layer, its keyframes under the track. */
+/**
+ * Animates one field of a layer. Returns a track, which is a child of the layer, and its keyframes, which are children
+ * of the track.
+ */
 function track(layer: string, field: string, i: number, keyframes: readonly Keyframe[]): EngineNodeChange[] {
   const session = layer.split(':')[0]
   const id = `${session}:${nextTrack++}`

@@ -28,7 +28,7 @@ const blur = (type: string, radius: number) => ({ type, radius, visible: true, b
 
 const MODES = ['MULTIPLY', 'SCREEN', 'OVERLAY', 'DIFFERENCE', 'COLOR_DODGE', 'LUMINOSITY']
 
-/** Name, fields; laid out in rows of six. */
+/** The names and fields of the example layers, which are arranged in rows of six. */
 const SWATCHES: [name: string, fields: object][] = [
   ['Solid', { fillPaints: solidFill(0x0d99ff) }],
   ['Linear', { fillPaints: [gradient('GRADIENT_LINEAR', 0x9747ff, 0x0d99ff)] }],
@@ -84,7 +84,7 @@ const SWATCHES: [name: string, fields: object][] = [
 const SIDE = 120
 const STEP = 152
 
-/** Every paint, the usual effects and blend modes, side by side. */
+/** A document with all kinds of paint, the usual effects and blend modes, side by side. */
 export const PAINTS_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0),

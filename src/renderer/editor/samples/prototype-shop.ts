@@ -1,7 +1,10 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import { at, hex, node, position, solidFill } from './build.ts'
 
-/** Screens of a small shop: a counter, two languages, cards that lift and hearts that stay, a long list and a form. */
+/**
+ * The prototype of a small shop. It has a counter, two languages, cards that lift when the pointer is over them, hearts
+ * that keep their state, a long scrolling page and a form.
+ */
 
 const [INK, GREY, BLUE, LINE] = [0x1e1e1e, 0x6b7280, 0x0d99ff, 0xe5e7eb]
 const [WORDS, ENGLISH, TURKISH] = ['6:900', '6:901', '6:902']
@@ -308,7 +311,7 @@ const shop = [
     }),
   }),
   words('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
-  // as wide as its words, in each language
+  // an auto layout frame, which adapts its width to the text in each language
   child('6:18', SHOP, 7, {
     type: 'FRAME',
     name: 'Labels',
@@ -345,7 +348,7 @@ const long = [
   child('6:32', '6:31', 0, {
     type: 'FRAME',
     name: 'Sticky title',
-    // the upper part waits under the header
+    // when the title sticks to the top of the screen, the header covers its upper part
     ...box(0, 0, 390, 124),
     fillPaints: solidFill(0xfff4cc),
     scrollBehavior: 'STICKY',

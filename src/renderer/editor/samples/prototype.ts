@@ -84,7 +84,7 @@ const button = (
   }),
 ]
 
-/** Screens that lead to one another, an overlay and a way back, and all else that prototypes can do. */
+/** A document with everything that prototypes can do: linked screens, an overlay, a way back and a small shop. */
 export const PROTOTYPE_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0, 0x1e1e1e),

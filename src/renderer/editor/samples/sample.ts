@@ -1,6 +1,7 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import { documentNode, internalCanvas, message, node, page, solidFill } from './build.ts'
 
+/** A short description of a layer, from which `layer` creates all its fields. */
 export interface LayerDescription {
   type: string
   name: string
@@ -10,20 +11,20 @@ export interface LayerDescription {
   y: number
   w: number
   h: number
-  /** Degrees, clockwise on screen, about the layer's corner. */
+  /** In degrees, clockwise, about the layer's top left corner. */
   rotation?: number
-  /** 0xRRGGBB, or null for none. */
+  /** The colour as 0xRRGGBB, or null for no fill. */
   fill?: number | null
   stroke?: { color: number; weight?: number; align?: string }
   opacity?: number
   locked?: boolean
-  /** All corners, or top left, top right, bottom right, bottom left. */
+  /** One radius for all corners, or one each for top left, top right, bottom right and bottom left. */
   radius?: number | [number, number, number, number]
   clip?: boolean
   group?: boolean
 }
 
-/** A layer from a few words. */
+/** Creates a layer from a short description. */
 export function layer(guid: string, d: LayerDescription): EngineNodeChange {
   const turn = ((d.rotation ?? 0) * Math.PI) / 180
   const cos = Math.cos(turn)
@@ -57,7 +58,9 @@ export function layer(guid: string, d: LayerDescription): EngineNodeChange {
 
 const RECT = 'ROUNDED_RECTANGLE'
 
-/** Layers in creation order; a name in `parent` stands for the layer of that name. */
+/**
+ * The layers of the sample file, parents before their children. `parent` is the name of a layer, or empty for the page.
+ */
 const LAYERS: (Omit<LayerDescription, 'position'> & { parent: string })[] = [
   { type: 'FRAME', name: 'Desktop', parent: '', x: 0, y: 0, w: 640, h: 420, fill: 0xffffff },
   { type: RECT, name: 'Header', parent: 'Desktop', x: 0, y: 0, w: 640, h: 56, fill: 0x1e1e1e },
@@ -228,5 +231,5 @@ function build(): EngineMessage {
   return message([documentNode(), page('0:1', 'Page 1', 0), internalCanvas(), ...layers])
 }
 
-/** Frames, clips, corners, strokes, turns and a group: what a renderer gets wrong first. */
+/** The sample file. It has what renderers most often get wrong: clipping, corners, strokes, rotation and groups. */
 export const SAMPLE_DOCUMENT: EngineMessage = build()

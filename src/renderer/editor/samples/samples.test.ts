@@ -20,7 +20,7 @@ const NAMES = [
   'anything',
 ]
 
-test('every built-in document holds only what the schema knows, and every layer has a place', () => {
+test('built-in documents have only fields of the schema, and all their layers are on a page', () => {
   for (const name of NAMES) {
     const { document } = sampleNamed(name)
     for (const { phase, ...fields } of document.nodeChanges)

@@ -12,7 +12,7 @@ const line = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => ({
   indentationLevel: level,
 })
 
-/** Style ids of n characters, 0 but for [from, to, id]. */
+/** Returns a style id for each of `n` characters: the ids of the given ranges, and 0 for all other characters. */
 function runs(n: number, spans: readonly (readonly [from: number, to: number, id: number])[]): number[] {
   const ids = new Array<number>(n).fill(0)
   for (const [from, to, id] of spans) ids.fill(id, from, to)
@@ -50,7 +50,7 @@ function specimenText(
 const HELP = 'Read our help pages for all that type can do, in every weight.'
 const FRAME = '4:1'
 
-/** One specimen for each thing that the engine does with text. */
+/** A document with an example of each text feature that the engine supports. */
 export const TEXT_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Text', 0),

@@ -22,7 +22,7 @@ const layer = (
     ...more,
   })
 
-/** One layer of each kind, an auto layout and constraints. */
+/** A document with one layer of each kind, an auto layout frame and layers with constraints. */
 export const TYPES_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0, 0x1e1e1e),

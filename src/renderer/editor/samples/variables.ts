@@ -182,7 +182,10 @@ function card(id: number, name: string, x: number, dark: boolean, place: string)
 const GAP = { variableScopes: ['GAP'] }
 const RADIUS = { variableScopes: ['CORNER_RADIUS'] }
 
-/** Collections with modes, variables that name each other, every kind of style, and two cards that use them. */
+/**
+ * A document with collections of variables and their modes, variables that refer to others, styles of every kind, and
+ * two cards that use all of them.
+ */
 export const VARIABLES_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0, 0x2c2c2c),

@@ -8,11 +8,14 @@ import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
 const REMINDER_KEY = 'mirelo-save-reminder'
 const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about.', 'We’ve got it.']
 
-/** `reason` is an error's own text. */
+/** Returns the message that changes aren't saved. `reason` is the text of the error that prevents it. */
 export const unsavedText = (reason: string): string =>
   t("Your latest changes aren't saved: {reason}", { reason: t(plainReason(reason)) })
 
-/** What to answer somebody who saves by hand; nothing when they were told a short while ago. */
+/**
+ * Returns what to tell a user who runs the Save command, although changes are saved automatically. Returns undefined if
+ * everything is saved and the user was told so within the last ten minutes.
+ */
 export function reminderText(
   state: { offline: boolean; unsaved: boolean; refused?: string | null },
   lastShown: number | null,
@@ -34,12 +37,12 @@ function lastReminder(): number | null {
   return Number.isFinite(time) ? time : null
 }
 
-/** Tells somebody who saves by hand how their changes stand. */
+/** Shows the user whether their changes are saved. */
 function saveReminder(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
-  // a tracker that nobody listens to stands still
+  // the tracker is only up to date while it has a listener
   const off = tracker.subscribe(() => {})
-  // and one that somebody listens to may have looked last before the changes got through
+  // even with a listener, its last check may have been before the changes were saved
   tracker.poll()
   const { icon, unsaved, refused } = tracker.state
   off()
@@ -51,13 +54,13 @@ function saveReminder(ed: EditorController): void {
   showToast({ message })
 }
 
-/** A store that doesn't answer isn't waited for longer than this, in ms. */
+/** How long the Save command waits for the store before it shows the status, in ms. */
 const SAVE_PATIENCE_MS = 500
 
-/** The Save command: everything pending is stored now, then the user hears how it stands. */
+/** Runs the Save command: saves all pending changes at once, then shows the user whether that worked. */
 export async function save(ed: EditorController): Promise<void> {
   const patience = new Promise((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS))
-  // a failure shows in the status that the reminder reads
+  // ignore errors here, because they are part of the status that is shown next
   await Promise.race([ed.flush('save').catch(() => {}), patience])
   if (!ed.engine.destroyed) saveReminder(ed)
 }

@@ -35,7 +35,7 @@ test.each<[string, Partial<SaveInputs>, [unknown, unknown]]>([
   expect(saveIcon(inputs(patch))).toEqual({ icon, reason })
 })
 
-test('a reminder comes once in a while, a warning every time', () => {
+test('reminds only now and then that saving isn’t needed, but warns every time', () => {
   const fine = { offline: false, unsaved: false }
   expect(reminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
   expect(reminderText(fine, NOW - 1000, NOW)).toBeUndefined()
@@ -46,7 +46,7 @@ test('a reminder comes once in a while, a warning every time', () => {
   expect(reminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
 })
 
-test('looks again only while changes wait', () => {
+test('polls only while there are unsaved changes', () => {
   vi.useFakeTimers()
   const saved = { pendingSince: null as number | null, lastSavedAt: 0 }
   let edit = () => {}

@@ -4,29 +4,33 @@ import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import type { DocumentSource } from '../source/contract.ts'
 
+/** Intervals and delays of the save status, in ms. */
 export const SAVE_STATUS = {
   pollMs: 1000,
-  /** A shared file without its server this long shows as offline. */
+  /** Time without a connection to the service after which a shared file is shown as offline. */
   disconnectedMs: 10_000,
-  /** Changes that wait longer than this for their place are worth a word: a busy machine takes some seconds. */
+  /** How long changes may be unsaved before the user is told. A busy device can take several seconds. */
   lateMs: 15_000,
   reminderEveryMs: 10 * 60_000,
   toastMs: 5000,
 } as const
 
-/** Changes that wait: since when, and when the last ones got through. */
+/**
+ * Changes that aren't saved yet. `since` is when the oldest was made, or null if there are none; `last` is when changes
+ * were last saved. Both in ms since the epoch.
+ */
 export interface Pending {
   since: number | null
   last: number
 }
 
-/** Why changes are not in the store, when it is more than a moment's wait. */
+/** Returns the error that keeps changes from being saved, or null if they are saved or just take a moment. */
 export function unsavedReason(source: DocumentSource): Error | null {
   const state = source.saveState?.()
   return state?.failed ?? state?.held ?? null
 }
 
-/** What the status is worked out from. */
+/** The facts from which the save status is derived. */
 export interface SaveInputs {
   now: number
   shared: boolean
@@ -43,11 +47,14 @@ export interface SaveStatus {
   reason: 'disconnected' | 'local' | 'server' | null
   unsaved: boolean
   online: boolean
-  /** Why the store doesn't take changes. The editor says so by itself, for as long as that is so. */
+  /**
+   * Why the store doesn't accept changes, or null if it does. The editor shows a separate notice for as long as that
+   * lasts.
+   */
   refused: string | null
 }
 
-/** The store's word on a shared file. */
+/** What the tracker reads of a shared file's state in the store. */
 type FileState = Pick<MultiplayerEvent['state'], 'shared' | 'connection'> &
   Partial<Pick<MultiplayerEvent['state'], 'unacked'>>
 
@@ -73,7 +80,7 @@ export function saveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'
   return { icon: null, reason: null }
 }
 
-/** Knows whether the open file's changes are safe; works only while somebody listens. */
+/** Tracks whether the open file's changes are saved. It only works while it has listeners. */
 export class SaveStatusTracker {
   #inputs: SaveInputs = {
     now: Date.now(),
@@ -96,7 +103,7 @@ export class SaveStatusTracker {
     return this.ed.source.fileKey
   }
 
-  /** The same object while nothing changed. */
+  /** The current status. It stays the same object until something in it changes. */
   get state(): SaveStatus {
     const next = {
       ...saveIcon(this.#inputs),
@@ -126,7 +133,7 @@ export class SaveStatusTracker {
       const { multiplayer } = getStoreClient()
       multiplayer.fileState(fileKey).then(
         (state) => this.#offs.length > 0 && this.take(state),
-        // nobody shares files here
+        // the request fails if there is no cloud service, and then no file is shared
         () => {},
       )
       this.#offs.push(
@@ -184,7 +191,7 @@ export class SaveStatusTracker {
       refused: unsavedReason(this.ed.source)?.message ?? null,
     })
     const { icon, reason, unsaved, online, refused } = this.state
-    // else nothing changes until somebody edits, or the store tells
+    // otherwise the status can only change through an edit or an event of the store, so there is no need to poll
     if (unsaved || (!online && icon === null)) this.#pollLater()
     const key = [icon, reason, unsaved, online, refused].join('|')
     if (key === this.#key) return

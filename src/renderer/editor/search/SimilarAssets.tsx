@@ -5,7 +5,10 @@ import type { EditorController } from '../controller/controller.ts'
 import { insertHit } from './placing.ts'
 import { StoredThumb } from './StoredThumb.tsx'
 
-/** Components that answer a search by what they mean. They look like the Assets panel's own, `width` px wide. */
+/**
+ * Lists components that match a search by their meaning, in the style of the Assets panel. `width` is the panel's width
+ * in px.
+ */
 export function SimilarAssets({
   ed,
   hits,

@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 
-/** The picture that the index keeps of a design; empty until it is there. */
+/** The image of a design from the search index. Renders nothing until it is loaded. */
 export function StoredThumb({ hit, className }: { hit: SearchHit; className?: string }) {
   const { fileKey, nodeId, version } = hit.doc
   const [address, setAddress] = useState<string | null>(null)
-  // another version has another picture
+  // load the image again when `version` changes, because the design then looks different
   useEffect(() => {
     let made: string | null = null
     let gone = false

@@ -8,20 +8,26 @@ import { SearchIndexer } from './indexer.ts'
 import { SEARCH_MODELS } from './models.ts'
 import { editorSearchSource } from './source.ts'
 
-/** Without a move of mouse or keys, before the next design is read or drawn. */
+/** How long the mouse and keyboard must be unused before the next design is read or drawn, in ms. */
 const REST_MS = 1000
-/** A busy computer has few idle moments, and a file has hundreds of designs. */
+/** Longest wait for the browser to be idle, in ms. Busy devices rarely are, and a file can have hundreds of designs. */
 const IDLE_MS = 1000
 
 let current: SearchIndexer | null = null
 
-/** Has a part of the open file looked through at once, as after the models came. Answers whether more of it is left. */
+/**
+ * Indexes the next part of the open file at once, for example after the models were downloaded. Returns whether there
+ * is more to index.
+ */
 export async function indexNow(): Promise<boolean> {
   const pass = await current?.runAnew()
   return !!pass && pass.indexed > 0 && pass.left > 0
 }
 
-/** Keeps the open file in the search index. Only the desktop application has one, and branches aren't in it. */
+/**
+ * Keeps the search index up to date with the open file. Does nothing outside the desktop application and for branches,
+ * which aren't indexed.
+ */
 export function attachSearchIndexer(ed: EditorController): (() => void) | undefined {
   const { engine } = ed
   const { fileKey } = ed.source
@@ -55,7 +61,7 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     engine.on('NODES_CHANGED', ({ refs }) => indexer.touch(refs)),
     engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.touch(refs)),
     engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.touch(parents)),
-    // nothing changed, but what was found without the models is looked at again
+    // when the models are ready, designs that were indexed without them have to be indexed again
     api.onModelState(({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.touch([])),
   ]
   current = indexer

@@ -4,16 +4,19 @@ import { WorkerLine } from '../../models/line.ts'
 import { editorBridge } from '../route/adoption.ts'
 import { searchModels } from './models.ts'
 
+/** Computes vectors with machine learning models. Similar images or texts have similar vectors. */
 export interface Embedder {
   image(image: EnginePixels): Promise<Float32Array>
-  /** A text in the space of the pictures. */
+  /** Returns a vector that can be compared with those of images. */
   clipText(text: string): Promise<Float32Array>
+  /** Returns a vector that can be compared with those of other texts. */
   text(text: string): Promise<Float32Array>
 }
 
+/** How long the worker keeps running without requests, in ms. */
 const IDLE_MS = 60_000
 
-/** Asks the worker that holds the models; it goes when nobody has asked for a while. */
+/** Computes the vectors in a worker, which ends when it has had no requests for a while. */
 class WorkerEmbedder implements Embedder {
   readonly #line: WorkerLine<EmbedRequest, Float32Array>
   #end = new AbortController()
@@ -39,7 +42,7 @@ class WorkerEmbedder implements Embedder {
     return this.#line.ask(request, { transfer, signal: this.#end.signal })
   }
 
-  /** Files of the models changed: what the worker has loaded, or couldn't load, is old. */
+  /** Makes the next request start a new worker, because the files of the models have changed. */
   renew(): void {
     this.#line.renew()
   }
@@ -53,7 +56,7 @@ class WorkerEmbedder implements Embedder {
 
 let own: WorkerEmbedder | null = null
 
-/** The page's one embedder; null as long as the models aren't on this computer. */
+/** Returns the page's only embedder, or null while the models aren't downloaded. */
 export async function readyEmbedder(): Promise<Embedder | null> {
   const api = editorBridge()?.ai ?? null
   if ((await searchModels(api)).state !== 'ready') return null

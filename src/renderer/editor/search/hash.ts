@@ -1,4 +1,4 @@
-/** A fingerprint of a text that comes piece by piece: 16 hexadecimal digits. */
+/** Computes a hash of a text that is added piece by piece. The hash has 16 hexadecimal digits. */
 export class ContentHash {
   #first = 0x811c9dc5
   #second = 0xcbf29ce4
@@ -21,8 +21,8 @@ export class ContentHash {
 }
 
 /**
- * A value as a text that is the same after the file was opened again: what is new has numbers of 64 bits and its fields
- * in the order in which they were written.
+ * Converts a value to a text for hashing. The text is the same before and after the file is reopened, although until
+ * then new numbers have 64 bits instead of 32 and fields are in the order in which they were set.
  */
 export function canonical(value: unknown): string {
   if (typeof value === 'number') return String(Math.fround(value))

@@ -16,7 +16,9 @@ const pixel = (...pixels: number[]): EnginePixels => ({
   pixels: new Uint8ClampedArray(pixels),
 })
 
-/** Designs by their ids with what they hold, and an index that remembers. */
+/**
+ * Creates an indexer for a file with the given designs, by id and text, and a store that keeps the results in memory.
+ */
 function world(designs: Record<string, string>) {
   const stored = new Map<string, SearchEntry>()
   const drawn: string[] = []
@@ -52,7 +54,7 @@ function world(designs: Record<string, string>) {
       drawn.push(nodeId)
       return pixel(1, 2, 3, 255)
     },
-    // "a/text" lies in "a"
+    // the id "a/text" stands for a layer inside the design "a"
     chain: (ids) => new Set([...ids].flatMap((id) => [id, id.split('/')[0]!])),
   }
   const indexer = new SearchIndexer({
@@ -84,7 +86,7 @@ const models: Embedder = {
   text: async () => new Float32Array(384).fill(1),
 }
 
-test('after 30 s of quiet only the design that changed is drawn again', async () => {
+test('draws only changed designs again, after 30 s without changes', async () => {
   const { designs, stored, indexer, takeDrawn } = world({ a: 'Login', b: 'Cart', c: 'Old' })
   indexer.start()
   await vi.advanceTimersByTimeAsync(29_000)
@@ -105,7 +107,7 @@ test('after 30 s of quiet only the design that changed is drawn again', async ()
   expect(stored.get('a')!.doc.text).toBe('Log in')
 })
 
-test('what was found without the models gets its vectors once they are there', async () => {
+test('adds vectors to designs once the models are downloaded', async () => {
   const { stored, state, indexer, takeDrawn } = world({ a: 'Login' })
   await indexer.runNow()
   expect(stored.get('a')!.doc.version).toMatch(/^[0-9a-f]{16}-$/)
@@ -118,7 +120,7 @@ test('what was found without the models gets its vectors once they are there', a
   expect(takeDrawn()).toEqual(['a'])
 })
 
-test('what changes, and models that come, while a long pass runs are seen by the next one', async () => {
+test('considers changes and models that arrive during a pass in the next one', async () => {
   const { designs, stored, state, indexer } = world({ a: 'Login', b: 'Cart' })
   let go = () => {}
   state.resting = new Promise<void>((done) => (go = done))
@@ -126,7 +128,7 @@ test('what changes, and models that come, while a long pass runs are seen by the
   await vi.advanceTimersByTimeAsync(1000)
   indexer.touch(['a'])
   await vi.advanceTimersByTimeAsync(31_000)
-  // its hands are still
+  // the models arrive while the first pass still waits for the user to be idle
   state.models = models
   const next = indexer.runAnew()
   state.resting = Promise.resolve()
@@ -143,7 +145,7 @@ test('what changes, and models that come, while a long pass runs are seen by the
   expect(stored.get('b')!.doc.text).toBe('Basket')
 })
 
-test('a long file comes in passes, and a design that waits for pictures is drawn as it is in the end', async () => {
+test('indexes a large file in several passes, and finally draws designs whose images are still missing', async () => {
   const designs = Object.fromEntries(Array.from({ length: 45 }, (_, i) => [`d${i}`, `${i}`]))
   const { stored, state, indexer } = world(designs)
   state.busy.add('d0')
@@ -155,7 +157,7 @@ test('a long file comes in passes, and a design that waits for pictures is drawn
   indexer.stop()
 })
 
-test('what the store refused, or a broken design, keeps nothing else from being found', async () => {
+test('indexes everything else if one design fails, and tries again what the store refused', async () => {
   const { stored, state, indexer } = world({ a: 'Login', b: 'Cart' })
   state.refuse = true
   state.broken = 'a'
@@ -166,7 +168,7 @@ test('what the store refused, or a broken design, keeps nothing else from being 
   expect([...stored.keys()]).toEqual(['b'])
   state.on = false
   expect(await indexer.runNow()).toMatchObject({ skipped: 'disabled' })
-  // switched on again, the open file is found though nothing in it changes
+  // after indexing is turned on again, the file is indexed although nothing in it has changed
   stored.clear()
   state.on = true
   await vi.advanceTimersByTimeAsync(30_000)
@@ -174,7 +176,7 @@ test('what the store refused, or a broken design, keeps nothing else from being 
   indexer.stop()
 })
 
-test('what a store forgot when it was killed comes again by itself', async () => {
+test('indexes again what the store lost in a crash', async () => {
   const { designs, stored, indexer, takeDrawn } = world({ a: 'Login', b: 'Cart' })
   await indexer.runNow()
   const old = stored.get('a')!
@@ -190,7 +192,7 @@ test('what a store forgot when it was killed comes again by itself', async () =>
   expect([takeDrawn(), vi.getTimerCount()]).toEqual([[], 0])
 })
 
-test('models that fail leave the design with its name, and are not asked for ever', async () => {
+test('indexes a design without vectors if the models fail, and stops trying after three times', async () => {
   const { stored, state, indexer } = world({ a: 'Login' })
   const image = vi.fn(async () => Promise.reject(new Error('out of memory')))
   state.models = { ...models, image }
@@ -198,13 +200,13 @@ test('models that fail leave the design with its name, and are not asked for eve
   expect([image.mock.calls.length, stored.get('a')!.doc.version.endsWith('-')]).toEqual([3, true])
 })
 
-test('texts have a fingerprint of 16 digits, however they are cut', () => {
+test('computes the same hash of 16 digits for a text in one or several pieces', () => {
   expect(new ContentHash().digits()).toBe('811c9dc5cbf29ce4')
   expect(new ContentHash().add('abc').digits()).toBe('1a47e90b05669f13')
   expect(new ContentHash().add('a').add('bc').digits()).toBe('1a47e90b05669f13')
 })
 
-test('a picture is seen in the middle of a white square, without its transparency', () => {
+test('centres an image on a white square and removes its transparency', () => {
   const { width, height, pixels } = squareOnWhite(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
   expect([width, height]).toEqual([3, 3])
   const row = (y: number) => [0, 1, 2].map((x) => pixels[(y * 3 + x) * 4])

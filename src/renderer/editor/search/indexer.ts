@@ -1,27 +1,29 @@
-/** Keeps the designs of an open file in the search index, while nobody needs the page. */
+/** Keeps the search index up to date with the designs of the open file, while the user isn't active. */
 import type { EnginePixels } from '../../../../engine/index.ts'
 import { CLIP_DIM, type SearchEntry, type SearchRepository, TEXT_DIM } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
 import { squareOnWhite } from './pictures.ts'
 import { DRAWING_SIZE, type SearchSource, type SearchTarget } from './source.ts'
 
-/** Without changes, before a pass begins. */
+/** How long the file must be unchanged before indexing starts, in ms. */
 const QUIET_MS = 30_000
-/** Between the passes of a file with much to do. */
+/** Pause before the next pass if there are more designs to index, in ms. */
 const CONTINUE_MS = 2000
+/** Maximum number of designs that one pass draws. Their entries are stored at its end. */
 const LAYERS_A_PASS = 20
-/** After so many answers that something is still on its way, a layer is drawn as it is. */
+/** Number of attempts after which a design is drawn although some of its images are still loading. */
 const BUSY_PASSES = 5
-/** What fails so often is left alone until it changes. */
+/** Number of failures after which a design isn't tried again until it changes. */
 const MOST_FAILURES = 3
-/** More changed layers than this, and everything is looked at again. */
+/** Maximum number of changed layers to remember. If there are more, all designs are checked again. */
 const MOST_TOUCHED = 5000
-/** Changed layers whose designs are looked for in one go: more of them would hold up the page. */
+/** Number of changed layers whose designs are looked up at once. With more, the page would stop responding. */
 const TOUCHED_AT_ONCE = 500
 
-/** Behind the version of a layer whose vectors are missing, for want of the models. */
+/** Suffix of the stored version of a design that was indexed without vectors, because the models were missing. */
 const UNEMBEDDED = '-'
 
+/** What one pass of the indexer has done. `left` is the number of designs that remain. */
 export interface IndexPassResult {
   indexed: number
   removed: number
@@ -29,30 +31,31 @@ export interface IndexPassResult {
   skipped?: 'disabled' | 'busy'
 }
 
+/** What the indexer needs from the editor, the store and the browser. */
 export interface IndexerParts {
   source: SearchSource
   repo: Pick<SearchRepository, 'versions' | 'upsert' | 'remove'>
-  /** Null without the models: names are searched then. */
+  /** Returns null while the models aren't downloaded. Designs can then only be found by their text. */
   embedder(): Promise<Embedder | null>
   enabled(): Promise<boolean>
   encodePng(image: EnginePixels): Promise<Uint8Array>
   now(): number
-  /** Resolves when nobody's hands are busy in the page. */
+  /** Resolves when the user isn't active and the page is idle. */
   rest(): Promise<void>
   log(message: string, error: unknown): void
 }
 
 export class SearchIndexer {
   readonly #parts: IndexerParts
-  /** The versions that were found or stored since the file was opened. */
+  /** The versions of designs that were read from or written to the index since the file was opened, by layer id. */
   readonly #checked = new Map<string, string | undefined>()
   readonly #dirty = new Set<string>()
   readonly #touched = new Set<string>()
-  /** Nobody knows what changed. */
+  /** Whether all designs must be checked again, because it is unknown which have changed. */
   #allTouched = false
   readonly #busy = new Map<string, number>()
   readonly #failures = new Map<string, number>()
-  /** There is nothing to see of them. */
+  /** Ids of designs that can't be drawn because they have no size. */
   readonly #empty = new Set<string>()
   #timer: ReturnType<typeof setTimeout> | undefined
   #running: Promise<IndexPassResult> | null = null
@@ -72,7 +75,7 @@ export class SearchIndexer {
     clearTimeout(this.#timer)
   }
 
-  /** These layers changed; null when nobody knows which. */
+  /** Notes which layers have changed, and schedules a pass. Null means that any layer may have changed. */
   touch(refs: readonly string[] | null): void {
     if (!refs || this.#touched.size + refs.length > MOST_TOUCHED) this.#allTouched = true
     else for (const ref of refs) this.#touched.add(ref)
@@ -80,7 +83,7 @@ export class SearchIndexer {
     this.#schedule(QUIET_MS)
   }
 
-  /** At most one pass runs at a time; whoever asks meanwhile gets that one. */
+  /** Starts a pass, or returns the one that is already running. */
   runNow(): Promise<IndexPassResult> {
     if (this.#running) return this.#running
     clearTimeout(this.#timer)
@@ -90,7 +93,7 @@ export class SearchIndexer {
     return this.#running
   }
 
-  /** A pass that begins from now on: one under way may not know of what is new, such as the models. */
+  /** Starts a new pass after the running one, which may not know about recent changes such as downloaded models. */
   async runAnew(): Promise<IndexPassResult> {
     await this.#running?.catch(() => {})
     return this.runNow()
@@ -100,16 +103,16 @@ export class SearchIndexer {
     clearTimeout(this.#timer)
     if (this.#stopped) return
     this.#timer = setTimeout(() => {
-      // what changed during a pass needs one of its own
+      // a pass that is running may have missed the latest changes
       this.runAnew().catch((error) => {
         this.#parts.log('visual search: indexing failed', error)
-        // such as a store that started again
+        // the store may have been restarting
         if (++this.#failedPasses < MOST_FAILURES) this.#schedule(QUIET_MS)
       })
     }, ms)
   }
 
-  /** What changed lies in designs that have to be looked at again. */
+  /** Finds the designs that contain changed layers, so that they are checked again. */
   async #followTouched() {
     if (this.#allTouched) {
       for (const known of [this.#checked, this.#empty, this.#failures]) known.clear()
@@ -138,7 +141,7 @@ export class SearchIndexer {
     if (this.#stopped || source.closed) return result
     await this.#followTouched()
     const targets = await source.targets()
-    // nothing was found in a file that closes, which says nothing about what it holds
+    // if the file was closed in the meantime, an empty list doesn't mean that the designs were deleted
     if (this.#stopped || source.closed) return result
     const offered = new Set(targets.map(({ nodeId }) => nodeId))
     const gone = Object.keys(stored).filter((nodeId) => !offered.has(nodeId))
@@ -149,14 +152,14 @@ export class SearchIndexer {
       if (this.#empty.has(nodeId)) return false
       const version = stored[nodeId]
       const lacksVectors = models && version?.endsWith(UNEMBEDDED) && !this.#gaveUp(nodeId)
-      // a store that ended before it had written knows less than it was told
+      // a store that crashed may have lost entries that it had already accepted
       const isLost = version !== this.#checked.get(nodeId) && !this.#gaveUp(nodeId)
       return isLost || lacksVectors || !this.#checked.has(nodeId) || this.#dirty.has(nodeId)
     })
     const entries: SearchEntry[] = []
     let waiting = 0
     for (const [at, target] of work.entries()) {
-      // those that wait for their pictures count too: what is ready is stored before all of them were asked
+      // also count designs whose images are still loading, so that the finished ones are stored soon
       if (this.#stopped || entries.length + waiting >= LAYERS_A_PASS) {
         result.left = work.length - at
         break
@@ -166,24 +169,27 @@ export class SearchIndexer {
       if (made === 'busy') waiting++
       else if (made) entries.push(made)
     }
-    // somebody may have turned it off meanwhile, which empties the index
+    // the user may have turned indexing off in the meantime, which empties the index
     if (entries.length > 0 && !(await enabled())) return this.#off(result)
     if (entries.length > 0) await repo.upsert(entries)
-    // not before: what the store refused would never be found
+    // only now that the store has accepted them: otherwise refused entries would never be indexed
     for (const { doc } of entries) this.#settled(doc.nodeId, doc.version)
     result.indexed = entries.length
     if (waiting > 0) result.left++
     this.#failedPasses = 0
-    // a change meanwhile wants its quiet first
+    // if something has changed during this pass, wait until there are no more changes
     if (this.#touched.size === 0 && !this.#allTouched) {
       if (result.left > 0) this.#schedule(CONTINUE_MS)
-      // whether it was kept
+      // check again later whether the store still has the entries
       else if (result.indexed > 0) this.#schedule(QUIET_MS)
     }
     return waiting > 0 && entries.length === 0 ? { ...result, skipped: 'busy' } : result
   }
 
-  /** No page hears of the switch: it is looked at again. */
+  /**
+   * Ends a pass because indexing is turned off. Schedules another one, because pages aren't notified when it is turned
+   * on.
+   */
   #off(result: IndexPassResult): IndexPassResult {
     this.#schedule(QUIET_MS)
     return { ...result, skipped: 'disabled' }
@@ -203,7 +209,10 @@ export class SearchIndexer {
     this.#parts.log(`visual search: ${nodeId} couldn't be indexed`, error)
   }
 
-  /** Null for a layer that is stored as it is, or can't be. */
+  /**
+   * Creates the index entry of a design. Returns null if the index is up to date or the design can't be drawn, and
+   * "busy" if its images are still loading.
+   */
   async #entryFor(
     target: SearchTarget,
     stored: string | undefined,
@@ -233,7 +242,7 @@ export class SearchIndexer {
         return null
       }
       const text = await source.text(nodeId)
-      // the rest of it can't be read any more
+      // if the file was closed in the meantime, the text is incomplete
       if (source.closed) return null
       const [vectors, thumb] = await Promise.all([
         models && this.#embed(models, nodeId, drawing, text || target.name),
@@ -259,7 +268,7 @@ export class SearchIndexer {
     }
   }
 
-  /** Null when the models fail: the layer is found by its name meanwhile. */
+  /** Computes the vectors of a design. Returns null if that fails; the design can then only be found by its text. */
   async #embed(models: Embedder, nodeId: string, drawing: EnginePixels, text: string) {
     try {
       const [clip, words] = await Promise.all([models.image(squareOnWhite(drawing)), models.text(text)])

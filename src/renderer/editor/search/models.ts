@@ -1,4 +1,4 @@
-/** The two models that searching by likeness needs, as one thing to have or to download. */
+/** The two models that the search by similarity needs. Users see them as one download. */
 import type { AiCalls } from '../../../shared/ai/calls.ts'
 import { type AiModelInfo, type AiModelState, modelBytes } from '../../../shared/ai/models.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -8,10 +8,10 @@ export const SEARCH_MODELS: readonly string[] = [IMAGE_TEXT_MODEL, SENTENCE_MODE
 
 export interface SearchModelsState {
   state: 'unavailable' | 'absent' | 'downloading' | 'ready' | 'error'
-  /** Of both. */
+  /** Total size of both models. */
   bytes: number
   missing: readonly string[]
-  /** While they download. */
+  /** Number of bytes received so far, only during a download. */
   received?: number
   error?: string
 }
@@ -20,6 +20,7 @@ export type ModelCalls = Pick<AiCalls, 'models' | 'modelDownload' | 'onModelStat
 
 const unfinished = () => t("The download didn't finish.")
 
+/** Combines the states of the models into one. */
 export function combine(states: readonly AiModelState[]): SearchModelsState {
   const missing = states.filter(({ state }) => state !== 'ready').map(({ id }) => id)
   const all = { bytes: states.reduce((sum, { bytes }) => sum + bytes, 0), missing }
@@ -34,7 +35,7 @@ export function combine(states: readonly AiModelState[]): SearchModelsState {
   return { ...all, state: 'downloading', received }
 }
 
-/** Null where the catalogue lacks one of them. */
+/** Returns the state of both models, or null if the catalogue lacks one of them. */
 function statesOf(info: readonly AiModelInfo[], known: readonly AiModelState[]): AiModelState[] | null {
   const states = SEARCH_MODELS.flatMap((id) => {
     const model = info.find((each) => each.id === id)
@@ -49,20 +50,20 @@ async function listed(api: ModelCalls | null): Promise<AiModelState[] | null> {
   return models ? statesOf(models.info, models.state) : null
 }
 
-/** Without the desktop application they can't be had. */
+/** Returns the combined state of both models. They are unavailable outside the desktop application. */
 export async function searchModels(api: ModelCalls | null): Promise<SearchModelsState> {
   const states = await listed(api)
   return states ? combine(states) : { state: 'unavailable', bytes: 0, missing: SEARCH_MODELS }
 }
 
-/** Downloads what is missing, one after the other, and tells of both together. */
+/** Downloads the missing models one after the other, and reports their combined progress. */
 export async function downloadSearchModels(
   api: ModelCalls | null,
   onProgress: (state: SearchModelsState) => void,
 ): Promise<void> {
   const states = await listed(api)
   if (!api || !states) throw new Error(t("Local models aren't available in this version yet."))
-  // an earlier failure is no news
+  // don't report the failure of an earlier download again
   const latest = new Map(
     states.map((state) => [
       state.id,

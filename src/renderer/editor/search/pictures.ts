@@ -1,6 +1,9 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 
-/** As models see a picture: in the middle of a white square. Transparent corners would count as black. */
+/**
+ * Centres an image on a white square, which is the form that the models expect. Transparent pixels would otherwise
+ * count as black.
+ */
 export function squareOnWhite({ width, height, pixels }: EnginePixels): EnginePixels {
   const side = Math.max(width, height, 1)
   const out = new Uint8ClampedArray(side * side * 4).fill(255)
@@ -17,7 +20,7 @@ export function squareOnWhite({ width, height, pixels }: EnginePixels): EnginePi
   return { width: side, height: side, pixels: out }
 }
 
-/** The size with its long side at most so many pixels. */
+/** Returns the size of an image after scaling it down so that its longer side has at most `most` pixels. */
 export function fitted(width: number, height: number, most: number): { width: number; height: number } {
   const scale = Math.min(1, most / Math.max(width, height))
   return {
@@ -26,7 +29,7 @@ export function fitted(width: number, height: number, most: number): { width: nu
   }
 }
 
-/** A pasted picture, no larger than searching needs it. */
+/** Decodes an image that the user searches with, and scales it down to the size that the models need. */
 export async function decodeImage(file: Blob, most = 448): Promise<EnginePixels> {
   const bitmap = await createImageBitmap(file)
   try {

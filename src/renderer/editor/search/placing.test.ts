@@ -10,7 +10,7 @@ const store = vi.hoisted(() => ({ api: null as unknown as StoreRepositories }))
 vi.mock('../../../store/page/index.ts', () => ({ getStoreClient: () => store.api }))
 vi.mock('../fonts/index.ts', () => ({ fonts: undefined }))
 
-test('a design of another file comes with what was drawn there a moment ago, unless its owner minds', async () => {
+test('inserts the latest state of another file’s design, unless its owner forbids copying', async () => {
   store.api = (await MemoryStore.open()).api({})
   const { files, workspace } = store.api
   const { fileKey } = await workspace.createFile({ name: 'Screens' })

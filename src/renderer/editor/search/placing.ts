@@ -1,4 +1,4 @@
-/** Brings what a search found into the open file, or leads to where it is. */
+/** Inserts search results into the open file, or opens the file that contains them. */
 import { t } from '../../../shared/i18n/index.ts'
 import { loadExportAllowed } from '../../../shared/store/export-access.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
@@ -13,7 +13,10 @@ import { engineDocumentOf, tableOf } from '../load/table.ts'
 import { documentSide } from '../sides/side.ts'
 import { fileNames } from '../source/libraries.ts'
 
-/** Answers the new layer; null when there is no place for it, or nothing to bring. Fails with a sentence. */
+/**
+ * Inserts a search result: an instance of a component, or a copy of a frame. Returns the id of the new layer, or null
+ * if nothing could be inserted. Errors have a message for the user.
+ */
 export async function insertHit(
   ed: EditorController,
   { doc, libraryKey }: SearchHit,
@@ -38,7 +41,10 @@ export async function insertHit(
   return ed.selection[0] ?? null
 }
 
-/** A layer of another file as a copy has it, with all that was drawn there until now. */
+/**
+ * Copies a layer of another file, including changes that were made a moment ago. Returns it encoded, or null if it
+ * doesn't exist any more.
+ */
 async function encodeFromFile(fileKey: string, pageId: string, nodeId: string): Promise<Uint8Array | null> {
   const store = getStoreClient()
   if (!(await loadExportAllowed(store, fileKey)))

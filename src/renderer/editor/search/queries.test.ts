@@ -20,7 +20,7 @@ function index(...hits: SearchHit[]) {
   return { query, asked: () => query.mock.calls.at(-1)?.[0] }
 }
 
-test('a question is words, or a picture alone', async () => {
+test('searches by text, or only by image if both are given', async () => {
   const repo = index(hit('a'), hit('b'))
   expect(await runSearch(repo, { text: '  ' }, embedder)).toEqual({ hits: [], semantic: false })
   expect(repo.query).not.toHaveBeenCalled()
@@ -39,7 +39,7 @@ test('a question is words, or a picture alone', async () => {
   )
 })
 
-test('similar components are neither listed already nor found by their names', async () => {
+test('leaves out similar components that are already listed or match by name', async () => {
   const repo = index(hit('a'), hit('b', true), hit('c'))
   const listed = [{ libraryKey: 'f', nodeId: 'a' }]
   expect(await similarComponents(repo, 'button', listed, null, embedder)).toEqual([hit('c')])
@@ -52,7 +52,7 @@ const info = [
   { id: 'minilm-l6', files: [{ size: 20 }] },
 ]
 
-test('both models are one thing to download, and only what is missing is fetched', async () => {
+test('shows both models as one download, and fetches only the missing one', async () => {
   const asked: string[] = []
   const api = {
     models: async () => ({ info, state: [{ id: 'clip-vit-b32', state: 'ready', bytes: 100 }] }),

@@ -4,22 +4,23 @@ import type { SearchHit, SearchKind, SearchQuery, SearchRepository } from '../..
 import type { Embedder } from './embedder.ts'
 import { squareOnWhite } from './pictures.ts'
 
+/** What the user searches for, and how the results are filtered and sorted. */
 export interface SearchInput {
   text?: string
-  /** Counts alone where both are given. */
+  /** An image to find similar designs. If it is set, `text` is ignored. */
   image?: EnginePixels
   kinds?: SearchKind[]
   libraryKey?: string
   fileKey?: string
   limit?: number
   sort?: SearchQuery['sort']
-  /** The layer that the search began with: it needn't be found. */
+  /** The layer for which similar ones are searched. It is left out of the results. */
   exclude?: { fileKey: string; nodeId: string }
 }
 
 export interface SearchAnswer {
   hits: SearchHit[]
-  /** Found by likeness, not by names alone. */
+  /** Whether the search compared meaning or appearance with the models, not only text. */
   semantic: boolean
 }
 
@@ -30,6 +31,7 @@ class NoModelsError extends Error {
   }
 }
 
+/** Converts what the user has entered to a query of the index, with vectors if the models are available. */
 async function searchQuery(
   { text: typed, image, kinds, libraryKey, fileKey, limit, sort = 'relevance' }: SearchInput,
   embedder: Embedder | null,
@@ -52,6 +54,7 @@ async function searchQuery(
   return { query: { ...base, text, clip, textVec }, semantic: true }
 }
 
+/** Searches the index of designs and components. Without the models, only a search by text is possible. */
 export async function runSearch(
   repo: Pick<SearchRepository, 'query'>,
   input: SearchInput,

@@ -4,7 +4,9 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import { type Embedder, readyEmbedder } from './embedder.ts'
 import { runSearch } from './queries.ts'
 
+/** Maximum number of similar components to show. */
 const SIMILAR_LIMIT = 12
+/** How long the user must stop typing before the search starts, in ms. */
 const TYPING_MS = 250
 
 export interface ListedAsset {
@@ -13,7 +15,10 @@ export interface ListedAsset {
 }
 const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
 
-/** Components that mean the same as the words, without those that are listed or bear the name. */
+/**
+ * Finds components whose meaning is similar to a text. Leaves out those that the panel already lists and those that
+ * match by name.
+ */
 export async function similarComponents(
   repo: Pick<SearchRepository, 'query'>,
   text: string,
@@ -39,7 +44,10 @@ export async function similarComponents(
 
 const NONE: SearchHit[] = []
 
-/** Follows what is typed into a search of assets, once the typing stops. */
+/**
+ * Returns components that are similar to what the user types into the search of the Assets panel. Searches only after a
+ * pause in typing.
+ */
 export function useSimilarComponents(
   query: string,
   listed: readonly ListedAsset[],
@@ -51,7 +59,7 @@ export function useSimilarComponents(
     [text, libraryKey, listed],
   )
   const [found, setFound] = useState<{ key: string; hits: SearchHit[] } | null>(null)
-  // the key says all that the search depends on
+  // `key` is the only dependency, because it contains everything that affects the search
   useEffect(() => {
     if (!text) return
     let isOld = false

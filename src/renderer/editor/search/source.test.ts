@@ -33,7 +33,7 @@ const DOCUMENT = message([
   layer('1:10', '1:3', 'TEXT', 'Label', { textData: { characters: 'Go' } }),
 ])
 
-test('designs and components are offered, each once; their words and versions follow what is in them', async () => {
+test('lists each design and component once, with a text and version that reflect its content', async () => {
   const ed = await testEditor(DOCUMENT)
   const source = editorSearchSource(ed, 'file')
   expect((await source.targets()).map(({ name, kind, pageName }) => [name, kind, pageName])).toEqual(
@@ -44,7 +44,7 @@ test('designs and components are offered, each once; their words and versions fo
     ]),
   )
   expect(await source.targets()).toHaveLength(3)
-  // renamed before the components were ever listed in one go
+  // rename the component before the list of all components was ever read
   ed.engine.setProps(['1:3'], { name: 'Key' })
   expect((await source.targets()).map(({ name }) => name).sort()).toEqual(['Cart', 'Key', 'Login'])
   expect((await source.text('1:1')).split('\n').sort()).toEqual(['Go', 'Go', 'Login', 'Welcome back'])
@@ -65,7 +65,7 @@ test('designs and components are offered, each once; their words and versions fo
   ])
 })
 
-test('the cover of a new file is no design before somebody drew on it', async () => {
+test('lists the cover of a new file only after something was drawn on it', async () => {
   const ed = await testEditor(newDocumentMessage({ thumbnail: 0 }) as never)
   const names = async () => (await editorSearchSource(ed, 'file').targets()).map(({ name }) => name)
   expect(await names()).toEqual([])
@@ -74,7 +74,7 @@ test('the cover of a new file is no design before somebody drew on it', async ()
   expect(await names()).toEqual(['Thumbnail'])
 })
 
-test('a design has the same version after the file was opened again', async () => {
+test('a design has the same version after the file was reopened', async () => {
   const ed = await testEditor(EMPTY_DOCUMENT)
   const { card, cards, set } = buildCards(ed.engine)
   const again = await testEditor(EMPTY_DOCUMENT)

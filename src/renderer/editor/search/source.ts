@@ -1,4 +1,4 @@
-/** What an open file offers to searching. */
+/** Reads the designs and components of the open file for the search index. */
 import type { EnginePixels, NodeRecord } from '../../../../engine/index.ts'
 import { isComponent, isComponentSet, isPlainFrame } from '../../../shared/document/kinds.ts'
 import type { SearchKind } from '../../../shared/store/index.ts'
@@ -8,6 +8,7 @@ import { nextTask, sliced } from '../session/idle.ts'
 import { isEmptyCover } from '../session/thumbnail.ts'
 import { ContentHash, canonical } from './hash.ts'
 
+/** A design or component that the search can find. */
 export interface SearchTarget {
   nodeId: string
   kind: SearchKind
@@ -20,34 +21,42 @@ export interface SearchTarget {
 
 export interface SearchSource {
   readonly fileKey: string
-  /** As it is called now. */
+  /** The file's current name. */
   readonly fileName: string
-  /** Nothing can be read any more, which is no reason to forget anything. */
+  /** Whether the file was closed. Nothing can be read then, but the index must keep its entries. */
   readonly closed: boolean
-  /** Read in pieces. */
+  /** Lists all designs and components of the file, in short steps so that the page stays responsive. */
   targets(): Promise<SearchTarget[]>
-  /** A hash of all that the layer holds. Reads a large one in pieces. */
+  /** Returns a hash of everything in the layer. Large layers are read in short steps. */
   version(nodeId: string): Promise<string>
-  /** Its name, its description and its words. */
+  /** Returns the layer's name, its description and all text in it. */
   text(nodeId: string): Promise<string>
   /**
-   * Drawn in pieces. `allowPending`: with the pictures and fonts that are there. Null when there is nothing to draw.
+   * Draws the layer, in short steps. Returns null if there is nothing to draw, and "busy" while its images or fonts are
+   * still loading. With `allowPending` it is drawn without them.
    */
   pixels(nodeId: string, size: number, allowPending?: boolean): Promise<EnginePixels | 'busy' | null>
-  /** The layers and all that they lie in. */
+  /** Returns the given layers and all their ancestors. */
   chain(nodeIds: Iterable<string>): Set<string>
 }
 
-/** px of a drawing's long side. */
+/** Length of the longer side of a design's image, in px. */
 export const DRAWING_SIZE = 320
-/** Layers read at once. */
+/** Number of layers read at once. */
 const PIECE = 100
-/** Rows of pixels drawn at once, at least: a screen full of words takes a few frames. */
+/**
+ * Minimum number of pixel rows drawn at once. Longer steps would block the page: a screen full of text takes several
+ * frames.
+ */
 const ROWS = 20
-/** Four times as many where that took less: most of it is going through the whole design, again for each piece. */
+/**
+ * If a step took less than this time, in ms, the next one draws four times as many rows. Fewer steps are faster in
+ * total, because each of them has to go through the whole design.
+ */
 const QUICK_MS = 6
-/** The index keeps no more of a text. */
+/** Maximum length of a design's text in the index, in characters. */
 const MOST_TEXT = 2000
+/** Maximum number of ancestors to follow from a layer. */
 const DEEPEST = 256
 
 const FIELDS = ['name', 'size', 'resizeToFit', 'isStateGroup', 'visible', 'isSoftDeleted']
@@ -65,7 +74,7 @@ export function editorSearchSource(
   const { engine } = ed
   const sizeOf = ({ size }: NodeRecord) => ({ width: size?.x ?? 0, height: size?.y ?? 0 })
 
-  /** Designs side by side on a page and in its sections; what lies in them belongs to them. */
+  /** Lists the designs directly on a page or in its sections. Frames inside a design belong to that design. */
   async function* designsOn(
     page: { guid: string; name: string },
     rest: () => Promise<void> | undefined,
@@ -90,7 +99,7 @@ export function editorSearchSource(
     }
   }
 
-  /** All layers in one, in pieces, so that nobody waits for a large design. */
+  /** Reads a layer and all its descendants, in short steps so that the page stays responsive. */
   async function* layersIn(nodeId: string, fields?: string[]): AsyncGenerator<NodeRecord> {
     if (engine.destroyed) return
     const ids = engine
@@ -183,7 +192,7 @@ export function editorSearchSource(
         const drawn = engine.exportNodes([nodeId], settings, options)
         if (drawn.status === 'busy') return 'busy'
         if (drawn.status !== 'ok' || !('pixels' in drawn)) return null
-        // somebody gave it another size meanwhile
+        // the layer was resized while it was being drawn
         if (drawn.pixels.width !== width || drawn.pixels.height !== end - top) return 'busy'
         pixels.set(drawn.pixels.pixels, top * width * 4)
         top = end

@@ -17,7 +17,7 @@ async function atButtons(count: number) {
   return room
 }
 
-test('two people change one instance at the same moment, and each can take back the own change', async () => {
+test('two people can change one instance at the same time, and each can undo their own changes', async () => {
   const { sessions, settled } = await atButtons(2)
   const [ada, ben] = sessions as [Session, Session]
   const everybodySees = async (expected: unknown[]) => {
@@ -29,21 +29,21 @@ test('two people change one instance at the same moment, and each can take back 
   }
   ada.does((engine) => engine.setProps([ICON], { fillPaints: gray(0.25), opacity: 0.5 }))
   ben.does((engine) => engine.setProps([LABEL], { fillPaints: gray(0.5), textData: { characters: 'Buy' } }))
-  // of one field of one layer the later change counts
+  // both have changed the same field of the same layer, so the later value applies
   ben.does((engine) => engine.setProps([ICON], { opacity: 0.75 }))
   await everybodySees([0.25, 0.5, 0.75, true, 'Buy'])
 
   ada.does((engine) => engine.undo())
   await everybodySees([1, 0.5, 0.75, true, 'Buy'])
 
-  // an undo that takes the whole list of values away meets a new value in it
+  // undo removes all of one user's overrides, while the other user adds a new one
   ada.does((engine) => engine.redo())
   ada.does((engine) => engine.setProps([ICON], { visible: false }))
   ben.does((engine) => engine.undo() && engine.undo())
   await everybodySees([0.25, 1, 1, false, 'Button'])
 })
 
-test('a value in one mode is taken back while somebody else sets another mode', async () => {
+test('undoes a variable’s value in one mode while another person sets it in another mode', async () => {
   const { sessions, settled } = await atButtons(2)
   const [ada, ben] = sessions as [Session, Session]
   const everybodySees = async (light: string, dark: string) => {
@@ -59,7 +59,7 @@ test('a value in one mode is taken back while somebody else sets another mode', 
   await everybodySees('Sign up', 'Theirs')
 })
 
-test.each([1, 2, 3])('however changes of three people cross, the last of each stays (%i)', async (seed) => {
+test.each([1, 2, 3])('keeps the last change of each of three people in any order (%i)', async (seed) => {
   const { sessions, settled } = await atButtons(3)
   const next = random(seed)
   const own = [

@@ -20,7 +20,7 @@ afterEach(() => {
 
 const soon = (ms = 1) => new Promise((done) => setTimeout(done, ms))
 
-/** A store that can die at any moment: the next one finds what was on disk then. */
+/** A store that can be killed at any moment. The next store starts with a copy of what was on disk at that time. */
 class MortalStore {
   generation = 0
   store!: LocalStore
@@ -68,18 +68,19 @@ class MortalStore {
   }
 }
 
+/** Another person's change that still has to reach the store. */
 interface Sent {
   message: Uint8Array
-  /** The store that has it on its way. */
+  /** Number of the store process to which the change was last sent. */
   generation?: number
   done(answer: Acknowledgement): void
 }
 
-/** MIRELO_SEEDS=300 plays so many days. */
+/** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 8) }, (_, i) => i + 1)
 
 test.each(SEEDS)(
-  'whatever dies or is full at whatever moment, nothing confirmed is lost and all agree (%i)',
+  'loses no confirmed change when the store or a page crashes or the disk is full (%i)',
   async (seed) => {
     folder = mkdtempSync(join(tmpdir(), 'crashes-'))
     const next = random(seed)
@@ -104,7 +105,7 @@ test.each(SEEDS)(
       append.apply(this, parts)
     })
 
-    // every other store can't read the file when it is first asked to give it back
+    // in every other generation of the store, a page's first attempt to go on editing the file fails
     const unread = new Set<FileStore>()
     const { reattach } = FileStore.prototype
     vi.spyOn(FileStore.prototype, 'reattach').mockImplementation(async function (this: FileStore, ...asked) {
@@ -113,13 +114,13 @@ test.each(SEEDS)(
       throw new Error('EIO')
     })
 
-    /** The page that edits the file here. */
+    /** Opens the file for editing, as a page on this device does. */
     const openPage = async () => {
       const client = mortal.client()
       const opened = await vi.waitFor(() => client.files.open(fileKey, { mode: 'edit' }), { timeout: 3000 })
       return { ...editorOn(client, opened, opened.sessionID), client }
     }
-    /** One whose changes come through a room, one after the other. */
+    /** Changes of another person that wait to be sent through the room, one after the other. */
     const outbox: Sent[] = []
     let confirmed = 0
     const send = async () => {
@@ -128,7 +129,7 @@ test.each(SEEDS)(
       if (!first || first.generation === generation) return
       const again = first.generation !== undefined
       first.generation = generation
-      // the store before may have taken it with its last breath
+      // the previous store may have saved the change just before it was killed
       const kept = again ? await mortal.store.documents.store.backlog(fileKey, confirmed) : []
       const taken = kept.find(({ message }) => Buffer.compare(message, first.message) === 0)
       const answer = taken ? { seq: taken.seq, hlc: '' } : await journal(first.message).catch(() => null)
@@ -156,7 +157,7 @@ test.each(SEEDS)(
       else if (luck < 0.9) editor.does(act)
       else if (luck < 0.92) full = !full
       else if (luck < 0.96) {
-        // what was deleted two generations ago is gone for good
+        // take only one snapshot per run, because the store can't restore what was deleted two snapshots ago
         if (folded) continue
         folded = true
         if (luck < 0.94) void main.files.createVersion(fileKey, {}).catch(() => {})

@@ -16,11 +16,11 @@ async function room(count: number, ...layers: ReturnType<typeof layer>[]) {
   return made
 }
 
-/** Each layer of the pages with what it lies in, and what instances show. */
+/** Returns all layers of all pages, including those inside instances, with their parents. */
 function shown(engine: TestEngine) {
   const pages = engine.pages().map(({ guid }) => guid)
   const nodes = engine.readNodes(pages, { subtree: true, childIds: true })
-  // a record holds single precision
+  // files store numbers with single precision
   return nodes.map(({ editInfo, size, ...node }) => ({
     ...node,
     size: size && [size.x, size.y].map(Math.fround),
@@ -30,14 +30,14 @@ function shown(engine: TestEngine) {
 const names = (engine: TestEngine, ref: GuidText) =>
   engine.readNodes(engine.readNode(ref, { childIds: true })!.childIds!).map(({ name }) => name)
 
-test('two people who put two frames into each other end with one in the other, where it was', async () => {
+test('if two people move two frames into each other, one of the moves applies', async () => {
   const transform = { m00: 1, m01: 0, m02: 70, m10: 0, m11: 1, m12: 70 }
   const apart = [frame('1:1', '0:1'), frame('1:2', '0:1', { transform }), frame('1:3', '0:1')]
   const { sessions, settled } = await room(2, ...apart)
   const [ada, ben] = sessions as [Session, Session]
   ada.does((engine) => engine.moveNodes(['1:1'], '1:2', 0))
   ben.does((engine) => engine.moveNodes(['1:2'], '1:1', 0))
-  // nothing leaves the screen while the store hasn't decided
+  // layers stay visible until the store has decided between the conflicting changes
   await ada.send()
   ben.receive()
   expect(ben.engine.readNode('1:1')).toMatchObject({ parentIndex: { guid: '0:1' } })
@@ -57,7 +57,7 @@ test.each([
   ['a page', 'the deletion'],
   ['a page', 'the drawing'],
 ])(
-  'what somebody draws in %s that another deletes stays where it is, and lies in there again once that is undone, %s first',
+  'a layer drawn in %s that another person deletes stays visible, and returns into it when the deletion is undone (%s first)',
   async (what, first) => {
     const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
     const { sessions, settled } = await room(
@@ -76,7 +76,7 @@ test.each([
         : remove('1:1'),
     )
     await (first === 'the drawing' ? ada : ben).send()
-    // nothing leaves the screen while the store hasn't decided
+    // layers stay visible until the store has decided between the conflicting changes
     for (let i = 0; i < 3; i++) ada.receive()
     expect(ada.engine.getSelection().pageId).toBe('0:5')
     const home = what === 'a page' ? '0:1' : '0:5'
@@ -105,7 +105,7 @@ test.each([
   },
 )
 
-test('what somebody draws has a page, though two others delete the last two', async () => {
+test('a new layer keeps a page although two other people delete the last two pages', async () => {
   const { sessions, settled } = await room(3)
   const [ada, ben, cleo] = sessions as [Session, Session, Session]
   const removePage = (page: GuidText) => (engine: TestEngine) =>
@@ -127,7 +127,7 @@ test('what somebody draws has a page, though two others delete the last two', as
 })
 
 test.each(['deletes', 'takes back'])(
-  'an instance goes on showing a component that another %s',
+  'an instance still shows its component after another person %s it',
   async (what) => {
     const { sessions, settled } = await room(2, frame('1:1', '0:1'), frame('1:2', '1:1'))
     const [ada, ben] = sessions as [Session, Session]
@@ -146,7 +146,7 @@ test.each(['deletes', 'takes back'])(
       expect(names(engine, '0:1')).toEqual(what === 'deletes' ? [] : ['1:1'])
     }
     if (what === 'takes back') return
-    // the component was only hidden away, and comes back to its place
+    // deleting a component that has instances only hides it, so undo can bring it back
     ben.does((engine) => engine.undo())
     for (const engine of await settled()) expect(names(engine, '0:1')).toEqual(['1:1'])
     ben.does((engine) => engine.redo())
@@ -164,7 +164,7 @@ const type =
 const textsIn = (engines: TestEngine[], ref: string) =>
   engines.map((engine) => engine.readNode(ref)!.textData!.characters)
 
-test('letters that a colleague types between two of mine stay here too, while another change of mine waits', async () => {
+test('keeps characters that another person types while an own change waits to be sent', async () => {
   const { sessions, settled } = await room(
     2,
     layer('1:1', '0:1', '!', { type: 'TEXT', textData: { characters: '()' } }),
@@ -185,7 +185,7 @@ test('letters that a colleague types between two of mine stay here too, while an
   expect(textsIn(await settled(), '1:1')).toEqual(Array(3).fill('(BzyAx)'))
 })
 
-test('a text that keeps a colleague’s letters when mine are taken back is named by what is left', async () => {
+test('renames a text layer after its remaining text when one person’s typing is undone', async () => {
   const { sessions, settled } = await room(
     2,
     layer('1:1', '0:1', '!', { type: 'TEXT', autoRename: true, textData: { characters: '()' } }),
@@ -209,7 +209,7 @@ const shownText = [
 test.each([
   ['renames the layer later', '(Ab)', 0, (engine: TestEngine) => engine.setProps([OWN], { name: 'Mine' })],
   ['takes an own letter back before', '(A)', 1, (engine: TestEngine) => engine.undo()],
-])('what two people type in an instance’s text stays when one of them %s', async (_, left, first, then) => {
+])('keeps what two people type in an instance’s text when one of them %s', async (_, left, first, then) => {
   const { sessions, settled } = await room(2, ...shownText)
   const [ada, ben] = sessions as [Session, Session]
   ben.does(type(OWN, 'b'))
@@ -220,7 +220,7 @@ test.each([
   expect(textsIn(await settled(), OWN)).toEqual(Array(3).fill(left))
 })
 
-test('two people who first type in an instance’s text see the same, though its component’s changed in between', async () => {
+test('two people who override an instance’s text see the same, although the component’s text changes as well', async () => {
   const { sessions, settled } = await room(2, ...shownText)
   const [ada, ben] = sessions as [Session, Session]
   ben.does(type(OWN, 'b'))
@@ -229,15 +229,15 @@ test('two people who first type in an instance’s text see the same, though its
   for (let i = 0; i < 2; i++) await ada.send()
   const engines = await settled()
   expect(textsIn(engines, OWN)).toEqual(Array(3).fill('(bAx)'))
-  // its layer is called after all of it, too
+  // the layer is named after its text, so its name has all characters too
   expect(engines.map((engine) => engine.readNode(OWN)!.name)).toEqual(Array(3).fill('(bAx)'))
 })
 
-/** MIRELO_SEEDS=1000 tries so many orders. */
+/** Numbers of the random runs. `MIRELO_SEEDS=1000` plays 1000 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i + 1)
 
 test.each(SEEDS)(
-  'however changes to the tree cross, everybody ends with the same whole one (%i)',
+  'everybody ends with the same valid layer tree, in whatever order changes arrive (%i)',
   async (seed) => {
     const next = random(seed)
     const below = (count: number) => Math.floor(next() * count)

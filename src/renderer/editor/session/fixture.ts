@@ -17,21 +17,22 @@ import { tableOf } from '../load/table.ts'
 import { Source } from '../source/store-source.ts'
 import { RemoteApplier } from './remote-applier.ts'
 
-/** An editor on a slow line: what it is sent waits until the test lets it through. */
+/** An editor with a slow connection: changes from the store wait until the test delivers them with `receive`. */
 export interface Hearing {
   engine: TestEngine
   source: Source
   does(act: (engine: TestEngine) => unknown): void
   receive(): void
-  /** How many changes wait. */
+  /** Returns the number of changes that haven't been delivered yet. */
   waiting(): number
 }
 
+/** An editor whose own changes also wait, until the test passes them on with `send`. */
 export interface Session extends Hearing {
   send(): Promise<void>
 }
 
-/** The editor as a page sets it up. `files` replaces some of the client's own calls. */
+/** Opens a file in an editor, set up as in a page. `files` replaces some methods of the store client. */
 export function editorOn(
   client: StoreClient,
   opened: OpenedFile,
@@ -47,7 +48,7 @@ export function editorOn(
         key,
         from,
         (change) => {
-          // a colleague's change goes into the journal as nobody's
+          // the journal has no author for changes of other people, but the message does
           const author = change.sessionID || decodeMessage(change.message).sessionID!
           const batchSeq = change.batchSeq || (author === sessionID ? ++own : 0)
           inbox.push(() => listener({ ...change, sessionID: author, batchSeq }))
@@ -80,7 +81,7 @@ export function editorOn(
   return { engine, source, does, receive: () => does(() => inbox.shift()?.()), waiting: () => inbox.length }
 }
 
-/** Editors of one file, whose changes the store puts in one order. */
+/** Opens a document in several editors. The store puts their changes into one order. */
 export async function together(count: number, document: EngineMessage) {
   const store = createDevStore({ storage: 'memory', seed: false })
   const { client } = store
@@ -102,7 +103,7 @@ export async function together(count: number, document: EngineMessage) {
         new Promise((done) =>
           outbox.push(async () => {
             const answer = await journal(message)
-            // behind everything that the store told meanwhile
+            // acknowledge the change only after everything that the store has sent before
             await client.files.flush(fileKey)
             done(answer)
           }),
@@ -111,7 +112,9 @@ export async function together(count: number, document: EngineMessage) {
     return { ...editor, send: async () => outbox.shift()?.() }
   })
   const stored = async (): Promise<NodeTable> => tableOf(await view())
-  /** Lets everything through; answers the editors and one more that opens the file afterwards. */
+  /**
+   * Delivers all waiting changes. Returns the engines of all editors, and of one more that opens the file afterwards.
+   */
   async function settled(): Promise<TestEngine[]> {
     while (outboxes.some(({ length }) => length) || sessions.some((session) => session.waiting())) {
       for (const [i, session] of sessions.entries()) while (outboxes[i]!.length) await session.send()
@@ -156,7 +159,7 @@ const COMMANDS = [
 ] as const
 const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
 
-/** Does anything at all that changes a document's tree. */
+/** Returns a function that makes a random change to an editor's layer tree. */
 export function handsOf(next: () => number) {
   const below = (count: number) => Math.floor(next() * count)
   const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
@@ -188,7 +191,10 @@ export function handsOf(next: () => number) {
   }
 }
 
-/** What is wrong with a stored document's tree: layers that hang in the air, instances that show nothing. */
+/**
+ * Returns the faults in a document's layer tree: layers that aren't connected to its root, and instances without a
+ * component.
+ */
 export function brokenIn({ nodes }: NodeTable): string[] {
   return [...nodes].flatMap(([key, { symbolData }]) => {
     let up: GuidText | undefined = key
@@ -202,6 +208,6 @@ export function brokenIn({ nodes }: NodeTable): string[] {
   })
 }
 
-/** The engine's records by their ids. */
+/** Returns all nodes as the engine saves them, by their ids. */
 export const recordsOf = (engine: TestEngine) =>
   new Map(NodeTable.fromMessage(decodeMessage(engine.encodeDocumentKiwi())).nodes)

@@ -1,34 +1,37 @@
 import { afterFrame } from './idle.ts'
 
-/** No job begins once those before it have taken so much of a frame. */
+/** Time that jobs may take in each frame, in ms. After that, no other job starts. */
 const FRAME_SHARE_MS = 4
-/** After a job that took longer the others wait so many times as long, while a marquee selects something else each frame. */
+/**
+ * After jobs that took longer than their share, the queue pauses for this many times their duration. Otherwise jobs
+ * that each frame adds again would slow down the canvas, for example while a marquee changes the selection.
+ */
 const REST = 3
 
 /**
- * Work that needn't show in the same frame as the canvas. It begins when that frame is on the screen and takes a
- * small share of each one after it: one frame on a quick computer, a few on a slow one.
+ * Runs updates that may appear later than the canvas, such as those of panels. They start when the current frame is on
+ * the screen, and then take only a small share of each frame.
  */
 export class FrameQueue {
-  /** A job is running. */
+  /** Whether a job is running. */
   working = false
   readonly #jobs = new Set<() => void>()
   #running: Promise<void> | null = null
   #restsUntil = 0
 
-  /** Returns what takes the job out again. */
+  /** Adds a job. Returns a function that removes it. */
   add(job: () => void): () => void {
     this.#jobs.add(job)
     this.#running ??= new Promise((done) => this.#run(done))
     return () => void this.#jobs.delete(job)
   }
 
-  /** Does all that waits at once, for a hand that reaches for what it would show. */
+  /** Runs all waiting jobs at once, for example because the user clicks in a panel that isn't up to date yet. */
   readonly hurry = (): void => this.#work(Number.POSITIVE_INFINITY)
 
-  /** Resolves when nothing waits any more. */
+  /** Resolves when all jobs are done. */
   async done(): Promise<void> {
-    // React asks for its turns in a microtask after the change
+    // React adds its updates in a microtask after the change
     await null
     await this.#running
   }

@@ -5,38 +5,35 @@ import { decodeMessage, encodeMessage, type Message, messageToKiwi } from '../..
 import { acrossGap } from '../../../store/files/salvage.ts'
 import { brokenIn, handsOf } from './fixture.ts'
 
-/** MIRELO_SEEDS=300 plays so many days. */
+/** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 8) }, (_, i) => i + 1)
 
-test.each(SEEDS)(
-  'whatever changes are lost, the others make a document that can be worked on (%i)',
-  (seed) => {
-    const next = random(seed)
-    const start = messageToKiwi(
-      documentOf(
-        ...Array.from({ length: 6 }, (_, i) =>
-          layer(`1:${i + 1}`, i < 3 ? '0:1' : '1:1', String.fromCharCode(40 + i), { type: 'FRAME' }),
-        ),
+test.each(SEEDS)('builds a usable document if some changes of the journal are lost (%i)', (seed) => {
+  const next = random(seed)
+  const start = messageToKiwi(
+    documentOf(
+      ...Array.from({ length: 6 }, (_, i) =>
+        layer(`1:${i + 1}`, i < 3 ? '0:1' : '1:1', String.fromCharCode(40 + i), { type: 'FRAME' }),
       ),
-    )
-    const engine = testEngine(undefined, 20)
-    engine.loadKiwi(encodeMessage(start))
-    const act = handsOf(next)
-    const changes: Message[] = []
-    while (changes.length < 60) {
-      act(engine)
-      for (const event of engine.events())
-        if (event.type === 'DOCUMENT_CHANGED') changes.push(messageToKiwi(event.message as never))
-    }
-    for (let gap = 0; gap < 10; gap++) {
-      const from = Math.floor(next() * 50)
-      const to = from + 1 + Math.floor(next() * 8)
-      const found = acrossGap(start, changes.slice(0, from), changes.slice(to))
-      expect(brokenIn(found)).toEqual([])
-      const later = testEngine(undefined, 30)
-      later.loadKiwi(encodeMessage(found.toMessage()))
-      for (let i = 0; i < 20; i++) act(later)
-      expect(brokenIn(NodeTable.fromMessage(decodeMessage(later.encodeDocumentKiwi())))).toEqual([])
-    }
-  },
-)
+    ),
+  )
+  const engine = testEngine(undefined, 20)
+  engine.loadKiwi(encodeMessage(start))
+  const act = handsOf(next)
+  const changes: Message[] = []
+  while (changes.length < 60) {
+    act(engine)
+    for (const event of engine.events())
+      if (event.type === 'DOCUMENT_CHANGED') changes.push(messageToKiwi(event.message as never))
+  }
+  for (let gap = 0; gap < 10; gap++) {
+    const from = Math.floor(next() * 50)
+    const to = from + 1 + Math.floor(next() * 8)
+    const found = acrossGap(start, changes.slice(0, from), changes.slice(to))
+    expect(brokenIn(found)).toEqual([])
+    const later = testEngine(undefined, 30)
+    later.loadKiwi(encodeMessage(found.toMessage()))
+    for (let i = 0; i < 20; i++) act(later)
+    expect(brokenIn(NodeTable.fromMessage(decodeMessage(later.encodeDocumentKiwi())))).toEqual([])
+  }
+})

@@ -12,12 +12,14 @@ import {
 
 type Tree = Pick<Engine, 'readNodes'>
 
+/** Maximum number of ancestors to follow, in case the tree has a loop. */
 const LONGEST_CHAIN = 10_000
 
 /**
- * What colleagues' changes would break in this editor's tree: a move of a layer into itself, the removal of one that
- * holds what they don't know of. Changes of this editor's that they haven't seen are the reason, and the store settles
- * it as soon as it has those. Until then the layers stay in sight, where they are.
+ * Holds back parts of other people's changes that would break this editor's layer tree. Examples are moving a layer
+ * into itself, and removing a layer that still has children here. This happens because the others don't know this
+ * editor's latest changes yet. The store resolves the conflict when it receives those; until then, the layers stay
+ * visible and where they are.
  */
 export class HeldBack {
   readonly #held = new Map<GuidText, { change: NodeChange; seq: number }>()
@@ -30,7 +32,7 @@ export class HeldBack {
     this.#held.clear()
   }
 
-  /** A colleague's change without what has to wait. */
+  /** Returns another person's change without the parts that have to wait, which are kept here. */
   sift(tree: Tree, bytes: Uint8Array, seq: number): Uint8Array {
     const message = decodeMessage(bytes)
     const { nodeChanges = [] } = message
@@ -38,7 +40,7 @@ export class HeldBack {
     if (placed.length === 0) return bytes
     for (const { guid, phase } of placed) {
       const key = guid && guidKey(guid)
-      // what was removed comes back by a creation alone
+      // a removed layer can't be moved, so only creating it again replaces a removal that is held back
       if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
     }
     const { sound, unsound } = sorted(tree, nodeChanges)
@@ -50,7 +52,10 @@ export class HeldBack {
     return encodeMessage({ ...message, nodeChanges: sound })
   }
 
-  /** What needn't wait any longer, as a change; null when there is nothing. `stands` is false once a later word counts. */
+  /**
+   * Returns the parts that no longer break the tree, encoded as one change, or null if there are none. Parts that later
+   * changes have overwritten are dropped: `stands` returns false for them.
+   */
   release(tree: Tree, stands: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
     for (const [key, { change, seq }] of this.#held)
       if (!stands(encodeChanges([change]), seq)) this.#held.delete(key)
@@ -64,10 +69,16 @@ export class HeldBack {
 
 const encodeChanges = (nodeChanges: NodeChange[]) => encodeMessage({ type: 'NODE_CHANGES', nodeChanges })
 
-/** Changes that leave the tree whole, the very list when all do; and the moves and removals that don't. */
+/**
+ * Divides changes into those that keep the tree valid, and the moves and removals that would break it. If all are
+ * valid, `sound` is the same array as `changes`.
+ */
 function sorted(tree: Tree, changes: NodeChange[]) {
   const stays = stillFilled(tree, changes)
-  /** Where layers lie as the sound changes leave them; undefined for one that isn't there. */
+  /**
+   * The parent and position of each layer after the valid changes. Null for the root, undefined for a layer that
+   * doesn't exist.
+   */
   const places = new Map<GuidText, ParentIndex | null | undefined>()
   const placeOf = (key: GuidText) => {
     if (!places.has(key)) {
@@ -84,7 +95,7 @@ function sorted(tree: Tree, changes: NodeChange[]) {
       if (parent === key) return false
       at = placeOf(parent)
     }
-    // a new layer may come before its parent
+    // a new layer may be created before its parent
     return at !== undefined || placeOf(key) === undefined
   }
 
@@ -111,7 +122,7 @@ function sorted(tree: Tree, changes: NodeChange[]) {
     return Object.keys(rest).length > 0 ? [{ guid, ...rest }] : []
   })
   if (unsound.length + moves.length === 0) return { sound: changes, unsound }
-  // another move of the same change may have made room
+  // another move in the same change may have made this one valid
   for (let count = -1; count !== moves.length; ) {
     count = moves.length
     moves = moves.filter((move) => {
@@ -125,7 +136,7 @@ function sorted(tree: Tree, changes: NodeChange[]) {
   return { sound, unsound: [...unsound, ...moves] }
 }
 
-/** Removed layers in which something lies that the change neither removes nor takes out. */
+/** Returns the removed layers that still have children, which the change neither removes nor moves elsewhere. */
 function stillFilled(tree: Tree, changes: NodeChange[]): Set<GuidText> {
   const gone = new Set<GuidText>()
   const moved = new Map<GuidText, GuidText>()

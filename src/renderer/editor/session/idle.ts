@@ -1,8 +1,9 @@
 import type { Engine } from '../../../../engine/index.ts'
 
+/** How often `whenSharp` checks whether the view is painted, in ms. */
 const SHARP_POLL_MS = 200
 
-/** Runs at the page's next idle moment, at the latest after `deadlineMs`. Returns what cancels it. */
+/** Runs a function when the browser is idle, at the latest after `deadlineMs`. Returns a function that cancels it. */
 export function whenIdle(run: () => void, deadlineMs: number): () => void {
   if (typeof requestIdleCallback === 'undefined') {
     const timer = setTimeout(run, 250)
@@ -12,10 +13,10 @@ export function whenIdle(run: () => void, deadlineMs: number): () => void {
   return () => cancelIdleCallback(request)
 }
 
-/** Not behind another tab. */
+/** Whether the page is visible, not hidden behind another tab. */
 export const isShown = () => document.visibilityState === 'visible'
 
-/** Runs once somebody looks at the page. */
+/** Runs a function as soon as the page is visible. */
 export function whenShown(run: () => void, signal: AbortSignal): void {
   if (isShown()) return run()
   const look = () => {
@@ -26,7 +27,7 @@ export function whenShown(run: () => void, signal: AbortSignal): void {
   document.addEventListener('visibilitychange', look, { signal })
 }
 
-/** Runs once somebody looks at the page and nothing of its view is still to be painted. */
+/** Runs a function when the page is visible and the engine has painted all of its view. */
 export function whenSharp(engine: Engine, run: () => void, signal: AbortSignal): void {
   const look = () => {
     if (signal.aborted) return
@@ -37,7 +38,7 @@ export function whenSharp(engine: Engine, run: () => void, signal: AbortSignal):
   look()
 }
 
-/** Resolves in a task of its own, as soon as the page did what waits already. */
+/** Resolves in a new task. Input and other tasks that are already waiting run first. */
 export function nextTask(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel()
@@ -50,8 +51,8 @@ export function nextTask(): Promise<void> {
 }
 
 /**
- * For long work beside what the hands do: to be awaited between its parts. Resolves at once until so many ms were spent,
- * then after the page did what waits.
+ * Keeps the page responsive during long work. Returns a function that is to be awaited between the parts of the work:
+ * whenever `ms` have passed, it lets other tasks run.
  */
 export function sliced(ms = 8): () => Promise<void> | undefined {
   let start = performance.now()
@@ -63,9 +64,10 @@ export function sliced(ms = 8): () => Promise<void> | undefined {
   }
 }
 
-/** A hidden page draws no frames: nobody waits for one longer than this. */
+/** Longest wait for an animation frame, in ms. Hidden pages don't get any. */
 const MOST_FRAME_MS = 100
 
+/** Runs a function in the next animation frame, or after `MOST_FRAME_MS` in a hidden page. */
 function atFrame(run: () => void): void {
   const go = () => {
     clearTimeout(timer)
@@ -76,12 +78,15 @@ function atFrame(run: () => void): void {
   const frame = requestAnimationFrame(go)
 }
 
-/** Runs when what was drawn until now is on the screen. Cheaper than `nextFrame`, but a hidden page takes its time. */
+/**
+ * Runs a function when everything drawn so far is on the screen. Cheaper than `nextFrame`, but can take longer in a
+ * hidden page, where browsers slow down timers.
+ */
 export function afterFrame(run: () => void): void {
   atFrame(() => setTimeout(run))
 }
 
-/** Resolves when what was drawn until now is on the screen. */
+/** Resolves when everything drawn so far is on the screen. */
 export function nextFrame(): Promise<void> {
   return new Promise((resolve) => atFrame(() => void nextTask().then(resolve)))
 }

@@ -4,7 +4,7 @@ import { translation } from '../../../shared/geometry/matrix.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { trackPathsInHand } from './paths-in-hand.ts'
 
-test('a path that the pen was drawing in a row when all ended is in that row once the file opens again', async () => {
+test('after a crash, adds the path that was being drawn to its auto layout', async () => {
   const row = {
     type: 'FRAME',
     stackMode: 'HORIZONTAL',
@@ -27,7 +27,7 @@ test('a path that the pen was drawing in a row when all ended is in that row onc
   })
   const on = vi.spyOn(ed.engine, 'on')
   trackPathsInHand(ed)
-  // what somebody put above the row stays there
+  // the other path stays in place, because the user positioned it freely
   expect(['1:3', '1:4'].map((ref) => ed.engine.pageBox([ref])?.x)).toEqual([100, 250])
 
   const tell = on.mock.calls[0]![1] as (event: object) => void

@@ -1,8 +1,9 @@
 import type { EditorController } from '../controller/controller.ts'
 
 /**
- * A path lies above its row while the pen draws it. Which ones do is kept beside the file: when the application ends
- * without a word, they come into the row once the file is opened again.
+ * While the user draws a path in an auto layout frame, the path is positioned freely; it joins the layout when it is
+ * finished. This function stores the ids of unfinished paths with the file. If the application crashes, they join the
+ * layout when the file is opened again.
  */
 export function trackPathsInHand({ engine, source }: EditorController): () => void {
   const left = source.uiState?.pathsInHand

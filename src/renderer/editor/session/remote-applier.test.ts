@@ -11,7 +11,7 @@ const change = (seq: number, ...nodeChanges: NodeChange[]) => ({
   bytes: encodeMessage({ type: 'NODE_CHANGES', nodeChanges }),
 })
 
-/** An engine whose tree is `parents`. */
+/** Creates a fake engine. `parents` is its layer tree, as the parent of each layer. */
 const engineWith = (parents: Record<string, string> = {}) => {
   const applied: NodeChange[][] = []
   const engine = {
@@ -37,7 +37,7 @@ const engineWith = (parents: Record<string, string> = {}) => {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('changes wait for the user’s step and keep their order; one the engine refuses is told', async () => {
+test('applies changes in order after the user’s current action, and reports one that the engine refuses', async () => {
   const { engine, applied } = engineWith()
   const noteApplied = vi.fn()
   const refused = vi.fn()
@@ -58,7 +58,7 @@ test('changes wait for the user’s step and keep their order; one the engine re
   expect(applied.flat().map((node) => node.name)).toEqual(['1', '4', '5'])
   expect(noteApplied.mock.calls.flat()).toEqual([1, 3, 4, 5])
   expect(refused).toHaveBeenCalledOnce()
-  // while the document is read again nothing goes into the old one; the new one holds the first two
+  // nothing is applied while the document is being reloaded; the new document already has changes 6 and 7
   applier.hold()
   for (const seq of [6, 7, 8]) applier.push(change(seq, { guid: id(seq), name: `${seq}` }))
   vi.runOnlyPendingTimers()
@@ -70,7 +70,7 @@ test('changes wait for the user’s step and keep their order; one the engine re
   expect([applier.waiting, applied.length]).toEqual([0, 4])
 })
 
-test('what would break the tree here waits until it no longer does', () => {
+test('holds back changes that would break the layer tree until they are valid', () => {
   const parents: Record<string, string> = { '1:2': '1:1', '1:3': '1:2', '1:6': '1:5' }
   const { engine, applied } = engineWith(parents)
   const noteApplied = vi.fn()
@@ -78,7 +78,7 @@ test('what would break the tree here waits until it no longer does', () => {
   applier.push(change(1, { guid: id(1), name: 'A', ...under(3) }))
   applier.push(change(2, { guid: id(5), phase: 'REMOVED' }, { guid: id(7), name: 'G' }))
   expect(applied.splice(0)).toEqual([[{ guid: id(1), name: 'A' }], [{ guid: id(7), name: 'G' }]])
-  // the document can't be said to hold a change of which something is missing
+  // a change doesn't count as applied while a part of it is held back
   expect(noteApplied).not.toHaveBeenCalled()
   parents['1:3'] = '1:9'
   parents['1:6'] = '1:9'
@@ -90,7 +90,7 @@ test('what would break the tree here waits until it no longer does', () => {
     ],
   ])
   expect(noteApplied.mock.calls).toEqual([[1], [2]])
-  // one change may make the room itself
+  // one move in a change can make another one valid
   applier.push(change(3, { guid: id(9), ...under(3) }, { guid: id(3), ...under(8) }))
   expect(applied).toEqual([
     [

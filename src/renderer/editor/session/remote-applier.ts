@@ -3,25 +3,29 @@ import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { DocumentSource, ExternalChange } from '../source/contract.ts'
 import { HeldBack } from './held-back.ts'
 
+/** How often to check whether waiting changes can be applied, in ms. */
 const PEER_RETRY_MS = 50
 
 type Applying = Pick<Engine, 'destroyed' | 'idle' | 'applyChangesKiwi' | 'readNodes'>
 type Local = Pick<DocumentSource, 'withoutLocal' | 'noteApplied'>
 
-/** Puts other sessions' changes into the engine, in their order, whenever no step of the user's is open. */
+/**
+ * Applies other people's changes to the engine, in their order. They wait while the user is in the middle of an action,
+ * such as a drag.
+ */
 export class RemoteApplier {
   #queue: ExternalChange[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #stopped = false
   #held = false
   readonly #heldBack = new HeldBack()
-  /** Changes that the document holds but for what was held back. */
+  /** Journal numbers of changes that were applied, but aren't reported yet because parts are held back. */
   #unnoted: number[] = []
 
   constructor(
     private readonly engine: Applying,
     private readonly local: Local,
-    /** The engine couldn't take a change: its document is no longer the store's. */
+    /** Called if the engine can't apply a change, so that its document differs from the store's. */
     private readonly onRefused: (error: unknown) => void,
   ) {}
 
@@ -35,12 +39,12 @@ export class RemoteApplier {
     if (this.#queue.length === 1) this.#drain()
   }
 
-  /** Changes wait until `goOn`: the document will be read again from the store. */
+  /** Keeps changes waiting until `goOn` is called, because the document is about to be reloaded from the store. */
   hold(): void {
     this.#held = true
   }
 
-  /** The document that was read holds everything up to `seq`. */
+  /** Applies changes again after the document was reloaded. It already contains all changes up to `seq`. */
   goOn(seq: number): void {
     this.#held = false
     this.#heldBack.clear()
@@ -79,7 +83,7 @@ export class RemoteApplier {
     if (!this.#heldBack.isEmpty) this.#later()
   }
 
-  /** A change counts as applied once nothing of any waits. */
+  /** Applies held-back parts that have become valid. Reports changes as applied when nothing is held back any more. */
   #note(...applied: number[]) {
     this.#unnoted.push(...applied)
     const released = this.#heldBack.release(this.engine, (bytes, seq) => this.#stands(bytes, seq))
@@ -96,13 +100,17 @@ export class RemoteApplier {
     return left ? this.engine.applyChangesKiwi(this.#heldBack.sift(this.engine, left, seq), 'peer') : OK
   }
 
+  /** Whether a held-back change still has an effect, or this editor has overwritten all of it. */
   #stands(bytes: Uint8Array, seq: number): boolean {
     const left = this.#left(bytes, seq)
-    // it may only tell what was written over
+    // the message may be left with nothing but a list of overwritten values
     return !!left && !!decodeMessage(left).nodeChanges?.length
   }
 
-  /** Asked late, not on arrival: what was acknowledged meanwhile no longer holds fields back. */
+  /**
+   * Returns a change without the fields that this editor's unacknowledged changes overwrite. Call it just before
+   * applying the change, because more of them may have been acknowledged since the change arrived.
+   */
   #left(bytes: Uint8Array, seq: number): Uint8Array | undefined {
     return this.local.withoutLocal ? this.local.withoutLocal(bytes, seq) : bytes
   }

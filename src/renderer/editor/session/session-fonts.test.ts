@@ -22,14 +22,14 @@ test.each([
   expect([names(plan.first), names(plan.later)]).toEqual([first, later])
 })
 
-test('the fallback family comes last, and only once', () => {
+test('loads the fallback family last and only once', () => {
   const needed = { ...facts, fontsByPage: new Map(), needsFallbackFont: true }
   expect(names(planFonts(needed, null).first)).toBe('A B Loose Noto Sans')
   const used = { ...needed, fonts: [font('Noto Sans')] }
   expect(names(planFonts(used, null).first)).toBe('Noto Sans')
 })
 
-test('other pages’ fonts come a family at a time, and none after the editor closed', () => {
+test('loads other pages’ fonts one family at a time, and none after the editor is closed', () => {
   vi.useFakeTimers()
   const asked: string[] = []
   const cancel = requestFonts(

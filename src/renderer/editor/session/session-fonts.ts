@@ -10,14 +10,17 @@ import { whenIdle } from './idle.ts'
 
 const PREFETCH_AFTER_MS = 2000
 const PREFETCH_IDLE_MS = 4000
-/** After the last change. */
+/** Delay after a change before the document's fonts are listed again, in ms. */
 const READ_FONTS_MS = 1000
 const READ_IDLE_MS = 4000
 const READ_SLICE_MS = 8
 
 const keyOf = ({ family, style }: FontName) => `${family}\n${style}`
 
-/** Tells the page's fonts whose file is open: its organisation's and team's fonts join. */
+/**
+ * Makes the fonts of the file's organisation and team available in this page. Returns a function to call when the file
+ * closes.
+ */
 export function applyFontScope(
   source: Pick<DocumentSource, 'fileSpace' | 'orgName'>,
   fonts: Pick<FontManager, 'setScope'> = pageFonts,
@@ -38,12 +41,14 @@ export function applyFontScope(
   }
 }
 
+/** The fonts that a document needs, each in one of the two lists. */
 export interface FontPlan {
-  /** Of the page that is shown first. */
+  /** Fonts to load at once: those of the page that is shown first, and those that belong to no page. */
   first: FontName[]
   later: FontName[]
 }
 
+/** Divides a document's fonts into those to load at once and those of other pages. */
 export function planFonts(
   {
     fonts,
@@ -58,7 +63,7 @@ export function planFonts(
   const shown = page && fontsByPage.has(page) ? page : [...fontsByPage.keys()][0]
   const first = fresh((shown && fontsByPage.get(shown)) || [])
   const later = [...fontsByPage].flatMap(([id, list]) => (id === shown ? [] : fresh(list)))
-  // fonts of no page: of styles and of layers that hang loose
+  // for example fonts of text styles
   first.push(...fresh(fonts))
   const [fallback] = FALLBACK_FAMILIES
   if (needsFallbackFont && fallback) first.push(...fresh([{ family: fallback, style: 'Regular' }]))
@@ -67,11 +72,12 @@ export function planFonts(
 
 export interface RequestOptions {
   request?: (font: FontName) => void
-  /** Fetches the other pages' fonts, too, when the page has nothing else to do. */
+  /** Whether to load the fonts of other pages as well, when the browser is idle. */
   prefetch?: boolean
   delayMs?: number
 }
 
+/** Loads the fonts of a plan. Returns a function that stops loading those of other pages. */
 export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () => void {
   const { request = ({ family, style }) => pageFonts.request(family, style), prefetch = false } = options
   for (const font of plan.first) request(font)
@@ -80,7 +86,7 @@ export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () =
   let cancelIdle = () => {}
   const next = () => {
     cancelIdle = whenIdle(() => {
-      // one family at a time: its styles often share a file
+      // load all styles of a family together, because they often share a file
       const family = queue[0]?.family
       while (queue[0]?.family === family) request(queue.shift() as FontName)
       if (queue.length > 0) next()
@@ -93,7 +99,7 @@ export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () =
   }
 }
 
-// the manager answers a new list each time; React wants the same one while nothing changed
+// `missing` returns a new array each time, but React needs the same one as long as nothing has changed
 let shownMissing: FontName[] = []
 const missingNow = () => {
   const next = pageFonts.missing()
@@ -101,14 +107,14 @@ const missingNow = () => {
   return shownMissing
 }
 
-/** The fonts that the open document uses and this computer hasn't got. */
+/** Returns the fonts that the open document uses and that aren't available on this device. */
 export function useMissingFonts(): FontName[] {
   const { engine } = useEditor()
   const missing = useSyncExternalStore(pageFonts.onMissingChange, missingNow)
   const [used, setUsed] = useState<FontName[]>([])
   const some = missing.length > 0
   useEffect(() => {
-    // looking through every text is only worth it when there is something to look for
+    // searching all texts for their fonts takes time, so only do it if a font is missing
     if (!some) return setUsed([])
     let timer: ReturnType<typeof setTimeout> | undefined
     let cancelIdle = () => {}
@@ -132,7 +138,7 @@ export function useMissingFonts(): FontName[] {
       off()
     }
   }, [engine, some])
-  // a font that was asked for and is used no more isn't missed; one that is spelled in two ways is named once
+  // leave out missing fonts that the document no longer uses, and repetitions that differ only in spelling
   const gone = new Set(missing.map(fontKey))
   return used.filter((font) => gone.delete(fontKey(font)))
 }

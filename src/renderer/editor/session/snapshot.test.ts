@@ -9,7 +9,7 @@ const engine = {
   encodeDocumentKiwi: () => new Uint8Array(1),
 }
 
-test('closing waits until the store was given the snapshot, not until it has taken it in', async () => {
+test('closing waits until the snapshot was sent, not until the store has processed it', async () => {
   let change = () => {}
   let give = () => {}
   const given = new Promise<void>((resolve) => (give = resolve))
@@ -36,13 +36,13 @@ test('closing waits until the store was given the snapshot, not until it has tak
   end()
 })
 
-test('what the store refused waits for its snapshot while the store takes nothing', async () => {
+test('sends a snapshot for a refused change only when the store accepts changes again', async () => {
   vi.useFakeTimers()
   const state: SaveState = { pendingSince: 1, lastSavedAt: 0, failed: new Error('Too large'), held: null }
   let tell = () => {}
   const saveSnapshot = vi.fn(async () => {
     await new Promise((done) => setTimeout(done, 1))
-    // each attempt offers the store again what it holds back
+    // saving a snapshot also makes the store try the held changes again, which reports the save state
     if (state.held) tell()
     else state.failed = null
     return !state.held

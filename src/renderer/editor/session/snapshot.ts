@@ -3,18 +3,29 @@ import type { EditorController, FlushFor } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
 import { whenIdle } from './idle.ts'
 
+/** Time without changes before a snapshot is saved, in ms. */
 const SNAPSHOT_DELAY_MS = 20_000
+/** Minimum time between two snapshots, in ms. */
 const SNAPSHOT_MIN_INTERVAL_MS = 120_000
-/** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
+/**
+ * If the last snapshot took longer than this, none is saved when the tab is closed, so that the user doesn't have to
+ * wait. In ms.
+ */
 const SNAPSHOT_FLUSH_BUDGET_MS = 1500
-/** Of a document of more nodes, snapshot and thumbnail wait for a quiet time when its tab only goes behind another. */
+/**
+ * Maximum number of nodes for saving a snapshot and thumbnail at once when the tab is hidden. For larger documents,
+ * both wait until the user is inactive.
+ */
 export const MOST_IN_PASSING = 5000
 const IDLE_MS = 4000
-/** A file that was opened, or a font that came, is looked at for texts without outlines after so long. */
+/** Delay after opening a file or loading a font before texts without stored outlines are handled, in ms. */
 const SNAPSHOT_AFTER_OPEN_MS = 3000
 const SLICE_MS = 8
 
-/** The whole document as the engine has it, with the outlines of its texts; null while a step is open. */
+/**
+ * Encodes the whole document, with the outlines of its texts. Returns null while the user is in the middle of an
+ * action.
+ */
 export function captureSnapshot({ engine }: EditorController): Uint8Array | null {
   if (engine.destroyed || !engine.idle()) return null
   const bytes = engine.encodeDocumentKiwi({ derived: true })
@@ -22,8 +33,9 @@ export function captureSnapshot({ engine }: EditorController): Uint8Array | null
 }
 
 /**
- * Hands the store the engine's document after quiet times: the next open then reads one piece instead of a long
- * journal, a change the store refused gets there after all, and texts keep their look where their fonts are missing.
+ * Saves a snapshot of the document when the user is inactive. It has three purposes: the file opens faster than from a
+ * long journal, changes that the store refused are saved after all, and texts keep their appearance on devices without
+ * their fonts.
  */
 export function trackSnapshot(ed: EditorController): () => void {
   const { source, engine } = ed
@@ -43,7 +55,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     timer = setTimeout(prepare, wait)
   }
 
-  /** Outlines are made in slices: all at once they would hold a large document up. */
+  /** Computes the outlines of texts in short steps, because a large document would block the page. */
   const prepare = () => {
     cancelIdle = whenIdle(() => {
       if (engine.destroyed || refused) return
@@ -55,7 +67,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     }, IDLE_MS)
   }
 
-  // the file may have been written where its fonts were missing, or not been closed
+  // outlines may be missing: the file was last saved without its fonts, or wasn't closed properly
   const checkOutlines = () => {
     if (fonts.hasOwnFaces && !stale) schedule(SNAPSHOT_AFTER_OPEN_MS)
   }
@@ -73,14 +85,14 @@ export function trackSnapshot(ed: EditorController): () => void {
       return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : SNAPSHOT_DELAY_MS)
     stale = false
     outlined = engine.stats().outlinedTexts
-    // handed over in the task that encoded it: the source notes which changes it holds
+    // send the snapshot in the same task that encoded it, because the source then notes which changes it contains
     const own = save(bytes)
     saving = own
     void own.done.then(() => {
       if (saving === own) saving = null
     })
     void own.sent.then(() => (cost = performance.now() - start))
-    // who closes the file needn't wait until the store has looked through it
+    // a user who closes the file needn't wait until the store has checked the snapshot
     await (reason === 'flush' ? own.sent : own.done)
   }
 
@@ -109,7 +121,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     }),
     source.onSaveState?.(() => {
       const state = source.saveState?.()
-      // a store that takes no changes for now takes no snapshot either, and says when that is over
+      // if the store accepts nothing at the moment, for example because the disk is full, it reports when that is over
       if (!state?.failed || state.held || refused) return
       stale = true
       void write('repair')
@@ -117,7 +129,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   ]
   const flush = async (why?: FlushFor) => {
     if (source.saveState?.().failed) return write('repair')
-    // the journal has every change, and whoever looks into another tab for a moment would come back to a busy page
+    // all changes are in the journal anyway, and a user who returns to the tab soon shouldn't find it busy
     if (why !== 'hide' || engine.stats().nodes <= MOST_IN_PASSING) return write('flush')
   }
   ed.beforeFlush.add(flush)

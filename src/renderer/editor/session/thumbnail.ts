@@ -6,35 +6,46 @@ import { upFrom } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
 import { MOST_IN_PASSING } from './snapshot.ts'
 
+/** Size of a thumbnail, in px. */
 const THUMB_SIZE = { width: 640, height: 480 }
-/** A page's layers keep this much room inside the thumbnail. */
+/** Maximum size of a page's layers in the thumbnail, in px. It leaves a margin around them. */
 const THUMB_CONTENT = { width: 576, height: 432 }
 const THUMB_MAX_RENDER = 2048
+/** Time without changes before the thumbnail is drawn, in ms. */
 const THUMB_DELAY_MS = 3000
-/** Opening a file isn't disturbed by its thumbnail. */
+/**
+ * Minimum time between opening a file and drawing its thumbnail, in ms. Otherwise the thumbnail would slow down
+ * opening.
+ */
 const OPEN_QUIET_MS = 8000
 const IMAGE_UPLOAD_MS = 60
-/** Whoever closes the file waits so long for its pictures; the thumbnail shows what is there by then. */
+/**
+ * How long closing a file waits for images that are still loading, in ms. After that, the thumbnail is drawn without
+ * them.
+ */
 const IMAGE_PATIENCE_MS = 300
 const IDLE_MS = 2000
 
 const OWN_COVER = guidKey(THUMBNAIL_FRAME_GUID)
 
-/** The cover that a new file has, with nothing on it yet. */
+/** Whether a layer is the cover frame that every new file has, with nothing on it yet. */
 export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'childIds'>): boolean =>
   guid === OWN_COVER && !childIds?.length
 
-/** The frame that stands for the file: the chosen one, else the first of the first page. */
+/**
+ * Returns the frame that the file's thumbnail shows: the one that the user has chosen, or the first visible frame of
+ * the first page.
+ */
 function thumbnailFrame(ed: EditorController): string | null {
   const { engine } = ed
   const first = ed.store.pages[0]
   if (engine.destroyed || !first) return null
   const children = engine.readNode(first.guid, { fields: [], childIds: true })?.childIds ?? []
   const chosen = thumbnailNode(ed)
-  // the empty cover of a new file says less than what was drawn since
+  // ignore a new file's empty cover as soon as the page has other layers
   const cover = chosen && engine.readNode(chosen, { fields: [], childIds: true })
   if (chosen && !(cover && isEmptyCover(cover) && children.length > 0)) return chosen
-  // usually one of the first: pages hold thousands
+  // read the layers one by one, because there can be thousands and one of the first is usually a frame
   const stands = children.find((ref) => {
     const node = engine.readNode(ref, { fields: ['visible', 'resizeToFit'] })
     return node && node.visible !== false && isFrame(node)
@@ -42,7 +53,7 @@ function thumbnailFrame(ed: EditorController): string | null {
   return stands ?? null
 }
 
-/** The frame somebody chose to stand for the file; its row alone says so. */
+/** Returns the frame that the user has chosen for the file's thumbnail, or null. */
 export function thumbnailNode(ed: EditorController): string | null {
   const document = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })
   const id = document?.thumbnailInfo?.nodeID
@@ -58,7 +69,7 @@ export function pageOf(ed: EditorController, ref: string): PageRow | undefined {
   return undefined
 }
 
-/** A page's ground as a canvas fill. */
+/** Returns a page's background as a CSS colour. */
 function pageColor(page: PageRow | undefined): string {
   const { r, g, b } = page?.backgroundColor ?? { r: 0.96, g: 0.96, b: 0.96 }
   const alpha = page?.backgroundEnabled === false ? 0 : (page?.backgroundOpacity ?? 1)
@@ -79,8 +90,8 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
 }
 
 /**
- * To be awaited between the parts of a thumbnail that nobody waits for: together they hold up the page. It would also
- * have at once what the canvas takes in frame by frame.
+ * Waits until the canvas is painted and the browser is idle. To be awaited between the steps of a thumbnail that isn't
+ * urgent, because all steps together would block the page.
  */
 async function whenQuiet(engine: Engine): Promise<void> {
   while (!engine.destroyed && document.visibilityState === 'visible' && engine.stats().unfinished)
@@ -88,7 +99,9 @@ async function whenQuiet(engine: Engine): Promise<void> {
   await new Promise<void>((resolve) => void whenIdle(resolve, IDLE_MS))
 }
 
-/** Null when there is nothing to draw. */
+/**
+ * Draws the file's thumbnail. If `now` is false, it waits for idle moments. Returns null if there is nothing to draw.
+ */
 async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
@@ -120,21 +133,24 @@ async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCa
   const scale = frame ? Math.max(THUMB_SIZE.width / width, THUMB_SIZE.height / height) : 1
   const [w, h] = [width * scale, height * scale]
   context.imageSmoothingQuality = 'high'
-  // a tall design is known by its head
+  // align a tall design at its top, where it is easiest to recognise
   const top = frame ? 0 : Math.round((THUMB_SIZE.height - h) / 2)
   context.drawImage(bitmap, Math.round((THUMB_SIZE.width - w) / 2), top, w, h)
   bitmap.close()
   return canvas
 }
 
-/** The browser encodes in idle moments, which may take a second to come: not when somebody waits. */
+/**
+ * Encodes the thumbnail as a PNG. `toBlob` works in idle moments, which can take a second, so `toDataURL` is used when
+ * the user is waiting.
+ */
 async function encodePng(canvas: HTMLCanvasElement, now: boolean): Promise<Uint8Array | null> {
   if (now) return base64ToBytes(canvas.toDataURL().slice('data:image/png;base64,'.length))
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
   return blob && new Uint8Array(await blob.arrayBuffer())
 }
 
-/** Writes the file's thumbnail after changes, in quiet moments and before the file closes. */
+/** Saves the file's thumbnail after changes, when the user is inactive and before the file closes. */
 export function trackThumbnail(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveThumbnail) return () => {}
@@ -143,7 +159,7 @@ export function trackThumbnail(ed: EditorController): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
   let turn = 0
-  /** The last one is drawn or encoded in idle moments. */
+  /** Whether the latest thumbnail is still being drawn or encoded in idle moments. */
   let idling = false
   let writing: Promise<void> = Promise.resolve()
 

@@ -24,7 +24,7 @@ test.each([
   expect(setCamera).toHaveBeenCalledWith(expected)
 })
 
-test('an empty page shows what comes from the others, until somebody looks elsewhere', async () => {
+test('fits other people’s new layers into the view of an empty page, until the user moves the view', async () => {
   const ed = await testEditor(documentOf())
   ed.engine.setViewport(1000, 800, 1, 1000, 800)
   const end = fitArrivals(ed)

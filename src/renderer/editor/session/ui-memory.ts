@@ -6,19 +6,26 @@ import { whenIdle } from './idle.ts'
 
 const WIDTHS_MS = 400
 
+/** What is stored about the user's view of a page. */
 interface KeptPage extends PageUi {
   viewport?: Camera
-  /** Width and height of the page that the camera was kept for. */
+  /** Width and height of the window in which `viewport` was stored, in px. */
   room?: [width: number, height: number]
   selection?: string[]
 }
 
-/** What was in the middle stays there, as when a window is resized: a new window may still be on its way to its size. */
+/**
+ * Adapts a stored camera to the present size of the window, so that its centre stays the same. A new window may not
+ * have reached its final size yet.
+ */
 function middled({ x, y, zoom }: Camera, [width, height] = [innerWidth, innerHeight]): Camera {
   return { x: x + Math.round((innerWidth - width) / 2), y: y + Math.round((innerHeight - height) / 2), zoom }
 }
 
-/** Brings back page, selection, camera and panel widths; whether there was a camera. */
+/**
+ * Restores the current page, the selection, the camera and the widths of panels as they were when the file was closed.
+ * Returns whether there was a stored camera.
+ */
 export function restoreUiState(ed: EditorController): boolean {
   const { engine, store } = ed
   const kept = ed.source.uiState
@@ -39,7 +46,7 @@ export function restoreUiState(ed: EditorController): boolean {
   return true
 }
 
-/** Keeps page, selection, camera and panel widths with the file. */
+/** Stores the current page, the selection, the camera and the widths of panels with the file, whenever they change. */
 export function trackUiState(ed: EditorController): () => void {
   const { engine, source, store } = ed
   if (!source.setUiState) return () => {}
@@ -80,7 +87,7 @@ export function trackUiState(ed: EditorController): () => void {
       timer = setTimeout(schedule, WIDTHS_MS)
     }),
   ]
-  // a hidden page draws no frames, and a tab may be closed right after a change
+  // the frame or timer may never come, because a hidden page draws no frames and the tab may be about to close
   const writeDue = async () => {
     if (frame || timer !== undefined) write()
   }
@@ -92,10 +99,13 @@ export function trackUiState(ed: EditorController): () => void {
   }
 }
 
-/** A file's newest layers may come so long after the file itself. */
+/** How long after opening a file its latest layers may still arrive from the service, in ms. */
 const ARRIVING_MS = 4000
 
-/** A page that was empty when it opened shows all that comes from the others then, until somebody begins to work on it. */
+/**
+ * Fits the view to layers that arrive from other people, if the page was empty when the file was opened. Stops when the
+ * user moves the view or edits something.
+ */
 export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' | 'store'>): () => void {
   const { page } = store
   if (engine.readNode(page, { fields: [], childIds: true })?.childIds?.length) return () => {}
@@ -122,11 +132,17 @@ export function fitArrivals({ engine, store }: Pick<EditorController, 'engine' |
 
 const UNDO_QUIET_MS = 1000
 const UNDO_IDLE_MS = 2000
-/** Steps over thousands of layers take a while to encode, so that begins in the moments before. */
+/**
+ * Time after a change before its undo step is encoded, in ms. This begins before the history is stored, because steps
+ * with thousands of layers take a while.
+ */
 const UNDO_AHEAD_MS = 600
 const UNDO_SLICE_MS = 4
 
-/** Undo works across a reopen, and after a crash. */
+/**
+ * Stores the undo history with the file, so that undo still works after the file is reopened or the application has
+ * crashed.
+ */
 export function trackUndoHistory(ed: EditorController): () => void {
   const { engine, source } = ed
   const kept = source.undoHistory
@@ -165,12 +181,12 @@ export function trackUndoHistory(ed: EditorController): () => void {
   }
   const offs = [
     engine.on('DOCUMENT_CHANGED', keepLater),
-    // the history is given back at the document it was kept for: written anew when the file closes
+    // the stored history only fits the document for which it was stored, so store it again when the file closes
     engine.on('PEER_CHANGED', () => {
       behind = true
     }),
   ]
-  // a tab may be closed right after its last change
+  // the tab may be closed right after a change, before the timer has stored the history
   const keepNow = async () => {
     if (behind) keep()
   }
@@ -186,10 +202,13 @@ export function trackUndoHistory(ed: EditorController): () => void {
 
 const same = (a: Camera, b: Camera) => a.x === b.x && a.y === b.y && a.zoom === b.zoom
 
-/** Where a new file's page begins, too. */
+/** The camera of an empty page, which is also that of a new file. */
 const ORIGIN: Camera = { x: 0, y: 0, zoom: 1 }
 
-/** Each page is shown again where it was left, if there was something; any other shows all that is on it. */
+/**
+ * Restores a page's last camera when the user returns to it. On a page without one, all layers are fitted into the
+ * view.
+ */
 export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
   const { engine, store } = ed
   const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
@@ -211,7 +230,7 @@ export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' 
       if (engine.destroyed || store.page === page) return
       if (isEmpty(page)) cameras.delete(page)
       page = store.page
-      // a jump to a layer placed the view for the new page already
+      // if the user jumped to a layer, the camera is already right for the new page
       if (!same(engine.getCamera(), last)) return
       const known = cameras.get(page)
       if (known) engine.setCamera(known)

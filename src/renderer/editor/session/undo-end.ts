@@ -1,7 +1,7 @@
 import { perFile } from '../per-file.ts'
 
 /**
- * What happened to an open file that undo doesn't reach behind. Whoever undoes everything since hears of it, in place of
- * nothing at all.
+ * Holds a function that explains why nothing more can be undone, for example because a branch was merged. Undo calls
+ * `tell` when the user reaches that point.
  */
 export const undoEndOf = perFile((_ed: object): { tell: (() => void) | null } => ({ tell: null }))

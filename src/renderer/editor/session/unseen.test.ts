@@ -3,7 +3,7 @@ import { documentOf, layer, page } from '../../../../engine/fixture.ts'
 import { together } from './fixture.ts'
 import { bringToLight } from './unseen.ts'
 
-test('layers beside the pages come to the first page, whoever opens the file, and once', async () => {
+test('moves layers outside all pages to the first page, once, even if two editors do it', async () => {
   const document = documentOf(
     page('0:3', 'Thumbnail', ' '),
     page('0:5', 'Page 2', '"'),
@@ -17,7 +17,7 @@ test('layers beside the pages come to the first page, whoever opens the file, an
     expect(engine.readNode('0:1', { childIds: true })!.childIds).toEqual(['1:1', '1:2'])
     expect(engine.readNode('1:2', { childIds: true })!.childIds).toEqual(['1:3'])
   }
-  // where somebody has put it since, it stays, and nobody's undo hides it again
+  // if a user has moved the layer since, it stays there, and undo doesn't hide it again
   sessions[0]!.does((engine) => engine.moveNodes(['1:2'], '0:5', 0))
   await settled()
   for (const session of sessions) session.does(bringToLight)

@@ -8,12 +8,12 @@ import type { EditorController } from '../controller/controller.ts'
 import { writeSystem } from '../libraries/reconcile.ts'
 
 const DOCUMENT = guidKey(DOCUMENT_GUID)
-/** What a document may hold beside its pages without being seen. */
+/** Types of nodes that belong directly under the document's root instead of on a page. */
 const UNSEEN = /^(?:CANVAS|VARIABLE|BRUSH)/
 
 /**
- * Puts layers that lie beside the pages, where nobody sees them, onto the first page: earlier builds left there what somebody
- * drew on a page while a colleague deleted it.
+ * Moves layers that are outside all pages, and therefore invisible, to the first page. Earlier versions left a layer
+ * there if one person had drawn it on a page while another deleted the page.
  */
 export function bringToLight(
   engine: Pick<Engine, 'readNode' | 'readNodes' | 'pages' | 'applyChanges'>,
@@ -29,19 +29,22 @@ export function bringToLight(
   if (lost.length === 0 || !page) return OK
   return writeSystem(
     engine,
-    // with the place that they had among each other: every editor that does it says the very same
+    // keep the order of the layers, so that all editors that repair the file write exactly the same change
     lost.map(({ guid, parentIndex }) => ({ guid, parentIndex: { ...parentIndex, guid: page } })),
   )
 }
 
-/** Does so once the document is as its room has it: before, a colleague's later move would be taken back. */
+/**
+ * Repairs the file with `bringToLight` when its document is up to date with the room. Earlier, the repair could undo
+ * another person's later move.
+ */
 export function showUnseen(ed: EditorController): () => void {
   const { fileKey } = ed.source
   if (!fileKey) return () => {}
   const { multiplayer } = getStoreClient()
   let off = () => {}
   const whenInStep = ({ shared, connection, role, limited }: Partial<Together>) => {
-    // whoever may only look has a copy that says nothing of its own
+    // viewers can't change the shared file, so their local copy must not differ from it
     if (shared && (connection !== 'live' || role === 'viewer' || limited)) return
     off()
     void ed.whenFree().then((isOpen) => isOpen && bringToLight(ed.engine))

@@ -8,7 +8,7 @@ beforeAll(startTextInNode)
 let close: () => void
 afterEach(() => close())
 
-/** Two people with a text open, each with all of it selected, or a caret at its end. */
+/** Opens a text for editing by two people. For each, either all of it is selected or the caret is at its end. */
 async function writing(characters: string, ...places: ('all' | 'end')[]) {
   const text = { type: 'TEXT', fontSize: 16, textAutoResize: 'WIDTH_AND_HEIGHT', textData: { characters } }
   const room = await together(2, documentOf(layer('1:2', '0:1', '!', text)))
@@ -23,7 +23,7 @@ async function writing(characters: string, ...places: ('all' | 'end')[]) {
     expect(new Set(texts).size).toBe(1)
     return texts[0]
   }
-  /** Each types a letter in turn, and hears of the other's before the next. */
+  /** Lets both people type one character in turn. Each receives the other's before typing the next. */
   const type = async (first: string, second: string) => {
     for (let i = 0; i < Math.max(first.length, second.length); i++) {
       if (first[i]) ada.does((engine) => engine.textInput(first[i]!))
@@ -56,7 +56,7 @@ test.each([
     /^(Welcome to all| to allWelcome)$/,
   ],
 ] as const)(
-  'what two people type stays in one piece when they %s, and one undo takes it back',
+  'keeps what each of two people types in one piece when they %s, and undoes it in one step',
   async (_, text, places, first, second, is) => {
     const { ada, ben, seen, type } = await writing(text, ...places)
     expect(await type(first, second)).toMatch(is)

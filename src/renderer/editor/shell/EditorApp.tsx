@@ -23,19 +23,19 @@ import { type InitialView, openEditor } from './set-up.ts'
 import { UnsavedNotice } from './UnsavedNotice.tsx'
 
 export interface EditorAppProps {
-  /** Null while it opens: the editor's frame is there before it. */
+  /** The document to edit. Null while it is being opened; the editor shows empty panels until then. */
   source: DocumentSource | null
-  /** No file is on its way yet. */
+  /** Whether no file was requested yet. The page then shows no progress bar. */
   waiting?: boolean
-  /** Leaves for the file browser. */
+  /** Leaves the editor and goes to the file browser. */
   onBackToFiles?: () => void
-  /** The document is on the canvas; panels and tools follow. */
+  /** Called when the document is visible on the canvas. Panels and tools appear after that. */
   onFirstFrame?: () => void
   onReady?: (ed: EditorController) => void
   initialView?: InitialView
 }
 
-/** What became of opening a source. */
+/** The result of opening a document: its editor, or an error. */
 interface Outcome {
   source: DocumentSource
   ed: EditorController | null
@@ -45,7 +45,7 @@ interface Outcome {
 const nothing = () => {}
 const engineTheme = (theme: 'light' | 'dark') => (theme === 'light' ? 'LIGHT' : 'DARK')
 
-/** The editor of one document: the canvas below, panels and overlays above it. */
+/** The editor of one document, with the canvas at the back and the panels and overlays in front of it. */
 export function EditorApp({
   source,
   waiting = false,
@@ -62,7 +62,7 @@ export function EditorApp({
   const current = outcome?.source === source ? outcome : null
   const ed = current?.ed ?? null
   const [drawn, setDrawn] = useState<DocumentSource | null>(null)
-  // read when the set-up needs them: a change of theme doesn't open the file again
+  // kept in a ref, so that a change of the theme doesn't open the file again
   const latest = useRef({ theme, initialView })
   latest.current = { theme, initialView }
 
@@ -76,7 +76,7 @@ export function EditorApp({
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
-      // now: the bar would stay on the picture until all is set up
+      // render at once, otherwise the progress bar would cover the document until everything is set up
       onPicture: () => {
         flushSync(() => setDrawn(source))
         pictureAt = performance.now()
@@ -89,7 +89,7 @@ export function EditorApp({
         if (given.signal.aborted) return opened?.close()
         if (!opened) return
         close = opened.close
-        // now: the first pictures of a large document would keep a later render waiting
+        // render at once, otherwise the first frames of a large document would delay the panels
         flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
         const play = () => void playEarlyInput(earlyInput(), opened.ed, pictureAt)
         void whole?.then(play)
@@ -120,7 +120,7 @@ export function EditorApp({
   }, [ed])
   useEffect(() => {
     if (!ed) return
-    // the first frames belong to blurs, not to the upload of big pictures
+    // large images would delay the first frames, which show blurred placeholders instead
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => ed.images.releaseUploads())
     })
@@ -131,7 +131,7 @@ export function EditorApp({
     }
   }, [ed])
   useEffect(() => {
-    // pinches and wheels with a modifier zoom the canvas, never the page
+    // a pinch, or a wheel with a modifier key, zooms the canvas and not the page
     const keep = (event: WheelEvent) => {
       if (event.ctrlKey || event.metaKey) event.preventDefault()
     }

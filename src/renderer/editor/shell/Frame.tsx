@@ -17,23 +17,25 @@ import {
 import { componentIn } from '../registry.ts'
 import { PartBoundary } from './PartBoundary.tsx'
 
-/** Draws whoever stands in the editor's places. */
+/** Draws the components that features provide for the slots of the editor's screen. */
 
 type Slots = readonly (Slot & { name: PlaceName })[]
 
+/** Renders the component in a slot. If it fails, only this slot becomes empty. */
 export const part = (name: PlaceName, Part: ComponentType): ReactNode => (
   <PartBoundary key={name} name={name}>
     <Part />
   </PartBoundary>
 )
 
-/** Which slots apply now, as one text: places draw again only when that changes. */
+/** Returns the names of the slots to draw now, as one string. Components render again only when the string changes. */
 const applying = (slots: Slots, ui: EditorUiState) =>
   slots
     .filter((slot) => !slot.when || slot.when(ui))
     .map((slot) => slot.name)
     .join(' ')
 
+/** Returns the slots to draw now that a feature fills, with their components. */
 export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
   const names = useUi((ui) => applying(slots, ui))
   return useMemo(
@@ -55,14 +57,17 @@ const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 function widthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
   if (mode === 'dev') return 'devRightWidth'
   if (mode !== 'social') return 'rightWidth'
-  // a phone is as wide as the panel's height lets it be
+  // the preview of a phone is as wide as the panel's height allows, so its panel has a width of its own
   return socialSideTab === 'prototype' && !versionDialog ? 'socialPreviewWidth' : 'socialRightWidth'
 }
 
-/** A panel's place beside the canvas: its width is the frame's, what it shows is the feature's. */
+/**
+ * The panel at one side of the canvas. It has a resizable width, and shows the component of the first slot that
+ * applies.
+ */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
-  // code needs more room than fields, and captions may need some, too
+  // each kind of panel remembers its own width, because code needs more space than fields do
   const key = useUi((ui) => (side === 'left' ? 'leftWidth' : widthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual
@@ -83,7 +88,7 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   )
 }
 
-/** What the right panel shows now, without its place beside the canvas. */
+/** The content of the right panel. Used when the panels are minimised, and the content floats over the canvas. */
 export function RightPanelParts() {
   const [shown] = usePlaces(RIGHT_PANELS)
   return shown ? part(...shown) : null
@@ -115,7 +120,7 @@ export const CanvasLayers = () => <Stack slots={CANVAS_LAYERS} />
 export const CanvasViewParts = () => <Stack slots={CANVAS_VIEW} />
 export const Overlays = () => <Stack slots={OVERLAYS} />
 
-/** Not bound to an open file. */
+/** The components that are shown even if no file is open. */
 export const PageParts = () =>
   PAGE.map(({ name }) => {
     const found = componentIn(name)

@@ -5,7 +5,10 @@ interface Props {
   children: ReactNode
 }
 
-/** A panel that fails takes itself away, not the canvas with the user's work. */
+/**
+ * Hides a part of the editor that throws an error while rendering. Otherwise the error would remove the whole editor,
+ * with the user's work on the canvas.
+ */
 export class PartBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false }
 

@@ -6,7 +6,10 @@ import { useEditor } from '../controller/hooks.ts'
 import { watchFile } from '../presence/service.ts'
 import { unsavedReason } from '../save-status/tracker.ts'
 
-/** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
+/**
+ * Shows a warning while changes can't be saved. In a plain browser, it also makes the browser ask before the user
+ * leaves the page with unsaved changes.
+ */
 export function UnsavedNotice() {
   const t = useT()
   const ed = useEditor()
@@ -18,10 +21,10 @@ export function UnsavedNotice() {
   const failed = useSyncExternalStore(subscribe, () => unsavedReason(source))
 
   useEffect(() => {
-    // the desktop application asks by itself, after it had the file saved
+    // the desktop application saves the file before it closes a tab, and asks the user itself
     if (window.quorix) return
     const { fileKey } = source
-    // colleagues would lack them until somebody opens the file here again
+    // without these images, other people would see gaps until this user opens the file here again
     let sendsImages = false
     const take = (state: MultiplayerEvent['state']) => {
       sendsImages = state.sendsImages === true
@@ -32,7 +35,7 @@ export function UnsavedNotice() {
         .multiplayer.fileState(fileKey)
         .then(take, () => {})
     const ask = (event: BeforeUnloadEvent) => {
-      // what was typed into a field counts, though nobody pressed Enter
+      // removing the focus from a field applies what the user has typed into it
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       const state = source.saveState?.()
       if (state?.failed || state?.pendingSince || ed.isUnfinished || sendsImages) event.preventDefault()

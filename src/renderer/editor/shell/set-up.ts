@@ -34,15 +34,18 @@ import { showUnseen } from '../session/unseen.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { takeStage } from './stage.ts'
 
+/** The first view of a file that was never open before. "fit" shows all layers of the page. */
 export type InitialView = 'fit' | { zoom: number; at: { x: number; y: number } }
 
 export interface SetUpOptions {
   theme: 'LIGHT' | 'DARK'
   initialView: InitialView
   ui?: Partial<EditorUiState>
-  /** The document's own picture is drawn, and comes onto the screen together with what this does. */
+  /**
+   * Called when the document has been drawn for the first time. What this function renders appears in the same frame.
+   */
   onPicture?: () => void
-  /** It is on the screen; panels and tools follow. */
+  /** Called when the document is visible on the screen. Panels and tools are set up after that. */
   onFirstFrame?: () => void
 }
 
@@ -54,7 +57,7 @@ export interface OpenEditor {
 const FONTS_IDLE_MS = 300
 const PAINTED_POLL_MS = 200
 
-/** What was started so far, ended in the opposite order. */
+/** Collects functions that end what was started, and calls them in the opposite order. */
 class Started {
   #ends: (() => void)[] = []
   add(end: () => void) {
@@ -65,7 +68,10 @@ class Started {
   }
 }
 
-/** Opens a document on a canvas of its own in `places.area`. Given up midway, it leaves nothing behind and answers null. */
+/**
+ * Opens a document in a new canvas, which is added to `places.area`. If `signal` is aborted, everything is removed
+ * again and the result is null.
+ */
 export async function openEditor(
   source: DocumentSource,
   places: Omit<EditorParts, 'canvas'>,
@@ -74,24 +80,24 @@ export async function openEditor(
 ): Promise<OpenEditor | null> {
   const started = new Started()
   try {
-    // an editor set up again starts from what was saved since
+    // the source may have had an editor before, whose changes were saved since the document was read
     await source.renew?.()
     if (signal.aborted) return null
     const prepared = source.prepare?.('kiwi')
     started.add(applyFontScope(source))
 
-    // paused: no frame before the view is where it belongs
+    // the engine is paused, so it draws no frame before the view is in the right position
     const { canvas, engine } = await takeStage()
     started.add(() => {
       engine.destroy()
       canvas.remove()
     })
-    // unpacking, loading and drawing: three short tasks hold the page up less than a long one
+    // decompress, load and draw in separate tasks, because a single long one would block the page
     if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
     engine.setSessionID(source.sessionID)
     engine.setTheme(options.theme)
-    // before the load: what the engine mends while it loads is stored, too
+    // listen before loading, because repairs that the engine makes while it loads must be saved, too
     started.add(forwardChanges(engine, source))
 
     const shownPage = source.uiState?.currentPageId
@@ -99,7 +105,8 @@ export async function openEditor(
       void prepared?.facts.then((facts) => {
         if (!signal.aborted) started.add(requestFonts(planFonts(facts, shownPage), { prefetch: true }))
       })
-    // the engine asks for what it draws; the list of all fonts isn't worth a second reading before the editor shows
+    // the engine requests the fonts that it draws; listing all fonts means reading the document again, which can wait
+    // until the editor is visible
     const replayed = prepared && isReplayed(prepared)
     if (prepared) {
       if (!replayed) askForFonts()
@@ -120,13 +127,13 @@ export async function openEditor(
     started.add(() => store.dispose())
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
-    // the canvas's size and what panels cover of it come first: they decide what fits into the view
+    // the size of the canvas and the areas under panels come first, because they determine how large the view is
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
     started.add(attachViewInsets(engine, parts.canvas, parts.view))
-    // until the tool bar is there and says so itself
+    // the expected height of the toolbar, which reports its real height later
     engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
     started.add(attachViewOptions(ed))
-    // what the first picture asks for must find somebody
+    // the first frame requests images, so the image service must be ready
     started.add(ed.images.attach())
     started.add(completePictures(ed))
     if (!restoreUiState(ed)) {
@@ -150,7 +157,7 @@ export async function openEditor(
   }
 }
 
-/** Runs at an idle moment once no part of the view is still to be painted. Returns what cancels it. */
+/** Runs a function in an idle moment after all of the view has been painted. Returns a function that cancels it. */
 function whenPainted(engine: Engine, run: () => void): () => void {
   let cancelIdle = () => {}
   const timer = setInterval(() => {
@@ -179,7 +186,7 @@ async function loadPrepared(
   page: string | null | undefined,
   signal: AbortSignal,
 ) {
-  // a short journal is replayed here and now: nobody waits for the worker
+  // replaying a short journal here is faster than waiting for the worker
   const bytes = isReplayed(prepared) ? null : (await prepared.document).bytes
   if (!signal.aborted) loadNow(engine, prepared, bytes, page ? { page } : {})
 }
@@ -197,7 +204,7 @@ function loadNow(
   if (raw && isReplayed(prepared)) {
     check(engine.loadKiwi(raw.snapshot, options))
     for (const frame of raw.frames) {
-      // a change that can't be read, somebody else's perhaps, must not keep everybody out of the file
+      // skip a change that can't be read, otherwise nobody could open the file any more
       const status = engine.applyChangesKiwi(frame, 'load')
       if (status !== OK) console.warn('[editor] a change was set aside', status)
     }
@@ -207,14 +214,14 @@ function loadNow(
   check(engine.loadKiwi(bytes, options))
 }
 
-/** Hands every committed change to the source, in the engine's order. */
+/** Passes every committed change to the document source, which saves it. */
 function forwardChanges(engine: Engine, source: DocumentSource): () => void {
   return engine.on('DOCUMENT_CHANGED', (event) => {
     const { kind, label, bytes, plain } = event
     const message = {
       type: 'NODE_CHANGES',
       sessionID: source.sessionID,
-      // built only for sources that ask for it
+      // decoded only if the source reads it
       get nodeChanges() {
         return engine.changesOf(event)
       },
@@ -243,7 +250,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   started.add(trackSnapshot(ed))
 
   syncEngine(ed)
-  // another canvas takes over when the graphics fail
+  // if the graphics context fails, the engine continues with a new canvas
   let untrack = ed.attachGestureTracking(parts.canvas)
   const off = engine.onCanvasChange((canvas) => {
     untrack()
@@ -256,7 +263,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   started.add(followOtherTabs(ed))
   void syncRoamingPreferences(ed)
   started.add(attachFeatures(ed, parts))
-  // last: features see keys before the commands do
+  // last, so that features receive keys before the keyboard shortcuts do
   started.add(attachKeyboard(ed))
   const { libraries } = source
   const nameFile = () => {
@@ -267,11 +274,12 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
   if (libraries) started.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
 }
 
+/** Delay before the document is reloaded again after a failure, in ms. */
 const READ_AGAIN_MS = 3000
-/** So short a pause is enough for it. */
+/** How long the user must pause before their document is replaced by the reloaded one, in ms. */
 const REST_MS = 300
 
-/** Puts other sessions' changes into the document; reads it again when it can't follow. */
+/** Applies other people's changes to the document. If that fails, the document is reloaded from the store. */
 function followColleagues(ed: EditorController): () => void {
   const { engine, source } = ed
   if (!source.onExternalChanges) return () => {}
@@ -282,7 +290,7 @@ function followColleagues(ed: EditorController): () => void {
     reading = true
     clearTimeout(retry)
     console.warn('editor: reading the document again', reason)
-    // what comes meanwhile is for the document that is read, not for the one that went astray
+    // changes that arrive now must be applied to the reloaded document, not to the old one
     applier.hold()
     let ownAt = 0
     const off = engine.on('DOCUMENT_CHANGED', () => {
@@ -291,7 +299,8 @@ function followColleagues(ed: EditorController): () => void {
     const isBusy = () => performance.now() - ownAt < REST_MS || !!engine.textEdit?.composing
     try {
       for (;;) {
-        // hands go on: letters that reached no text would be taken for keys
+        // the user can go on working meanwhile: if text editing were interrupted, typed characters would trigger
+        // keyboard shortcuts
         if (!(await ed.whenFree(isBusy))) return
         const begun = performance.now()
         await source.renew?.(true)
@@ -299,9 +308,10 @@ function followColleagues(ed: EditorController): () => void {
         if (!prepared) return
         const { bytes } = await prepared.document
         if (engine.destroyed) return
-        // texts alone can be written on in the new document: what else is being edited ends, and may write for that
+        // only text editing can continue in the reloaded document; any other editing ends here, which may change the
+        // document
         if (ownAt < begun && engine.idle() && !engine.textEdit) engine.setViewerMode(true)
-        // a change of this editor's made since the reading would be missing
+        // the reloaded document lacks what the user has changed since it was read, so read it again
         if (ownAt >= begun || !engine.idle() || engine.textEdit?.composing) continue
         engine.together(() => {
           const camera = engine.getCamera()
@@ -316,7 +326,7 @@ function followColleagues(ed: EditorController): () => void {
         return
       }
     } catch (error) {
-      // the store may be starting again
+      // the store may be restarting
       retry = setTimeout(() => void readAgain(error), READ_AGAIN_MS)
     } finally {
       off()

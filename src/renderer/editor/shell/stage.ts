@@ -2,8 +2,8 @@ import { createEngine, type Engine } from '../../../../engine/index.ts'
 import { fonts } from '../fonts/index.ts'
 
 /**
- * A canvas with its engine, paused and in no page yet. Neither depends on the file, so both are made while the page
- * still waits for it: graphics contexts, shaders and pixel memory take longer than opening most documents.
+ * A canvas and its engine, paused and not yet part of the page. They don't depend on the file, so they are created
+ * before it is known: graphics contexts, shaders and pixel buffers take longer than opening most documents.
  */
 export interface Stage {
   canvas: HTMLCanvasElement
@@ -12,14 +12,14 @@ export interface Stage {
 
 let ahead: Promise<Stage> | null = null
 
-/** The stage that the next document gets. */
+/** Creates the canvas and engine for the next document, unless they are already prepared. */
 export function prepareStage(): Promise<Stage> {
   if (ahead) return ahead
   const canvas = document.createElement('canvas')
   const making = createEngine(canvas, { wire: 'kiwi', fonts }).then((engine) => {
     engine.setPaused(true)
     canvas.addEventListener('webglcontextlost', () => {
-      // until an editor looks after it, a new one is simpler than a mended one
+      // no editor uses this engine yet, so create a new one instead of restoring its graphics
       if (forget()) engine.destroy()
     })
     return { canvas, engine }
@@ -34,7 +34,10 @@ export function prepareStage(): Promise<Stage> {
   return making
 }
 
-/** Each document has a stage of its own: the last one's may still be letting go of its graphics. */
+/**
+ * Returns a canvas and engine for a document. Each document gets new ones, because the previous ones may still be
+ * releasing their graphics memory.
+ */
 export function takeStage(): Promise<Stage> {
   const making = prepareStage()
   ahead = null

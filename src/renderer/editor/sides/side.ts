@@ -5,7 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
 import { ViewerDoc } from '../inspect/viewer-doc.ts'
 
-/** One of two documents that are looked at beside each other: the open one, or a version of it. */
+/** A document from which layers can be read and drawn, such as one of two versions that are compared. */
 export interface Side {
   engine: Engine
   doc: ViewerDoc
@@ -13,7 +13,7 @@ export interface Side {
   end(): void
 }
 
-/** The document as it is now. */
+/** Returns the open document in its present state. */
 export const openSide = (ed: EditorController): Side => ({
   engine: ed.engine,
   doc: new ViewerDoc(ed.engine),
@@ -21,7 +21,10 @@ export const openSide = (ed: EditorController): Side => ({
   end() {},
 })
 
-/** Another document, in an engine without a canvas. `load` answers 0 when the engine took it. */
+/**
+ * Opens another document in an engine without a canvas. `load` passes the document to the engine, and returns 0 on
+ * success.
+ */
 export async function documentSide(image: Side['image'], load: (engine: Engine) => number): Promise<Side> {
   const engine = await createEngine(null, { fonts })
   try {
@@ -34,7 +37,7 @@ export async function documentSide(image: Side['image'], load: (engine: Engine) 
   }
 }
 
-/** A version of the open file. */
+/** Opens a saved version of the open file. */
 export async function versionSide(ed: EditorController, version: string): Promise<Side> {
   const { source } = ed
   if (!source.openVersion) throw new Error('this file keeps no versions')
@@ -45,25 +48,30 @@ export async function versionSide(ed: EditorController, version: string): Promis
   )
 }
 
-/** A layer with all that lies in it, instances' layers too. */
+/** Returns a layer and all its descendants, including those inside instances. */
 export const layersOf = ({ engine }: Side, root: string): LayerRecord[] =>
   engine.readNodes([root], { subtree: true })
 
+/** Maximum length of an image's longer side, in px. */
 const LONGEST = 1200
+/** Maximum scale of an image. */
 const MOST = 2
 
-/** A layer's picture as PNG; null where it can't be drawn. */
+/** Draws a layer as a PNG image. Returns null if it can't be drawn. */
 export const pictureOf = async (side: Side, layer: string): Promise<Uint8Array | null> =>
   (await sizedPicture(side, layer))?.bytes ?? null
 
-/** The same with its size on the page in px, which may be larger than the layer: shadows count. */
+/**
+ * Draws a layer as a PNG image, and returns its size on the page in px. The image is larger than the layer if it has
+ * shadows, for example.
+ */
 export async function sizedPicture(
   { engine, image }: Side,
   layer: string,
 ): Promise<{ bytes: Uint8Array; width: number; height: number } | null> {
   const node = engine.destroyed ? null : engine.readNode(layer, { fields: ['size', 'isSoftDeleted'] })
   const size = node?.size
-  // a deleted component that instances keep is nowhere to be seen
+  // a deleted component that still has instances remains in the document, but is invisible
   if (!size || node.isSoftDeleted) return null
   const scale = Math.min(MOST, LONGEST / Math.max(1, size.x, size.y))
   const setting: Setting = {
@@ -74,7 +82,7 @@ export async function sizedPicture(
   const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
   const { bytes } = await renderEngineExport(engine, image, [layer], setting)
   if (!bytes) return null
-  // a PNG begins with its size
+  // the size is at the beginning of a PNG file
   const head = new DataView(bytes.buffer, bytes.byteOffset)
   return { bytes, width: head.getUint32(16) / scale, height: head.getUint32(20) / scale }
 }
