@@ -16,7 +16,7 @@ import { memoryStorage } from './run/storage.ts'
 import { runWindow } from './windows/run-window.ts'
 import type { PluginUiStore, Point } from './windows/ui-store.ts'
 
-/** What plugins may use of the application's look. */
+/** Returns the application's theme and its colours, for use in the windows of plugins. */
 function theme() {
   const root = getComputedStyle(document.documentElement)
   const colors: Record<string, string> = {}
@@ -25,10 +25,10 @@ function theme() {
   return { dark: currentTheme().resolved === 'dark', colors }
 }
 
-/** The last error of each plugin, which stays in sight until somebody closes it. */
+/** Toasts with the last error of each plugin, by plugin id. They stay visible until the user closes them. */
 const complaints = new Map<string, number>()
 
-/** As much of a plugin's words as fits on the screen. */
+/** Shortens a plugin's message so that it fits on the screen. */
 const short = (text: string) => text.slice(0, 1000)
 
 function storageOps(desktop: PluginCalls | null, pluginId: string): Ops {
@@ -43,7 +43,10 @@ function storageOps(desktop: PluginCalls | null, pluginId: string): Ops {
   }
 }
 
-/** All that a run has of the editor around it. */
+/**
+ * Connects a run of a plugin with the editor: with the document, windows, messages to the user, storage and the
+ * network.
+ */
 export function pluginEnvironment(
   ed: EditorController,
   desktop: PluginCalls | null,
@@ -80,11 +83,11 @@ export function pluginEnvironment(
   })
   const quiet = () => dismissToast(complaints.get(pluginId) ?? 0)
   const complain = (message: string) => {
-    // the last of many
+    // replace the plugin's previous error
     quiet()
     complaints.set(pluginId, showToast({ kind: 'error', message }))
   }
-  // whoever starts it again wants to see what it says now
+  // hide the last error when the plugin starts again
   quiet()
   let notices: ReturnType<typeof runNotices>
   let window: ReturnType<typeof runWindow>
@@ -161,7 +164,7 @@ export function pluginEnvironment(
       })
       ui.stoppers.set(run.id, () => run.stop())
     },
-    // what Dev Mode asks in the background shows nothing
+    // plugins that generate code for Dev Mode work in the background, without a message that they are running
     working: (run) => spec.mode !== 'codegen' && ui.setRunning(run.id, name, true),
     shows: (run) => ui.get().windows.some(({ runId }) => runId === run.id),
     onEnd(run) {

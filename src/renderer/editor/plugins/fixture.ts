@@ -8,7 +8,7 @@ export const plugin = (id: string, name: string, type: 'development' | 'private'
   editorTypes: ['vuzir'],
 })
 
-/** A plugin service for tests, which notes what it was asked to run. */
+/** Returns a plugin service for tests. Instead of running plugins, it records in `ran` which ones were started. */
 export function pluginService(
   lists: Partial<PluginLists>,
   manifests: Readonly<Record<string, PluginCommands>> = {},

@@ -11,9 +11,9 @@ export interface LastRun {
   command: string
 }
 export interface PluginPrefs {
-  /** Plugins in development start again when their files change. */
+  /** Whether plugins in development start again when their files change. */
   hotReload: boolean
-  /** They run where the browser's debugger can stop. */
+  /** Whether plugins in development run where the browser's debugger can stop them. */
   developerVm: boolean
   last: LastRun | null
 }

@@ -11,7 +11,7 @@ const ed = { engine: { destroyed: false } } as EditorController
 const ends: (() => void)[] = []
 afterEach(() => ends.splice(0).forEach((end) => void end()))
 
-/** Labels, submenus as lists. */
+/** Returns the labels of menu entries, with submenus as nested lists. */
 const shape = (entries: readonly MenuEntry[]): unknown[] =>
   entries.map((entry) =>
     entry === '-'
@@ -23,13 +23,13 @@ const shape = (entries: readonly MenuEntry[]): unknown[] =>
           : entry.label,
   )
 
-test('menus say nothing of plugins until somebody runs them', () => {
+test('menus don’t mention plugins until a plugin service is provided', () => {
   expect(pluginsMenu(ed)).toBeNull()
   expect(canvasPluginsMenu(ed)).toBeNull()
   expect(runPluginMenuItem(ed, 'plugin-item:private:a:')).toBe(false)
 })
 
-test('the menu lists plugins by where they come from', () => {
+test('the menu lists plugins by their origin', () => {
   const names = ['run-last', 'none', 'manage', 'manage-development', 'new', 'import']
   const command = (name: string) => ({ id: `plugins.${name}`, label: name, run() {} })
   ends.push(registerCommands(names.map(command)))
@@ -42,14 +42,14 @@ test('the menu lists plugins by where they come from', () => {
   ends.push(providePlugins(() => service))
   expect(shape(pluginsMenu(ed)!.items!)).toEqual([
     ...['# Recents', 'Ours', '-', 'run-last', '-', ['Saved plugins', 'none'], ['Acme', 'Ours']],
-    // none of them can run, so there is nothing to manage
+    // the only plugin in development can't run, so there is nothing to manage
     ...[['Development', 'Mine', '-', 'new', 'import', '-'], '-', 'manage'],
   ])
   expect(pluginsMenu(ed)?.width).toBeGreaterThan(100)
   expect(canvasPluginsMenu(ed)).not.toHaveProperty('width')
 })
 
-test('a plugin’s own menu runs its commands, whatever they are called', () => {
+test('a plugin’s own menu runs its commands, even if their names contain special characters', () => {
   const ref = plugin('a:b', 'Fill')
   const menu = [
     { name: 'Texts', command: 'x:y z' },
@@ -65,7 +65,7 @@ test('a plugin’s own menu runs its commands, whatever they are called', () => 
   expect(runPluginMenuItem(ed, first!.id)).toBe(true)
   expect(service.ran).toEqual([['a:b', 'x:y z']])
 
-  // one that can't run here is one greyed line, which says why
+  // a plugin that can't run here is a disabled item, which shows the reason
   expect(pluginEntry(service, ref, 'Needs a newer version')).toMatchObject({
     disabled: true,
     hint: 'Needs a newer version',

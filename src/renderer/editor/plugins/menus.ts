@@ -11,17 +11,20 @@ import {
   pluginsOf,
 } from './service.ts'
 
-/** Begins the ids of menu items that run a plugin. */
+/** Prefix for the ids of menu items that run a plugin. */
 const PLUGIN_ITEM = 'plugin-item:'
-/** In px. Keys are written in words where they have no signs. */
+/** Width of the submenu for plugins, in px. It is wider on systems that write the keys of shortcuts as words. */
 const PLUGINS_WIDTH = IS_MAC ? 181 : 212
-/** The menu lists this many of the plugins run last. */
+/** Number of recently used plugins that the menu lists. */
 const RECENT = 5
 
 const itemId = ({ id, source }: PluginRef, command: string) =>
   `${PLUGIN_ITEM}${source.type}:${encodeURIComponent(id)}:${encodeURIComponent(command)}`
 
-/** A plugin with a menu of its own is a submenu; any other is one item that runs it. */
+/**
+ * Returns the menu item for a plugin: a submenu if the plugin defines its own menu, otherwise an item that runs the
+ * plugin. If `disabled` contains a reason, the item can't be chosen.
+ */
 export function pluginEntry(
   service: PluginService,
   ref: PluginRef,
@@ -115,7 +118,7 @@ function menuOf(ed: EditorController, id: string, checks: boolean): MenuItem | n
   }
 }
 
-/** The main menu's plugins; none while nobody runs plugins. */
+/** Returns the submenu for plugins in the main menu. Returns null if no plugin service is provided. */
 export function pluginsMenu(ed: EditorController): MenuItem | null {
   const menu = menuOf(ed, 'submenu:plugins', true)
   return menu && { ...menu, width: PLUGINS_WIDTH }
@@ -124,7 +127,10 @@ export function pluginsMenu(ed: EditorController): MenuItem | null {
 export const canvasPluginsMenu = (ed: EditorController): MenuItem | null =>
   menuOf(ed, 'submenu:canvas.plugins', false)
 
-/** Runs what such an item stands for. False for any other, and for a plugin that is in no list any more. */
+/**
+ * Runs the plugin that a menu item belongs to. Returns false for items of other menus, and for plugins that aren't in
+ * any list any more.
+ */
 export function runPluginMenuItem(ed: EditorController, item: string): boolean {
   const service = item.startsWith(PLUGIN_ITEM) ? pluginsOf(ed) : null
   if (!service) return false

@@ -3,31 +3,31 @@ import type { PluginRef } from '../../../shared/plugins/ref.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 export type { PluginMenuItem, PluginParameter, PluginRef }
-/** What menus show of one. */
+/** The parts of a plugin's manifest that menus need. */
 export type PluginCommands = Pick<PluginManifest, 'menu' | 'parameters'>
 
 /**
- * What menus and the Actions menu ask of whoever runs plugins. They show nothing of plugins until somebody provides
- * such a service.
+ * Access to plugins for the menus and the Actions menu. They don't mention plugins until a feature provides this
+ * service.
  */
 export interface PluginService {
-  /** The same object while nothing changed. */
+  /** Returns all lists of plugins. The result is the identical object until something changes. */
   get(): PluginLists
   subscribe(listener: () => void): () => void
-  /** All that can be run in this file: development plugins, then the organisation's. */
+  /** Returns all plugins that can run in this file: first those in development, then those of the organisation. */
   entries(): readonly PluginEntry[]
-  /** As it was read last. */
+  /** Returns the plugin's manifest as it was last read, or null if it hasn't been read yet. */
   manifestOf(id: string): PluginCommands | null
-  /** Whether the person keeps it among "Saved plugins". */
+  /** Whether the user has added the plugin to "Saved plugins". */
   isSaved(ref: PluginRef): boolean
   setSaved(ref: PluginRef, on: boolean): void
-  /** Null when it didn't start; the service has said why. */
+  /** Starts a plugin. Returns null if it didn't start; the user has then already been told why. */
   run(ref: PluginRef, command?: string, options?: { awaitParameters?: boolean }): Promise<PluginRun | null>
 }
 
 export interface PluginEntry {
   ref: PluginRef
-  /** Why it can't run here; English. */
+  /** The reason why the plugin can't run here, in English. Null if it can run. */
   disabled: string | null
 }
 
@@ -36,7 +36,7 @@ export interface PluginLists {
   organization: readonly PluginEntry[]
   orgName: string | null
   saved: readonly PluginRef[]
-  /** Most recent first. */
+  /** Recently used plugins, the most recent first. */
   recents: readonly PluginRef[]
 }
 
@@ -45,7 +45,7 @@ export interface Suggestion {
   data?: unknown
 }
 
-/** One that was started to be given its parameters. */
+/** A plugin that was started and is waiting for its parameters. */
 export interface PluginRun {
   parameterInput(
     key: string,
@@ -61,7 +61,7 @@ type Find = (ed: EditorController) => PluginService | null
 
 let find: Find = () => null
 
-/** Opens the menus to plugins. Returns what closes them again. */
+/** Makes plugins available in menus. Returns a function that ends this. */
 export function providePlugins(of: Find): () => void {
   find = of
   return () => {

@@ -22,7 +22,7 @@ interface AppliedStyleProps {
   slot: StyleSlot
 }
 
-/** The style that all layers have in a slot, in place of the values it decides. */
+/** Shows the style that all selected layers use, instead of fields for the values that the style determines. */
 export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
   const t = useT()
   const ed = useEditor()

@@ -23,20 +23,23 @@ import { useAssets } from '../variables/pills.tsx'
 import { EditStylePopover } from './StylePopovers.tsx'
 import './styles.css'
 
-/** English. */
+/** Headings of the list of styles, in English. */
 const KIND_LIST: Readonly<Record<StyleKind, string>> = {
   TEXT: 'Text styles',
   FILL: 'Color styles',
   EFFECT: 'Effect styles',
   GRID: 'Layout guide styles',
 }
-/** People look for type first. */
+/** Text styles come first, because users look for them most often. */
 const ORDER: readonly StyleKind[] = ['TEXT', ...STYLE_KINDS.filter((kind) => kind !== 'TEXT')]
 
-/** A style, or the folder that the ones after it lie in. */
+/** A row of the list: a style, or a folder that contains the styles after it. */
 type Line = { folder: string; depth: number } | { style: StyleRecord; depth: number }
 
-/** The styles of a kind under their folders, in the people's own order; closed folders keep theirs to themselves. */
+/**
+ * Returns the rows for the styles of one kind, with a row for each folder. The styles keep the order that the user gave
+ * them, so a folder can occur more than once. The contents of closed folders are left out.
+ */
 export function styleLines(styles: readonly StyleRecord[], isClosed: (folder: string) => boolean): Line[] {
   const lines: Line[] = []
   let open: string[] = []
@@ -55,7 +58,7 @@ export function styleLines(styles: readonly StyleRecord[], isClosed: (folder: st
   return lines
 }
 
-/** The file's own styles, where nothing is selected. */
+/** Section with the file's own styles. It is shown while nothing is selected. */
 export function LocalStylesSection() {
   const t = useT()
   const ed = useEditor()
@@ -75,7 +78,7 @@ export function LocalStylesSection() {
   }
   const create = (kind: StyleKind) => {
     const id = createStyle(ed, kind, '')
-    // its row comes with the next frame
+    // wait until the new style's row has been rendered
     if (id) requestAnimationFrame(() => requestAnimationFrame(() => edit(id)))
   }
   const kinds = ORDER.filter((kind) => styles.some((style) => style.kind === kind))
@@ -108,7 +111,7 @@ export function LocalStylesSection() {
                   styleLines(own, (folder) => closed.has(`${kind}:${folder}`)).map((line, at) =>
                     'folder' in line ? (
                       <FolderRow
-                        // a folder that comes again stands twice
+                        // a folder can occur more than once, so its name alone isn't a unique key
                         key={`${at}${line.folder}`}
                         label={splitName(line.folder).leaf}
                         depth={line.depth + 1}

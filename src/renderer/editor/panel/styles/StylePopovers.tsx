@@ -13,7 +13,7 @@ type Place = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: () => void 
 
 export interface CreateStyleProps extends Place {
   kind: StyleKind
-  /** The layer whose look the style takes. */
+  /** Id of the layer whose appearance the new style takes over. */
   from: string | null
   slot: StyleSlot
   applyTo: readonly string[]
@@ -97,7 +97,7 @@ export function EditStylePopover({
   const style = useAssets().style(id)
   const { names } = useLibraries()
   if (!style) return null
-  // a copy follows its library
+  // a style from a library can only be edited in the library
   const library = style.node.sourceLibraryKey
   return (
     <Popover

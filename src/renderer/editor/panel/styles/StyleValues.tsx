@@ -45,7 +45,7 @@ interface Props {
 }
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 
-/** What a style is made of, edited live on every layer that has it. */
+/** Fields for the values of a style. Every change applies at once to all layers that use the style. */
 export function StyleValues({ style }: Props) {
   switch (style.kind) {
     case 'FILL':
@@ -59,7 +59,10 @@ export function StyleValues({ style }: Props) {
   }
 }
 
-/** Writes one field of the style; live values of a gesture are one step. */
+/**
+ * Returns functions that write fields of a style and that cancel a drag. All changes during one drag are a single undo
+ * step.
+ */
 function useStyleWrite({ style }: Props) {
   const ed = useEditor()
   return {
@@ -149,7 +152,8 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
   const ed = useEditor()
   const { write, cancel } = useStyleWrite({ style })
   const entry = useEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
-  // a picture may arrive when others have changed the list, and this is closed
+  // Returns the style's current paints and the edited paint's index. A chosen image may arrive after the picker has
+  // closed and other users have changed the list.
   const stored = () => {
     const list: readonly Paint[] = ed.engine.readNode(style.id)?.fillPaints ?? NO_PAINTS
     return { list, at: entry?.placeIn(list) ?? -1 }

@@ -17,13 +17,16 @@ import { SLOT_TEXTS, sharedStyle } from './slots.ts'
 interface StylesButtonProps {
   nodes: readonly NodeRecord[]
   slot: StyleSlot
-  /** The section's own content differs between the layers. */
+  /** Whether the section's content differs between the selected layers. */
   mixed?: boolean
-  /** Opens the section's picker in place of the list. */
+  /** Opens the section's own picker instead of the list of styles. */
   onOpenPicker?: () => void
 }
 
-/** The way from a section to the styles, and for paints the colour variables, of the file. */
+/**
+ * Button that opens a list of styles to apply to the selected layers. For fills and strokes, the list also contains
+ * colour variables.
+ */
 export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonProps) {
   const t = useT()
   const ed = useEditor()

@@ -3,7 +3,10 @@ import type { Mixed } from '../../../../shared/design/interaction.ts'
 import { STYLE_SLOT, type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
 import { common } from '../mixed.ts'
 
-/** English texts of each slot: its section, its list of styles, and what stands there when there are none. */
+/**
+ * English texts for each kind of style that a layer can have: the section's title, the title of the list of styles, and
+ * the message if this list is empty.
+ */
 export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: string; none: string }>> = {
   fill: { section: 'Fill', list: 'Libraries', none: 'No color styles yet' },
   stroke: { section: 'Stroke', list: 'Libraries', none: 'No color styles yet' },
@@ -12,7 +15,10 @@ export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: str
   grid: { section: 'Layout guide', list: 'Layout guide styles', none: 'No layout guide styles yet' },
 }
 
-/** The style all layers have in a slot, MIXED when they differ, null for none. */
+/**
+ * Returns the id of the style that all layers use in a slot, for example as their fill. MIXED if the layers differ,
+ * null if none of them has a style.
+ */
 export function sharedStyle(nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null {
   const { field } = STYLE_SLOT[slot]
   return common(nodes, (node) => (node[field] ? styleIdOf(node as never, slot) : null))

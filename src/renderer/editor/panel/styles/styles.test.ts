@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { styleLines } from './LocalStylesSection.tsx'
 
-test('styles stand under their folders in the order people gave them', () => {
+test('styles are listed under their folders in the order that the user gave them', () => {
   const styles = ['A/x', 'B/y', 'A/C/z', 'A/w', 'v'].map((name) => ({ id: name, name }) as StyleRecord)
   const texts = (closed: string[] = []) =>
     styleLines(styles, (folder) => closed.includes(folder)).map((line) =>

@@ -12,7 +12,7 @@ import { UnderlineMetric } from './UnderlineMetric.tsx'
 
 const known = <Value,>(value: Value | Mixed, otherwise: Value): Value => (isMixed(value) ? otherwise : value)
 
-/** Underlines, and what the font can do with its letters and numbers. */
+/** Tab of the type settings with the underline's settings and the font's OpenType features. */
 export function Details({ nodes, summary, info }: TypeTabProps) {
   const t = useT()
   const ed = useEditor()
@@ -54,7 +54,7 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
   const metric = (field: 'textUnderlineOffset' | 'textDecorationThickness', label: string) => {
     const limits = field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS
     const autoEm = field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness
-    // in its own units; what the font decides counts as a share of the size
+    // Returns the value in its own unit. If the font determines it, returns it in percent of the font size.
     const own = (letters: Letters) => {
       const set = letters[field] as Metric | undefined
       return set && set.units !== 'RAW' ? set : { value: (autoEm ?? 0) * 100, units: 'PERCENT' as const }

@@ -18,7 +18,7 @@ export interface FontFieldProps {
   list: FontFamilyEntry[] | null
   fileFamilies: () => FileFamilies
   disabled?: boolean
-  /** While families are looked through; null ends it. */
+  /** Called while the user browses the list of fonts, to preview each font on the text. Null ends the preview. */
   onPreview?: (font: FontName | null) => void
   onPick: (font: FontName) => void
 }
@@ -36,7 +36,8 @@ export function FontField({
 }: FontFieldProps) {
   const t = useT()
   const button = useRef<HTMLButtonElement>(null)
-  // what is previewed must not move the mark of the present choice
+  // The font when the picker was opened. The picker marks this one, because `family` and `style` change with each
+  // preview.
   const [opened, setOpened] = useState<{ family: string | null; style: string | null } | null>(null)
   const entry = isMixed(family) ? undefined : familyNamed(list, family)
   const missing =

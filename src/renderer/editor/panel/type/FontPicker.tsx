@@ -37,11 +37,14 @@ export interface FontPickerProps {
 
 const ROW = 32
 const MOST_ROWS = 11
-/** A pointer on its way down the list leaves the families it crosses alone. */
+/**
+ * How long the pointer must stay on a font before it is previewed, so that moving down the list doesn't preview every
+ * font.
+ */
 const PREVIEW_DELAY_MS = 60
 let keptFilter: string = ALL_FONTS
 
-/** All families, each in its own letters. */
+/** Popover for choosing a font. It shows the name of each family in the family's own font. */
 export function FontPicker(props: FontPickerProps) {
   const { anchor, family, style, list, fileFamilies, onPreview, onPick, onClose } = props
   const t = useT()
@@ -60,7 +63,7 @@ export function FontPicker(props: FontPickerProps) {
   const at = shown.findIndex((each) => each.family.toLowerCase() === family?.toLowerCase())
   const [active, setActive] = useState<string | null>(null)
   const activeAt = shown.findIndex((each) => each.family === active)
-  // the best match of a search is the first, wherever the text's own font is
+  // scroll to the first result of a search, otherwise to the current font
   const inView = activeAt >= 0 ? activeAt : query ? 0 : at
   const scrollTo = useMemo(() => ({ index: inView }), [inView, query])
   const [styles, setStyles] = useState<{ family: FontFamilyEntry; anchor: Element } | null>(null)
@@ -121,7 +124,7 @@ export function FontPicker(props: FontPickerProps) {
         ref={body}
         className="font-picker"
         onKeyDownCapture={onKeyDown}
-        // people type on after a press between the lines
+        // keep the focus in the search field when the user clicks between rows
         onMouseDown={(event) => {
           if (!(event.target as Element).closest('input, button')) event.preventDefault()
         }}

@@ -73,7 +73,7 @@ const EDGE = 8
 const GAP = 4
 const UNMEASURED = 200
 
-/** The styles of one family, beside the list of families. */
+/** Menu with the styles of one font family, next to the list of families. */
 export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
   const t = useT()
   const menu = useRef<HTMLDivElement>(null)
@@ -102,7 +102,7 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
       },
       options,
     )
-    // before the picker's own: only the menu closes
+    // this runs before the font picker's own listener, so the key closes only the menu
     window.addEventListener(
       'keydown',
       (event) => {
@@ -122,7 +122,7 @@ export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }
         role="menu"
         aria-label={t('{family} styles', { family: family.family })}
         className="font-styles"
-        // the search for fonts keeps the keyboard
+        // keep the focus in the font picker's search field
         onMouseDown={(event) => event.preventDefault()}
         style={{ ...at, visibility: at ? undefined : 'hidden' }}
       >

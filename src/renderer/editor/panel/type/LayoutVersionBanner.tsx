@@ -6,7 +6,10 @@ import { writeEach } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
 import { pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
 
-/** Offers texts of older files the present way of laying out lines. */
+/**
+ * Banner for texts from older files, which still use an earlier text layout. It offers to update them, and afterwards
+ * to revert the update.
+ */
 export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()

@@ -17,7 +17,7 @@ interface TypeSettingsProps {
   onClose: () => void
 }
 
-/** Everything about type that the section has no room for. */
+/** Popover with the text settings for which the panel has no space. */
 export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsProps) {
   const t = useT()
   const info = useFontInfo(summary)
@@ -66,7 +66,7 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
   const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
   const list = useFontFamilies()
   const known = isMixed(family) ? undefined : familyNamed(list, family)
-  // a catalogue's preview has the letters of its family's name alone
+  // previews from the online catalogue contain only the characters of the family's name
   const css = useFontPreview(known && known.source !== 'google' ? known : null)
   const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
   const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')

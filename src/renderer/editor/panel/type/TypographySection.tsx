@@ -38,10 +38,13 @@ import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font
 import './type.css'
 
 const USUAL_SIZE = 12
-/** About what a font's own lines are, in its size. */
+/** Typical height of a line, as a multiple of the font size. */
 const USUAL_LINE = 1.2
 
-/** An automatic one is stepped from the pixels it comes to. */
+/**
+ * Returns the line height as a number. An automatic line height is estimated in pixels, so that the user can increase
+ * and decrease it.
+ */
 const lineHeightOf = ({ lineHeight, fontSize }: Letters): number =>
   lineHeightView(lineHeight).value ?? Math.round((fontSize ?? USUAL_SIZE) * USUAL_LINE)
 
@@ -52,7 +55,10 @@ const lineHeightIn = (unit: string | undefined, typed: number): Letters['lineHei
 
 const WORDS = { field: 'TEXT_DATA', type: 'TEXT' } as const
 
-/** Font, size, lines and alignment of the selected texts, or of the selected words of one. */
+/**
+ * Section for the font, size, spacing and alignment of the selected texts, or of the selected characters while a text
+ * is being edited.
+ */
 export function TypographySection({ nodes }: SectionProps) {
   const t = useT()
   const labels = usePropertyLabels()
@@ -118,14 +124,14 @@ function FontRows({ nodes, summary }: Props) {
   const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
   const size: number | Mixed = valueOf(summary, 'fontSize', USUAL_SIZE)
   const styles = isMixed(family) ? [] : fontStyles(list, family, isMixed(style) ? undefined : style)
-  // bold words stay bold in another family
+  // Sets the font. If the user chose only a family, every part of the text keeps its style, so bold words stay bold.
   const setFont = ({ family, style, nearest }: FontName, info: Pick<ChangeInfo, 'final'>) => {
     const offered = fontStyles(list, family)
     editRuns(ed, 'Font', info, refs, ({ fontName }) => ({
       fontName: fontNameFor(family, offered, (nearest && fontName?.style) || style),
     }))
   }
-  // the selection is that of the start until the list closes: what is tried is written over and over
+  // Whether a font is being previewed on the text. Each preview is undone before the next one.
   const trying = useRef(false)
   const onPreview = (font: FontName | null) => {
     stop()

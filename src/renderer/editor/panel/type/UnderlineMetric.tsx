@@ -4,20 +4,23 @@ import { FormRow } from '../Form.tsx'
 import { clampMetric, type Metric, type MetricLimits, parseMetric } from './metrics.ts'
 
 interface UnderlineMetricProps {
-  /** English. */
+  /** In English. It is translated when shown. */
   label: string
   limits: MetricLimits
   value: Metric | Mixed
-  /** What the font itself says, shown where nothing is set. */
+  /** The value that the font itself defines, as a fraction of the font size. It applies while no other value is set. */
   autoEm?: number
   fontSize: number
   onWrite: (metric: Metric, info?: ChangeInfo) => void
   onCancel: () => void
-  /** For texts that differ: from the own value of each. */
+  /** Handlers for texts with different values. They change each value relative to itself. */
   each: Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'>
 }
 
-/** A length that takes pixels, a share of the font size, or nothing: then the font decides. */
+/**
+ * Field for the offset or thickness of an underline, in pixels or in percent of the font size. While it is empty, the
+ * font determines the value.
+ */
 export function UnderlineMetric(props: UnderlineMetricProps) {
   const { label, limits, value, autoEm, fontSize, onWrite, onCancel, each } = props
   const t = useT()

@@ -44,7 +44,10 @@ export function Variable({
   )
 }
 
-/** What an axis is worth while no text says otherwise: the named style's value, and the size for its own axis. */
+/**
+ * Returns the value that a variable font's axis has if the text doesn't set one. For the optical size this is the font
+ * size, for other axes the value of the named style or the font's default.
+ */
 function restingValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
   if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, size))
   const named = info?.instances.find(({ name }) => styleKey(String(name)) === styleKey(style))
@@ -73,7 +76,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const detached: boolean | Mixed = valueOf(summary, 'detachOpticalSizeFromFontSize', false)
   const automatic = detached === false
   const refs = refsOf(nodes)
-  // the other axes stay as each text has them
+  // set only this axis, so that each text keeps its values of the other axes
   const withValue = ({ fontVariations = [] }: Letters, next: number) => ({
     fontVariations: withAxis(fontVariations, axis, Math.min(max, Math.max(min, next))),
     ...(optical && { detachOpticalSizeFromFontSize: true }),

@@ -4,7 +4,7 @@ import { axisTagNumber } from './summary.ts'
 export type Axis = FontInfo['axes'][number] & { instances?: readonly number[] }
 export type Variations = NonNullable<NodeRecord['fontVariations']>
 
-/** English names of the axes that have a fixed meaning, in the order in which they are listed. */
+/** English names of the common axes of variable fonts, in the order in which the panel lists them. */
 export const AXIS_LABELS: Readonly<Record<string, string>> = {
   wght: 'Weight',
   wdth: 'Width',
@@ -27,7 +27,10 @@ const placeOf = (tag: string) => {
 export const axisOrder = (a: Axis, b: Axis): number =>
   placeOf(a.tag) - placeOf(b.tag) || (a.tag < b.tag ? -1 : 1)
 
-/** Axes for the inner workings of letters: useful to few, and many at a time. */
+/**
+ * Tags of axes that change single details of letter shapes. A font can have many of them and few users need them, so
+ * they are listed separately.
+ */
 const PARAMETRIC = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
 
 export function variableAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
@@ -38,7 +41,10 @@ export function variableAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis
   }
 }
 
-/** Steps of about a hundredth of the axis, on round numbers. */
+/**
+ * Returns a small and a big step for changing an axis. The small one is about a hundredth of the axis, rounded up to 1,
+ * 2 or 5 times a power of ten.
+ */
 export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: number; big: number } {
   const rough = (max - min || 1) / 100
   const power = 10 ** Math.floor(Math.log10(rough))
@@ -49,7 +55,7 @@ export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: numb
 
 const MOST_STOPS = 15
 
-/** Marks on an axis: its default, and named values that stand well apart. */
+/** Returns the values to mark on an axis: its default, and the values of named styles that are far enough apart. */
 export function axisStops(axis: Axis): number[] {
   const { min, max, default: usual } = axis
   const apart = MOST_STOPS * axisSteps(axis).step

@@ -9,15 +9,17 @@ export type FontFamilyEntry = FontFamilyGroup
 export interface FontName {
   family: string
   style: string
-  /** Only the family was chosen: letters in several styles keep theirs, as near as it has them. */
+  /**
+   * Whether the user chose only a family. Texts then keep their styles, or get the closest ones that the family has.
+   */
   nearest?: boolean
 }
-/** Lower-cased names of the families a file uses, with how often where that is known. */
+/** Names of the font families in a file, in lower case. A map also says how often each family is used. */
 export type FileFamilies = ReadonlySet<string> | ReadonlyMap<string, number>
 
 let latest: FontFamilyEntry[] | null = null
 
-/** All families of this page, null while none was loaded yet. */
+/** Returns all available font families, or null until they have been loaded. */
 export function useFontFamilies(): FontFamilyEntry[] | null {
   const [list, setList] = useState(latest)
   useEffect(() => {
@@ -75,7 +77,7 @@ export function fontFilterMenu(orgName: string | null = null, opts: { local?: bo
   return tail.length > 0 ? [...head, '-', ...tail] : head
 }
 
-/** Families that hold signs for machines or charts, not letters to set text in. */
+/** Families that contain icons, placeholders or other symbols instead of letters. */
 const HIDDEN_GOOGLE: ReadonlySet<string> = new Set([
   'adobe blank',
   'flow block',
@@ -89,7 +91,7 @@ const HIDDEN_GOOGLE: ReadonlySet<string> = new Set([
   'redacted',
   'redacted script',
 ])
-/** Listed with the catalogue, but people know them as coming with their system. */
+/** Families that the online catalogue contains, but that users know as system fonts. */
 const NOT_GOOGLE_SET: ReadonlySet<string> = new Set([
   'arial',
   'courier new',
@@ -109,7 +111,7 @@ export function listedFamily({ family, styles, source }: FontFamilyEntry): boole
 
 const POPULAR = 100
 
-/** The families most people choose, and those that come with the application. */
+/** Returns the lower-case names of the most popular families and of those that come with the application. */
 function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<string> {
   const ranked = list
     .filter(({ popularity }) => popularity !== undefined)

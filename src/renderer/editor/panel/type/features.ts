@@ -1,4 +1,4 @@
-/** What the features of fonts are called in the panel, in its order; the numbered sets follow. */
+/** OpenType features with their English names, in the order in which the panel lists them. */
 export const FEATURES: readonly { tag: string; label: string; group: 'letters' | 'numbers' }[] = [
   { tag: 'liga', label: 'Ligatures', group: 'letters' },
   { tag: 'dlig', label: 'Rare ligatures', group: 'letters' },
@@ -21,15 +21,15 @@ export const FEATURES: readonly { tag: string; label: string; group: 'letters' |
   { tag: 'subs', label: 'Subscript', group: 'numbers' },
 ]
 
-/** Fonts apply these unless a text says otherwise. */
+/** Features that are on unless a text turns them off. */
 const USUALLY_ON: ReadonlySet<string> = new Set(['liga', 'calt', 'kern'])
 export const onByDefault = (tag: string): boolean => USUALLY_ON.has(tag)
 
-/** Stylistic sets and character variants are numbered by their fonts. */
+/** Returns the stylistic sets and character variants among a font's features. They have numbers instead of names. */
 export const numberedFeatures = (tags: readonly string[]): string[] =>
   [...new Set(tags)].filter((tag) => /^(ss|cv)\d\d$/.test(tag)).sort()
 
-/** As documents name a feature. */
+/** Returns the name of a feature as documents store it. */
 const featureName = (tag: string): string => tag.toUpperCase()
 
 export interface FeatureLists {
@@ -39,7 +39,10 @@ export interface FeatureLists {
 
 type Toggled = Partial<Record<keyof FeatureLists, readonly string[]>>
 
-/** Each feature that letters switch by themselves, under a key of its own: others may differ between the words. */
+/**
+ * Returns a separate key for each feature that is turned on or off in a part of a text. This allows comparing features
+ * one by one between parts.
+ */
 export const featureKeys = ({
   toggledOnOTFeatures,
   toggledOffOTFeatures,
@@ -51,7 +54,10 @@ export const featureKeys = ({
 
 export const featureKey = (tag: string): string => `feature:${featureName(tag)}`
 
-/** The lists with one feature switched; what a font does by itself stands in neither. */
+/**
+ * Returns the lists of enabled and disabled features after one of them was switched. A feature that is in its default
+ * state is in neither list.
+ */
 export function switched(
   tag: string,
   value: boolean,
@@ -63,6 +69,6 @@ export function switched(
   const without = (list: readonly string[]) => list.filter((each) => each !== name)
   const lists = { on: without(on), off: without(off) }
   if (value !== byDefault) lists[value ? 'on' : 'off'].push(name)
-  // empty lists, too: words without one go by that of their text
+  // return empty lists too, because characters without lists of their own use those of the whole text
   return { toggledOnOTFeatures: lists.on, toggledOffOTFeatures: lists.off }
 }

@@ -7,7 +7,10 @@ import { common } from '../mixed.ts'
 
 export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
 
-/** The first and last paragraph that a list style means: those of the selected words while the text is edited. */
+/**
+ * Returns the first and last paragraph that a list style applies to: the selected ones while the text is being edited,
+ * otherwise all.
+ */
 function paragraphsOf({ textEdit }: Engine, { guid, textData }: NodeRecord): [first: number, last: number] {
   const text = textData?.characters ?? ''
   const ends = textEdit?.ref === guid ? [textEdit.selStart ?? 0, textEdit.selEnd ?? 0] : [0, text.length]
@@ -21,7 +24,7 @@ export function listOf(engine: Engine, node: NodeRecord): ListType | Mixed | nul
   return common(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
 }
 
-/** Gives the paragraphs of texts a list style; while words are selected, theirs alone. */
+/** Sets the list style of paragraphs. While a text is being edited, only its selected paragraphs change. */
 export const setList = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
   ed.batch('List style', () =>
     writeEach(ed, refs, (node) => {

@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { evaluate } from '../../../../shared/design/expression.ts'
 
-/** An underline's distance or thickness; null lets the font decide. */
+/** Offset or thickness of an underline. Null if the font determines it. */
 export type Metric = { value: number; units: 'PIXELS' | 'PERCENT' | 'RAW' } | null
 
 export interface MetricLimits {
   minPx: number
-  /** In font sizes. */
+  /** Largest value in pixels, as a multiple of the font size. */
   maxPxPerSize: number
   minPct: number
   maxPct: number
@@ -24,7 +24,10 @@ export function clampMetric(metric: NonNullable<Metric>, limits: MetricLimits, f
     : { units, value: hold(value, limits.minPct, limits.maxPct) }
 }
 
-/** What a typed text means; undefined for one that this doesn't read. "%" and "px" alone convert the value. */
+/**
+ * Parses a typed offset or thickness of an underline. Typing only "%" or "px" converts the current value to this unit.
+ * Returns null for an automatic value, and undefined if the text is invalid.
+ */
 export function parseMetric(
   raw: string,
   current: Metric,
@@ -54,12 +57,15 @@ export function parseMetric(
   return done(Number(match[1]), units)
 }
 
-/** New texts bear no version; a stored 0 says that somebody went back to the old method. */
+/**
+ * Current version of the text layout. New texts don't store a version, and a stored 0 means that the text uses the old
+ * layout.
+ */
 const LATEST_TEXT_LAYOUT_VERSION = 1
 
 const VERSIONS = ['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'] as const
 
-/** What a newer version of the application wrote counts as present. */
+/** Returns which parts of a text's layout are outdated. Versions from a newer application count as up to date. */
 export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
   const [user, explicit, bidi] = VERSIONS.map(
     (field) => (node[field] ?? Infinity) < LATEST_TEXT_LAYOUT_VERSION,
@@ -69,11 +75,11 @@ export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
 
 type Versions = Record<(typeof VERSIONS)[number], number | null>
 
-/** The versions that a text bears, as they can be written back. */
+/** Returns the layout versions of a text, so that they can be restored later. */
 export const versionsOf = (node: NodeRecord): Versions =>
   Object.fromEntries(VERSIONS.map((field) => [field, node[field] ?? null])) as Versions
 
-/** The same brought up to date; a higher one stays. */
+/** Returns the fields that update a text to the current layout versions. Higher versions are kept. */
 export const upgraded = (node: NodeRecord): Versions =>
   Object.fromEntries(
     VERSIONS.map((field) => [field, Math.max(LATEST_TEXT_LAYOUT_VERSION, node[field] ?? 0)]),
@@ -81,7 +87,7 @@ export const upgraded = (node: NodeRecord): Versions =>
 
 type LineHeight = NodeRecord['lineHeight']
 
-/** A line height as fields show it: auto, pixels, or percent. */
+/** Returns a line height as fields show it: automatic, in pixels or in percent. */
 export function lineHeightView(height: LineHeight): { value: number | null; unit?: '%'; label?: 'Auto' } {
   const { value = 100, units = 'PERCENT' } = height ?? {}
   if (units === 'PERCENT' && value === 100) return { value: null, label: 'Auto' }
@@ -90,7 +96,7 @@ export function lineHeightView(height: LineHeight): { value: number | null; unit
 }
 export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
 
-/** Typed with its unit: "150%", "1,5px". */
+/** Parses a number with a unit, for example "150%" or "1,5px". */
 function typedAmount(raw: string): { value: number; percent: boolean } | null {
   const text = raw.trim().replace(/^%(.+)/, '$1%')
   const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(text) ?? []

@@ -3,37 +3,51 @@ import { byWeight } from '../../../../shared/fonts/match.ts'
 import { BUNDLED_URLS } from '../../fonts/bundled.ts'
 import type { FontFamilyEntry } from './families.ts'
 
-/** What a family's name is drawn with; a family that failed is tried again when a list of fonts opens next. */
+/**
+ * The loaded font that shows a family's name, or a failure. A failed preview is loaded again when the user next opens a
+ * list of fonts.
+ */
 export type PreviewState = { css: string; face?: FontFace } | { failed: true }
 const FAILED: PreviewState = { failed: true }
 
-/** In the order in which they came. */
+/** Finished previews by family, oldest first. */
 const states = new Map<string, PreviewState>()
 const waiting = new Map<string, Set<() => void>>()
-/** How many rows show each family. */
+/** Number of visible rows that show each family. */
 const users = new Map<string, number>()
 const queue: (() => Promise<void>)[] = []
-/** A few at a time: rows that are scrolled past leave the queue before their turn. */
+/**
+ * Number of previews that load at the same time. It is low so that rows can leave the queue when the user scrolls past
+ * them.
+ */
 const AT_ONCE = 4
-/** Loaded faces that the page keeps beyond those on show. */
+/** Number of loaded fonts that the page keeps. If there are more, fonts that no row shows are removed. */
 const MOST_FACES = 300
-/** A font that was written so lately may be in the works. */
+/**
+ * Age from which an installed font counts as finished. A font that was changed more recently may still be under
+ * development.
+ */
 const FINISHED_MS = 60 * 24 * 60 * 60_000
 let running = 0
 let serial = 0
 
-/** Without it a variable font has one weight, and the browser makes up the bold ones. */
+/**
+ * Allows a variable font to be shown in all its weights. Without this the browser uses one weight and imitates bold.
+ */
 const ALL_WEIGHTS = { weight: '1 1000' }
 
-/** A new version of a font has a preview of its own. */
+/**
+ * Returns the key of a family's preview. It contains the time when the font was changed, so that a new version gets its
+ * own preview.
+ */
 const keyOf = (family: FontFamilyEntry) =>
   `${family.source}\n${family.family}\n${plainFace(family)?.written ?? ''}`
-/** A name as CSS text, whatever its font's makers put into it. */
+/** Returns a font's name as a CSS string. Special characters are escaped, because the name can contain anything. */
 export const quoted = (name: string): string =>
   `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
 
 async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
-  // its name would be a row of pictures
+  // the name would be unreadable in a font that contains only symbols
   if (family.faces[0]?.symbols) return FAILED
   if (family.source === 'local' && (await isInstalled(family))) return { css: quoted(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
@@ -46,8 +60,11 @@ async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
 }
 
 /**
- * The browser knows the fonts of the system, but none that were uploaded or came after its start. It reads them where
- * they lie, and the page would crash when one is being written anew meanwhile.
+ * Whether the browser can use a font by its name. It doesn't know fonts that were uploaded to the application or
+ * installed after its own start.
+ *
+ * Recently changed fonts count as not installed: the browser reads installed fonts directly from their files, and the
+ * page would crash if a file was overwritten meanwhile.
  */
 async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
   const { source, postscriptName, written = 0 } = plainFace(family) ?? {}
@@ -60,7 +77,7 @@ async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
   )
 }
 
-/** The one nearest to upright and regular. */
+/** Returns the family's face that is closest to upright and regular. */
 const plainFace = ({ faces }: FontFamilyEntry) =>
   [...faces].sort(
     (a, b) =>
@@ -69,7 +86,7 @@ const plainFace = ({ faces }: FontFamilyEntry) =>
       byWeight(a, b),
   )[0]
 
-/** Lets the oldest faces go that no row shows. */
+/** Removes the oldest loaded fonts that no row shows, until `MOST_FACES` are left. */
 function dropFaces(): void {
   let spare = [...states.values()].filter((state) => 'face' in state && state.face).length - MOST_FACES
   for (const [key, state] of states) {
@@ -81,7 +98,7 @@ function dropFaces(): void {
   }
 }
 
-/** A list of fonts opens: what couldn't be had before, perhaps for want of a network, may be there now. */
+/** Lets failed previews load again, for example because the network is back. Called when a list of fonts opens. */
 export function retryPreviews(): void {
   for (const [key, state] of states) if ('failed' in state && !users.has(key)) states.delete(key)
 }
@@ -111,7 +128,7 @@ function next() {
   }
 }
 
-/** Queues one load; it is skipped when nobody waits for the family any more. */
+/** Adds a preview to the loading queue. It is skipped if no row needs the preview any more when its turn comes. */
 export function request(family: () => FontFamilyEntry, key: string): void {
   queue.push(async () => {
     if (!waiting.get(key)?.size) return void waiting.delete(key)
@@ -142,7 +159,10 @@ function watch(key: string, family: () => FontFamilyEntry, tell: () => void): ()
   }
 }
 
-/** A family's own face as CSS; undefined while it loads, null when there is none. */
+/**
+ * Returns the CSS font family for showing a family's name in its own font. Undefined while the font is loading, null if
+ * there is no preview.
+ */
 export function useFontPreview(family: FontFamilyEntry | null): string | null | undefined {
   const key = family && keyOf(family)
   const newest = useRef(family)

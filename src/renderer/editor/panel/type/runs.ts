@@ -9,7 +9,7 @@ import { editEach, FINAL, type Fields } from '../handlers.ts'
 
 const { fontName, fontSize, lineHeight, letterSpacing } = DEFAULTS.NodeChange
 
-/** What letters look like of which nothing is said. */
+/** The formatting of characters if neither they nor their text define any. */
 const UNSET = {
   fontName,
   fontSize,
@@ -27,7 +27,7 @@ const UNSET = {
 type LetterField = keyof typeof UNSET
 const LETTER_FIELDS = Object.keys(UNSET) as LetterField[]
 
-/** The look of letters; every field is there that has a default. */
+/** The formatting of characters. Every field that has a default is set. */
 export type Letters = Pick<NodeRecord, LetterField>
 
 const over = (base: Letters, own: Partial<NodeRecord>): Letters => {
@@ -39,11 +39,14 @@ const over = (base: Letters, own: Partial<NodeRecord>): Letters => {
 interface Run {
   from: number
   to: number
-  /** The same record for runs of one style. */
+  /** Formatting of the run's characters. Runs with equal formatting share one object. */
   letters: Letters
 }
 
-/** The stretches of a text that look alike: of its selected words while it is edited, at a bare caret what comes next. */
+/**
+ * Splits a text into runs of equally formatted characters. While the text is being edited, only the selected characters
+ * count. If there is only a caret, returns the formatting of the next typed character.
+ */
 export function runsOf(engine: Engine, node: NodeRecord): Run[] {
   const { characters = '', characterStyleIDs: ids, styleOverrideTable: table } = node.textData ?? {}
   const { textEdit } = engine
@@ -71,11 +74,14 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
   return runs.length > 0 ? runs : [{ from, to, letters: whole }]
 }
 
-/** The looks of all letters that are selected, each once for a text. */
+/** Returns the different formattings among all selected characters. */
 export const lettersOf = (engine: Engine, nodes: readonly NodeRecord[]): Set<Letters> =>
   new Set(nodes.flatMap((node) => runsOf(engine, node).map(({ letters }) => letters)))
 
-/** Gives every run what `fieldsOf` makes of its own look, as one value of a gesture. */
+/**
+ * Changes the formatting of every run in the selected texts. `fieldsOf` returns the new fields for a run's current
+ * formatting. All changes during one drag are a single undo step.
+ */
 export const editRuns = (
   ed: EditorController,
   label: string,
@@ -90,7 +96,7 @@ export const editRuns = (
     }))
     const [first, ...others] = writes
     if (others.every(({ fields }) => sameData(fields, first?.fields))) return first?.fields
-    // the first run's look becomes that of all, then the others get their own
+    // write the first run's fields to the whole text, then the fields of the other runs to their characters
     ed.engine.setProps([guid], first?.fields ?? {})
     for (const { run, fields } of others) {
       ed.engine.setStyleRange({ from: run.from, to: run.to })
@@ -99,7 +105,10 @@ export const editRuns = (
     return null
   })
 
-/** A number field over letters that differ: each run is stepped, scrubbed and computed from its own value. */
+/**
+ * Returns handlers for a number field, for texts in which the value differs. Each run's value is changed relative to
+ * itself.
+ */
 export function perRun(
   ed: EditorController,
   label: string,

@@ -10,7 +10,7 @@ import { type Letters, lettersOf } from './runs.ts'
 
 export type TextSummary = StyleSummary
 
-/** What the tabs of the type settings show. */
+/** Properties that all tabs of the type settings have in common. */
 export interface TypeTabProps {
   nodes: readonly NodeRecord[]
   summary: TextSummary | null
@@ -19,11 +19,14 @@ export interface TypeTabProps {
 
 const tagText = (tag: number) =>
   String.fromCharCode(tag >>> 24, (tag >>> 16) & 255, (tag >>> 8) & 255, tag & 255)
-/** A tag's four letters as the number documents keep. */
+/** Converts the four-letter tag of a font's axis to the number that documents store. */
 export const axisTagNumber = (tag: string): number =>
   [...tag].reduce((number, letter) => (number * 256 + letter.charCodeAt(0)) >>> 0, 0)
 
-/** Families, styles and axes get keys of their own, so that one of them can differ alone. */
+/**
+ * Converts formatting to separate values by name. The font's family, style, axes and features get their own names, so
+ * that each of them can be compared alone.
+ */
 function summaryOf(letters: Letters): StyleSummary {
   const { family, style } = letters.fontName ?? {}
   const values: Record<string, unknown> = {
@@ -38,7 +41,10 @@ function summaryOf(letters: Letters): StyleSummary {
   return { values, mixed: new Set() }
 }
 
-/** What the selected texts, or the selected words of one, have in common. */
+/**
+ * Returns the formatting that all selected texts have in common. While a text is being edited, only its selected
+ * characters count.
+ */
 export function useTextSummary(nodes: readonly NodeRecord[]): TextSummary | null {
   const ed = useEditor()
   const [edits, setEdits] = useState(0)
@@ -64,7 +70,7 @@ const followFonts = (tell: () => void) =>
     tell()
   })
 
-/** What the engine knows of the texts' font, once it has it. */
+/** Returns the features and axes of the texts' font. Null until the engine has loaded the font. */
 export function useFontInfo(summary: TextSummary | null): FontInfo | null {
   const { engine } = useEditor()
   const version = useSyncExternalStore(followFonts, () => changes)
@@ -81,7 +87,10 @@ export type WriteText = (
   info?: Pick<ChangeInfo, 'final'>,
 ) => void
 
-/** Writes fields on the selected texts; while words are selected, on those alone. */
+/**
+ * Returns a function that writes fields to the selected texts. While characters are selected in a text, only these
+ * change.
+ */
 export function useWrite(nodes: readonly NodeRecord[]): WriteText {
   const ed = useEditor()
   const refs = refsOf(nodes)

@@ -16,7 +16,7 @@ const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEn
 })
 const names = (list: FontFamilyEntry[]) => list.map((each) => each.family)
 
-test('families are found by words, those that begin with the first one before the others', () => {
+test('the font search first lists families that begin with the first word', () => {
   const list = [
     family('Beta Alpha'),
     family('Alpha Sans'),
@@ -32,7 +32,7 @@ test('families are found by words, those that begin with the first one before th
   expect(names(filterFamilies(list, 'file', '', used))).toEqual(['Alpha Sans', 'Alphabet'])
 })
 
-test('families that are no letters to set text in stay out, unless somebody installed them', () => {
+test('families that are unsuitable for text are hidden, unless the user installed them', () => {
   const list = [
     family('Playwrite US Modern'),
     family('Playwrite DE Grund'),
@@ -43,14 +43,14 @@ test('families that are no letters to set text in stay out, unless somebody inst
   expect(filterFamilies(list, 'all', '')).toEqual([list[0], list[3]])
 })
 
-test('the filter menu ends without a line when nothing follows', () => {
+test("the filter menu doesn't end with a separator", () => {
   const ids = fontFilterMenu(null, { local: false }).map((entry) =>
     entry === '-' ? '-' : 'id' in entry && entry.id,
   )
   expect(ids).toEqual(['all', '-', 'file', '-', 'popular', 'google', 'variable'])
 })
 
-describe('lengths of underlines', () => {
+describe('typed offsets of underlines', () => {
   const px = (value: number) => ({ value, units: 'PIXELS' as const })
   const pct = (value: number) => ({ value, units: 'PERCENT' as const })
   test.each([
@@ -70,14 +70,14 @@ describe('lengths of underlines', () => {
   })
 })
 
-test('an axis is marked where its named values stand apart', () => {
+test('an axis has marks at named values that are far enough apart', () => {
   const weight = { tag: 'wght', name: 'Weight', min: 100, max: 900, default: 400 }
   const hundreds = [100, 200, 300, 400, 500, 600, 700, 800, 900]
   expect(axisSteps(weight)).toEqual({ step: 10, big: 100 })
   expect(axisStops({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
 })
 
-test('a feature at its default stands in neither list', () => {
+test('a feature in its default state is in neither list', () => {
   expect(switched('liga', true, true, [], ['LIGA'])).toEqual({
     toggledOnOTFeatures: [],
     toggledOffOTFeatures: [],
@@ -85,12 +85,12 @@ test('a feature at its default stands in neither list', () => {
   expect(switched('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
 })
 
-test('only texts that bear a version can be behind', () => {
+test('only texts with a stored version can be outdated', () => {
   const node = { guid: '1:1', type: 'TEXT' } as const
   expect(pendingUpgrades(node)).toEqual([])
   const old = { ...node, textUserLayoutVersion: 0, textBidiVersion: 9 }
   expect(pendingUpgrades(old)).toEqual(['layout'])
-  // never lowered, and given back as they were
+  // updating keeps a higher version, and reverting restores the original versions
   expect(upgraded(old)).toEqual({
     textUserLayoutVersion: 1,
     textExplicitLayoutVersion: 1,
@@ -99,6 +99,6 @@ test('only texts that bear a version can be behind', () => {
   expect(versionsOf(old).textExplicitLayoutVersion).toBeNull()
 })
 
-test('the name of a font is one word of CSS, whatever stands in it', () => {
+test('special characters in the name of a font are escaped for CSS', () => {
   expect(quoted('A "b\\c\nd')).toBe('"A \\22 b\\5c c\\a d"')
 })

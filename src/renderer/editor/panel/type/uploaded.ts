@@ -5,10 +5,13 @@ import type { FontFamilyEntry } from './families.ts'
 
 const bridgeFonts = () => (window.quorix?.role === 'editor' ? window.quorix.fonts : null)
 
-/** The families of `list` that the person added to the application; read while they are `wanted`. */
+/**
+ * Returns the families in `list` that the user has uploaded to the application. They are only requested if `wanted` is
+ * true.
+ */
 export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: boolean): FontFamilyEntry[] {
   const [names, setNames] = useState<ReadonlySet<string>>(new Set())
-  // an upload changes the list
+  // request the uploaded fonts again when `list` changes, because an upload changes it
   useEffect(() => {
     if (!wanted) return
     let alive = true
@@ -28,7 +31,7 @@ export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: bool
   )
 }
 
-/** Asks for font files; null where fonts can't be added. */
+/** Returns a function that lets the user upload font files. Returns null if fonts can't be uploaded here. */
 export const uploadFonts = () => {
   const fonts = bridgeFonts()
   return fonts && (() => void upload(fonts).catch(() => {}))

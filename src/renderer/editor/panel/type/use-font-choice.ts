@@ -3,7 +3,7 @@ import { closestStyle } from '../../../../shared/fonts/match.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type FileFamilies, type FontFamilyEntry, familyNamed } from './families.ts'
 
-/** How often each family is used, read when a list of fonts opens. */
+/** Returns a function that counts how often the file uses each font family. It is called when a list of fonts opens. */
 export function useFileFamilies(): () => FileFamilies {
   const { engine } = useEditor()
   const latest = useRef(engine)
@@ -16,7 +16,7 @@ export function useFileFamilies(): () => FileFamilies {
   }
 }
 
-/** The styles to choose from, the present one among them even where the font is missing. */
+/** Returns the styles of a font family. The current style is always included, even if the font is missing. */
 export function fontStyles(
   list: readonly FontFamilyEntry[] | null,
   family: string,
@@ -32,5 +32,5 @@ export const fontNameFor = (family: string, styles: readonly string[], style: st
   postscript: '',
 })
 
-/** Offered beside the size; what lies between them is typed. */
+/** Sizes in the menu next to the font size field. Other sizes can be typed. */
 export const FONT_SIZES = [10, 11, 12, 13, 14, 15, 16, 20, 24, 32, 36, 40, 48, 64, 96, 128] as const

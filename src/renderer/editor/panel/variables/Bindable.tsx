@@ -8,34 +8,38 @@ import { BoundPill, type BoundPillProps, useAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 import './variables.css'
 
-/** What the owner of a field decides about its wrapper. */
+/** Properties that a component based on `Bindable` can pass on from the field's owner. */
 export interface BindableLook {
-  /** Stands before the bound variable's value. */
+  /** Icon or text to show before the bound variable's value. */
   prefix?: string
-  /** Off where a menu of the field itself opens the picker. */
+  /** Whether to show a button that opens the variable picker. False if the field has a menu that opens it. */
   button?: boolean
-  /** Lets the owner follow and steer whether the variable picker is open. */
+  /** Whether the variable picker is open, if the owner controls this. */
   open?: boolean
+  /** Called when the variable picker opens, with the element that it belongs to, and with null when it closes. */
   onOpenChange?: (anchor: Element | null) => void
   className?: string
-  /** The field itself. */
+  /** The field, which is shown while no variable is bound. */
   children: ReactNode
 }
 
 interface BindableProps extends BindableLook, Pick<Offer, 'types' | 'scope'> {
-  /** What is bound, as the engine names it. */
+  /** Name of the bound value, for example `effects[0].radius`. */
   target: string
-  /** Names the field in the pill; English. */
+  /** Name of the field for screen readers, in English. */
   label: string
   bound: string | Mixed | null
-  /** The layer at which values count. */
+  /** Id of the layer for which the variable's value is shown, because the value depends on the layer's modes. */
   consumer?: string
   warningOf?: (value: unknown) => string | null
-  /** Null detaches. */
+  /** Binds a variable, or detaches the current one if `variable` is null. */
   onBind: (variable: string | null) => void
 }
 
-/** A field whose value a variable can drive: the field with a button to choose one, or the chosen one's pill. */
+/**
+ * A field that can be bound to a variable. Shows the field with a button for choosing a variable, or the variable that
+ * is bound.
+ */
 export function Bindable(props: BindableProps) {
   const { target, bound, types, scope, consumer, button = true, onBind, className, children } = props
   const t = useT()
@@ -96,7 +100,7 @@ function ValuePill({
   warningOf,
   ...pill
 }: BoundPillProps & Pick<BindableProps, 'consumer' | 'warningOf'>) {
-  // a value beyond the field's range changes without the layer doing so
+  // render again when variables change: a value outside the field's range doesn't change the layer itself
   useAssets()
   const value = resolveAt(useEditor(), pill.id, consumer)
   const text = typeof value === 'string' ? value : undefined

@@ -8,7 +8,7 @@ import type { SectionProps } from '../places.ts'
 import { sharedBinding } from './bind.ts'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
-/** Lets a variable write the words of the selected texts. */
+/** Button for binding the characters of the selected texts to a variable. */
 export function TextVariableButton({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()

@@ -24,16 +24,16 @@ import { keep, kept } from '../../../kept.ts'
 
 export interface VariableListProps extends Offer {
   current?: string | null
-  /** The layer at which values are shown. */
+  /** Id of the layer for which the variables' values are shown, because values depend on the layer's modes. */
   consumer?: string
   onPick?: (variable: EditorVariable) => void
   currentStyle?: string | null
   onPickStyle?: (style: StyleRecord) => void
   footer?: ReactNode
   label: string
-  /** Shown when there are no styles of the kind at all. */
+  /** Message to show if there are no styles of this kind. */
   stylesTab?: string
-  /** Leads to the libraries. */
+  /** Opens the libraries. An empty list offers this as a link. */
   onBrowse?: () => void
   onDone?: () => void
 }
@@ -45,7 +45,9 @@ const GRID_KEY = 'mirelo.variableGrid'
 const keptGrid = (): boolean => kept(GRID_KEY) === '1'
 const keepGrid = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
 
-/** Variables and styles to pick from: type to search, arrows and Enter to choose. */
+/**
+ * List of variables and styles to choose from. The user can type to search, and choose with the arrow keys and Enter.
+ */
 export function VariableList(props: VariableListProps) {
   const { types, scope, styleKind, literals, except, current, currentStyle, onDone, footer, onBrowse } = props
   const t = useT()
@@ -90,7 +92,7 @@ export function VariableList(props: VariableListProps) {
   const shown = { valueOf, active, coming, checked, pick }
   const some = lines.length > 0
   return (
-    // the keys reach the rows while the search keeps the focus
+    // the list handles arrow keys and Enter, although the search field has the focus
     <div ref={box} className="variable-list" onKeyDownCapture={onKeyDown}>
       <div className="variable-search">
         <SearchField autoFocus value={query} onChange={setQuery} className="variable-search-field" />
@@ -168,7 +170,7 @@ interface ItemProps {
   item: ListItem
   valueOf: (variable: EditorVariable) => unknown
   active: string | null
-  /** Its copy is on its way. */
+  /** Id of the item that is being copied from its library into the file. */
   coming: string | null
   checked: (item: ListItem) => boolean
   pick: (item: ListItem) => void
@@ -177,7 +179,7 @@ interface ItemProps {
 const nameOf = (item: ListItem): string =>
   item.kind === 'literal' ? item.choice.label : item.kind === 'style' ? item.style.name : item.variable.name
 
-/** What rows and tiles have in common. */
+/** Returns the button properties that rows and tiles have in common. */
 function itemProps({ item, active, coming, checked, pick }: ItemProps) {
   const full = nameOf(item)
   const remote =

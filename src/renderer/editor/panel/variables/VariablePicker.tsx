@@ -6,7 +6,7 @@ import { VariableList, type VariableListProps } from './VariableList.tsx'
 export interface VariablePickerProps
   extends Omit<VariableListProps, 'label' | 'onDone'>,
     Pick<PopoverProps, 'anchor' | 'placement'> {
-  /** English. */
+  /** In English. It is translated when shown. */
   title?: string
   onClose: () => void
 }
@@ -21,7 +21,7 @@ export function VariablePicker(props: VariablePickerProps) {
   )
 }
 
-/** Nothing while no feature brings the variables window. */
+/** Button that opens the variables window. It isn't shown if no feature provides this window. */
 export function OpenVariablesButton({ onDone }: { onDone?: () => void }) {
   const t = useT()
   const { ui } = useEditor()

@@ -30,7 +30,7 @@ interface PickerProps extends Props {
   onClose: () => void
 }
 
-/** True, false, or a variable that says so. */
+/** Popover for showing or hiding layers, or for binding their visibility to a variable. */
 function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
   const t = useT()
   const ed = useEditor()
@@ -59,7 +59,7 @@ function VisibilityPicker({ nodes, anchor, current, onClose }: PickerProps) {
   )
 }
 
-/** The binding of the layers' visibility; nothing when there is none. */
+/** Row with the variable that the layers' visibility is bound to. Empty if there is none. */
 export function VisibilityVariableRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -106,7 +106,10 @@ export function VisibilityVariableRow({ nodes }: Props) {
   )
 }
 
-/** Offered where the file has a variable for it and nothing is bound yet. */
+/**
+ * Button for binding the layers' visibility to a variable. It is only shown if the file has a boolean variable and the
+ * visibility isn't bound yet.
+ */
 export function VisibilityVariableButton({ nodes }: Props) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)

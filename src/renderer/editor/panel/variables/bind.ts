@@ -19,7 +19,7 @@ export const isCorner = (field: FieldName): boolean => CORNERS.includes(field)
 
 type Bindings = ReadonlyMap<string, string>
 const NONE: Bindings = new Map()
-// thousands of selected layers are asked by every field of the panel
+// cached, because every field of the panel reads the bindings of all selected layers, which can be thousands
 const known = new WeakMap<NodeRecord, Bindings>()
 
 function bindingsOf(node: NodeRecord): Bindings {
@@ -34,7 +34,10 @@ const boundAt = (node: NodeRecord, field: FieldName): string | null => {
   return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
 }
 
-/** What is bound: one variable, MIXED when the layers or fields differ, null for nothing. */
+/**
+ * Returns the variable that the layers' fields are bound to. MIXED if layers or fields differ, null if nothing is
+ * bound.
+ */
 export function sharedBinding(
   nodes: readonly NodeRecord[],
   fields: readonly FieldName[],
@@ -47,7 +50,10 @@ export function sharedBinding(
   return found
 }
 
-/** Binds fields, or detaches them for null. A corner taken out of a whole radius leaves the others as they were. */
+/**
+ * Binds fields of layers to a variable, or detaches them if `variable` is null. If a variable is bound to the radius of
+ * all corners and only one corner changes, the other corners stay bound to it.
+ */
 export function bindFields(
   ed: EditorController,
   refs: readonly string[],
@@ -72,7 +78,7 @@ export function bindFields(
 
 export type PaintField = 'fillPaints' | 'strokePaints'
 
-/** What a colour variable must allow to be offered for these layers' fills or strokes. */
+/** Returns the scope that a colour variable must have to be offered for the layers' fills or strokes. */
 export function paintScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
   if (field === 'strokePaints') return 'STROKE_COLOR'
   if (nodes.every(isFrame)) return 'FRAME_FILL_COLOR'
@@ -89,7 +95,10 @@ const MEMBER_DATA: Readonly<Record<string, keyof Effect>> = {
   y: 'yVar',
 }
 
-/** The variable behind one member of effect number `index`. */
+/**
+ * Returns the variable that one value of an effect is bound to, for example its radius. `index` is the effect's
+ * position in the layers' lists of effects.
+ */
 export const effectBinding = (
   nodes: readonly NodeRecord[],
   index: number,

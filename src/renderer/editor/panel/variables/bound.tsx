@@ -12,21 +12,19 @@ import { ColorVariablePill, type ColorVariablePillProps } from './pills.tsx'
 import { VariableList } from './VariableList.tsx'
 import { VariablePicker } from './VariablePicker.tsx'
 
-/** Variables in a layer's lists: the numbers and colours of its effects, and the colours of its paints. */
-
 interface ItemProps {
   nodes: readonly NodeRecord[]
-  /** The effect's or paint's place in its list. */
+  /** Index of the effect or paint in its list. */
   index: number
 }
 
 interface EffectVariableProps extends ItemProps, BindableLook {
   member: string
-  /** Names the member in the pill. */
+  /** Name of the value for screen readers, in English. */
   label: string
 }
 
-/** One number of one effect. */
+/** Field for one number of an effect. It can be bound to a variable. */
 export function EffectVariableField({ nodes, index, member, ...look }: EffectVariableProps) {
   const ed = useEditor()
   const [first] = nodes
@@ -48,7 +46,7 @@ interface EffectColorProps extends ItemProps, Pick<ColorVariablePillProps, 'colo
   children: ReactNode
 }
 
-/** An effect's colour: its field, or the variable that decides it. */
+/** Shows the variable that an effect's colour is bound to, or the colour's field if it isn't bound. */
 export function EffectColorField({ nodes, index, color, children }: EffectColorProps) {
   const ed = useEditor()
   const bound = effectBinding(nodes, index, 'color')
@@ -67,7 +65,7 @@ export function EffectColorField({ nodes, index, color, children }: EffectColorP
   )
 }
 
-/** The variables that an effect's colour can take, for its picker. */
+/** List of the variables that can be bound to an effect's colour. The colour picker shows it. */
 export function EffectColorVariables({ nodes, index }: ItemProps) {
   const t = useT()
   const ed = useEditor()
@@ -87,7 +85,7 @@ interface BoundPaintProps extends ItemProps, Pick<BoundColorProps, 'onPick' | 'c
   paint: Paint
 }
 
-/** A paint whose colour a variable decides. */
+/** Row for a paint whose colour is bound to a variable. */
 export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPaintProps) {
   const ed = useEditor()
   const bound = paintVariable(paint)
@@ -112,7 +110,7 @@ interface BoundColorProps extends Omit<ColorVariablePillProps, 'onOpen' | 'onDet
   scope: string
   consumer?: string
   onBind: (variable: string | null) => void
-  /** Opens the section's own picker in place of the list of variables. */
+  /** Opens the section's own picker instead of the list of variables. */
   onPick?: (anchor: DOMRect) => void
 }
 

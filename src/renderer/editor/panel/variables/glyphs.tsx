@@ -25,7 +25,7 @@ interface Color {
 export const isColor = (value: unknown): value is Color =>
   typeof value === 'object' && value !== null && 'r' in value && 'g' in value && 'b' in value
 
-/** A colour's chip, or the sign of the variable's kind. */
+/** Small icon for a variable: a swatch for a colour, otherwise an icon for the variable's type. */
 export function VariableGlyph({ type, value }: { type: VarType; value: unknown }) {
   if (type === 'COLOR' && isColor(value))
     return <Swatch size={14} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
@@ -37,7 +37,10 @@ export interface StyleLook {
   node: { fillPaints?: readonly unknown[]; fontName?: { style?: string } }
 }
 
-/** `shown`: a color style's paint as it looks somewhere, which may be in another mode. */
+/**
+ * Small icon for a style. `shown` is the paint that a colour style has on a certain layer, because the layer's modes
+ * can change it.
+ */
 export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }) {
   if (style.kind === 'TEXT') return <TextGlyph font={style.node.fontName?.style} />
   if (style.kind === 'EFFECT') return <Icon name="16.design" />
@@ -45,7 +48,7 @@ export function StyleGlyph({ style, shown }: { style: StyleLook; shown?: Paint }
   return <PaintGlyph paint={shown ?? (style.node.fillPaints?.[0] as Paint | undefined) ?? WHITE} />
 }
 
-/** As heavy as the style's letters, which tells headings from other texts. */
+/** Shows "Ag" in the weight of a text style, which distinguishes headings from body text. */
 function TextGlyph({ font = 'Medium' }: { font?: string }) {
   const { weight, italic } = styleWeight(font)
   return (

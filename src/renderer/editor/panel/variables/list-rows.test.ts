@@ -14,7 +14,7 @@ const told = (line: ListLine) =>
       ? `${line.head}/${line.group}`
       : line.items.map(({ id }) => id).join(' ')
 
-test('the file’s own come first, then each library’s under its name; a library without a find has none', () => {
+test('the file’s own variables come first, then each library with matches under its name', () => {
   const sources = [
     source(undefined, ['red', 'ink/blue']),
     source('Kit', ['ink/red']),
@@ -25,7 +25,7 @@ test('the file’s own come first, then each library’s under its name; a libra
   expect(lines('ink BL')).toEqual(['Theme/ink', 'ink/blue'])
 })
 
-test('arrow keys go along a row of colours, and down to the one below', () => {
+test('arrow keys move along a row of colours and to the row below', () => {
   const names = Array.from({ length: 11 }, (_, i) => `a${i}`)
   const places = itemPlaces(
     listLines([source(undefined, names), source('Kit', ['b'])], { types: ['COLOR'] }, '', true),

@@ -14,17 +14,17 @@ export interface LiteralChoice {
   run: () => void
 }
 
-/** `remote`: of a library's asset. */
+/** An item that can be chosen in the list. `remote` is set for variables and styles of a library. */
 export type ListItem =
   | { kind: 'literal'; id: string; choice: LiteralChoice }
   | { kind: 'variable'; id: string; variable: EditorVariable & { remote?: RemoteRef } }
   | { kind: 'style'; id: string; style: StyleRecord & { remote?: RemoteRef } }
 
-/** A line of the list: a library's name, a heading, one item, or in the grid form several side by side. */
+/** A line of the list: a library's name, a heading, or items. As a grid, the list has several items in a line. */
 export type ListLine =
   { library: string } | { head: string; group: string } | { items: readonly ListItem[]; tiles: boolean }
 
-/** The file itself, or with its name a library. */
+/** The variables and styles of the file or, if `libraryName` is set, of a library. */
 export interface AssetSource extends AssetLists {
   libraryName?: string
 }
@@ -34,13 +34,13 @@ export interface Offer {
   scope?: string | null
   styleKind?: StyleKind
   literals?: readonly LiteralChoice[]
-  /** A variable that isn't offered: it can't be its own alias. */
+  /** Id of a variable to leave out, because a variable can't refer to itself. */
   except?: string
 }
 
 type Matches = (name: string) => boolean
 
-/** Every word of the query must stand somewhere in the name. */
+/** Returns a function that checks whether a name contains every word of the query. */
 export function matcherOf(query: string): Matches {
   const words = searchKey(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return () => true
@@ -52,7 +52,7 @@ export function matcherOf(query: string): Matches {
 
 const TILES_IN_LINE = 8
 
-/** What the picker lists for an offer, under a heading for each collection's group and each folder of styles. */
+/** Returns the lines of the list, with a heading for each group of variables and each folder of styles. */
 export function listLines(
   sources: readonly AssetSource[],
   offer: Offer,
@@ -85,7 +85,7 @@ function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: b
   const { styleKind, types } = offer
   const styles = source.styles.filter(({ kind, name }) => kind === styleKind && matches(name))
   const lines: ListLine[] = []
-  // a folder that comes again after another one stands twice: the order is the people's own
+  // styles keep the order that the user gave them, so a folder can occur more than once
   for (let at = 0; at < styles.length; ) {
     const { group } = splitName(styles[at]?.name ?? '')
     let end = at + 1
@@ -123,14 +123,14 @@ function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid
       const rows = items.filter((item, at) => !isTile(item, at))
       return [
         ...block(collection.name, group, tiles, true),
-        // one heading stands over both forms
+        // the tiles and the rows of a group have one heading in common
         ...(tiles.length > 0 ? block('', '', rows, false) : block(collection.name, group, rows, false)),
       ]
     })
   })
 }
 
-/** An item where the arrow keys find it: its line, and its place in that. */
+/** An item's position in the list, for finding the next item when the user presses an arrow key. */
 export interface ItemPlace {
   item: ListItem
   line: number
@@ -142,7 +142,10 @@ export const itemPlaces = (lines: readonly ListLine[]): ItemPlace[] =>
     'items' in each ? each.items.map((item, column) => ({ item, line, column })) : [],
   )
 
-/** Where an arrow key leads; null for one that isn't the list's. Without a start, the first item is next. */
+/**
+ * Returns the index of the item that an arrow key leads to, or null if the list doesn't handle the key. Without a
+ * current item, the first one is next.
+ */
 export function stepped(places: readonly ItemPlace[], from: number, key: string): number | null {
   const at = places[from]
   if (!at) return key === 'ArrowDown' || key === 'ArrowUp' ? 0 : null

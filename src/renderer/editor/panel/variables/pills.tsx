@@ -15,7 +15,7 @@ import {
 import { StyleGlyph } from './glyphs.tsx'
 import './variables.css'
 
-/** The file's variables and styles, followed live. */
+/** Returns the variables and styles of the file, and renders the component again when they change. */
 export function useAssets(): LocalAssets {
   const variables = variablesOf(useEditor())
   return useSyncExternalStore(variables.subscribe, variables.get)
@@ -23,7 +23,7 @@ export function useAssets(): LocalAssets {
 
 export interface VariableName {
   variable: EditorVariable | null
-  /** The last part of its path. */
+  /** The last part of the variable's path, for example "blue" of "colors/blue". */
   name: string
   missing: boolean
 }
@@ -40,19 +40,19 @@ function useVariableName(id: string | null): VariableName {
 
 export interface BoundPillProps {
   id: string
-  /** Names the field. */
+  /** Name of the field for screen readers, in English. */
   label: string
   prefix?: string
   warning?: string | null
-  /** What the variable is worth here. */
+  /** The value that the variable has on the selected layer. */
   value?: string
-  /** Shows the value in place of the name. */
+  /** Whether to show the value instead of the variable's name. */
   showValue?: boolean
   onOpen: (anchor: Element) => void
   onDetach: () => void
 }
 
-/** Stands where a field was, while a variable decides its value. */
+/** Replaces a field while a variable determines its value. Shows the variable, with a button to detach it. */
 export function BoundPill({
   id,
   label,
@@ -135,7 +135,7 @@ interface StylePillProps {
   onOpen: (anchor: Element) => void
 }
 
-/** A colour that a style gives, among others. */
+/** A style in a list of colours. */
 export function StylePill({ style, shown, onOpen }: StylePillProps) {
   const t = useT()
   return (

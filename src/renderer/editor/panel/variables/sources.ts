@@ -10,7 +10,10 @@ import { type EditorVariable, fresh, type LocalAssets } from '../../variables/va
 import type { AssetSource, ListItem } from './list-rows.ts'
 import { useAssets } from './pills.tsx'
 
-/** Where variables and styles are picked from, and what a variable is worth at a layer. */
+/**
+ * Returns the variables and styles to choose from, by source (the file and each library), and a function that returns a
+ * variable's value on a layer.
+ */
 export function useAssetSources(consumer?: string) {
   const t = useT()
   const ed = useEditor()
@@ -34,7 +37,10 @@ export function useAssetSources(consumer?: string) {
 }
 type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
 
-/** The file's copies from libraries that it no longer has, or that weren't read yet. */
+/**
+ * Returns copies that the file has of variables and styles from other libraries: from removed ones, or from libraries
+ * that aren't loaded yet.
+ */
 function copiesBeside(
   offered: ReadonlySet<string>,
   { library: { collections, variables, styles } }: LocalAssets,
@@ -57,13 +63,16 @@ function copiesBeside(
     })
 }
 
-/** Gives a picked asset over once the file holds it: a library's asset is copied into the file first. */
+/**
+ * Returns a function that passes on a chosen variable or style. If it belongs to a library, it is first copied into the
+ * file.
+ */
 export function useBringing() {
   const t = useT()
   const ed = useEditor()
   const [coming, setComing] = useState<string | null>(null)
   const latest = useRef<ListItem | null>(null)
-  // a list that was closed meanwhile wants nothing any more
+  // after the list has closed, ignore an item that is still being copied
   useEffect(() => () => void (latest.current = null), [])
   const bring = async (item: ListItem, use: (item: ListItem) => void) => {
     latest.current = item
@@ -72,7 +81,7 @@ export function useBringing() {
     if (!remote || remote.imported) return use(item)
     setComing(item.id)
     const id = await ensureCopy(ed, remote.library, remote.key).catch(() => null)
-    // another one was picked meanwhile
+    // another item was chosen meanwhile, or the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
     const copy = id && copyOf(item, id, fresh(ed))

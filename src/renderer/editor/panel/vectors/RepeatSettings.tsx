@@ -9,7 +9,7 @@ interface RepeatSettingsProps {
   onChange: (patch: Modifier, info: ChangeInfo) => void
   onCancel: () => void
   onClose: () => void
-  /** Drawn in place. */
+  /** Whether to show the settings in place instead of in a popover. */
   static?: boolean
 }
 const PICK: ChangeInfo = { final: true, source: 'pick' }

@@ -18,7 +18,7 @@ import {
   TRANSFORM_MENU,
 } from './repeats.ts'
 
-/** The repeats of a transform group. */
+/** Section for the repeats of a transform group, which show its contents several times. */
 export function TransformSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()

@@ -19,7 +19,10 @@ import type { Mirroring, VectorPoint } from '../../controller/vector-editor.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, roundPanel } from '../mixed.ts'
 
-/** The editor's own alignment commands, which mean the selected points here. */
+/**
+ * Buttons for aligning the selected points of a path. They use the labels and shortcuts of the commands that align
+ * layers.
+ */
 const ALIGN: readonly (readonly { id: string; icon: IconName; align: string }[])[] = [
   [
     { id: 'arrange.align-left', icon: '24.align.left', align: 'LEFT' },
@@ -40,7 +43,10 @@ const MIRRORING_OPTIONS = [
   { value: 'SYMMETRIC', label: 'Mirror angle and length', icon: '24.handle.mirror' },
 ] as const satisfies readonly { value: Mirroring; label: string; icon: IconName }[]
 
-/** The box corner and the common corner radius of the selected points, null for none. */
+/**
+ * Returns the top left corner of the selected points' bounding box, and their common corner radius. Returns null if no
+ * points are selected.
+ */
 function pointsSummary(
   points: readonly VectorPoint[],
 ): { x: number; y: number; radius: number | Mixed | null } | null {
@@ -52,7 +58,7 @@ function pointsSummary(
   }
 }
 
-/** The selected points of the path that is being edited. */
+/** Section for the selected points of the path that is being edited. */
 export function VectorEditPanel() {
   const t = useT()
   const ed = useEditor()
@@ -67,7 +73,7 @@ export function VectorEditPanel() {
       prefix={axis.toUpperCase()}
       disabled={!some}
       value={summary && roundPanel(summary[axis])}
-      // the path is redrawn as one step at the end of a scrub
+      // change the path only at the end of a drag, as a single undo step
       onChange={(value, info) =>
         info.final && ed.vector.canSetPoints && ed.vector.setPoints({ [axis]: value })
       }

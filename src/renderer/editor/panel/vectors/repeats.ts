@@ -9,7 +9,7 @@ export type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
 export const isTransformGroup = (node: NodeRecord): boolean => node.type === 'TRANSFORM'
 
 export interface RepeatRow {
-  /** The modifier's place in the group's whole list. */
+  /** Index in the group's list of all modifiers, which can also contain other types. */
   index: number
   modifier: Modifier
 }
@@ -18,7 +18,7 @@ export const repeatsOf = (node: NodeRecord): RepeatRow[] =>
     (modifier.type ?? 'REPEAT') === 'REPEAT' ? [{ index, modifier }] : [],
   )
 
-/** English labels. */
+/** The types of repeats that can be added, with English labels. */
 export const TRANSFORM_MENU = [
   { id: 'LINEAR', label: 'Linear repeat', icon: '24.repeat' },
   { id: 'RADIAL', label: 'Radial repeat', icon: '24.refresh' },

@@ -33,11 +33,10 @@ import {
 import { RANGE_FIELDS, setWholeText, wholeText } from './text.ts'
 import { paintFromApi, paintsFromApi, paintsToApi, rgb } from './values/paints.ts'
 
-/** Properties that take more than a field of the record: how each is read and written. */
-
 export type Field = keyof NodeRecord
+/** Reads and writes one property of a node for plugins, if the property isn't simply a field of the record. */
 export interface Accessor {
-  /** What `get` looks at; all fields without it. */
+  /** Fields of the record that `get` needs. Without this list, all fields are read. */
   fields?: readonly Field[]
   get(it: PluginContext, node: NodeRecord): unknown
   set?(it: PluginContext, node: NodeRecord, value: unknown): void
@@ -46,7 +45,7 @@ export interface Accessor {
 const numberFor = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
   checked(name, () => needNum(value, ...range))
 
-// ---------------------------------------------------------------- what one named property holds
+// ---------------------------------------------------------------- properties with their own definition
 
 export function named(name: string): Accessor | null {
   if (!Object.hasOwn(PROPERTIES, name)) return null
@@ -105,7 +104,7 @@ export const corner = (name: keyof typeof CORNERS): Accessor => ({
   get: (_it, node) => saidCornerOf(node, CORNERS[name]),
   set(it, node, value) {
     const radius = numberFor(name, value, 0)
-    // parting the corners would end what they have in common, such as a variable
+    // don't separate the corners if the radius is unchanged, because this would detach a variable bound to all corners
     if (radius === saidCornerOf(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent ? {} : allCorners(effective(node, 'cornerRadius'))
     const fields = { ...others, [CORNERS[name]]: radius, rectangleCornerRadiiIndependent: true }
@@ -133,7 +132,7 @@ export const styleRef = (name: string, field: Field, target: string): Accessor =
   },
 })
 
-// ---------------------------------------------------------------- places on the page
+// ---------------------------------------------------------------- positions on the page
 
 export function absoluteMatrix(it: PluginContext, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY
@@ -172,7 +171,7 @@ export function componentProperties(it: PluginContext, { guid }: NodeRecord, of:
 
 const MOST_LEVELS = 64
 
-/** Where a detached instance came from. */
+/** Returns the main component that a detached instance was created from. Returns null for all other nodes. */
 export function detachedInfo(it: PluginContext, node: NodeRecord): unknown {
   const from = node.detachedSymbolId
   if (node.type === 'INSTANCE' || node.type === 'SYMBOL' || node.isStateGroup || !from) return null
@@ -188,7 +187,7 @@ export function detachedInfo(it: PluginContext, node: NodeRecord): unknown {
   return local
 }
 
-// ---------------------------------------------------------------- the table
+// ---------------------------------------------------------------- other properties
 
 export const WRAPS = ['AUTO', 'BALANCE', 'PRETTY'] as const
 
@@ -197,7 +196,7 @@ export const fontField = (name: string): Accessor => ({
   ...(RANGE_FIELDS[name].write && { set: (it, node, value) => setWholeText(it, node, name, value) }),
 })
 
-/** Paints of a text's letters may differ. */
+/** The fills of a node. In a text, they can differ between characters. */
 export const fills: Accessor = {
   get: (it, node) => (isText(node.type) ? wholeText(it, node, 'fills') : paintsToApi(node.fillPaints)),
   set(it, node, value) {
@@ -221,8 +220,9 @@ export const strokeWeight: Accessor = {
     ),
 }
 
-/** Ends of lines, which may be two. */
+/** Shapes that plugins can choose for the ends of a stroke. */
 const CAPS = ['NONE', 'ROUND', 'SQUARE', 'ARROW', 'TRIANGLE', 'CIRCLE', 'DIAMOND', 'BAR'] as const
+/** The shape of a stroke's ends. It is mixed if the start and the end of a line differ. */
 export const strokeCap: Accessor = {
   fields: ['strokeCap'],
   get(it, node) {
@@ -266,7 +266,7 @@ export const selection: Accessor = {
   },
 }
 
-/** A page's colour as the one paint that it is. */
+/** The background colour of a page, which plugins see as a list with one solid paint. */
 export const backgrounds: Accessor = {
   get: (_it, { backgroundColor, backgroundOpacity = 1, backgroundEnabled = true }) => [
     {
@@ -283,7 +283,7 @@ export const backgrounds: Accessor = {
     if (!isObject(paint) || paint.type !== 'SOLID' || more.length > 0)
       return refuse('in set_backgrounds: Page backgrounds must be a single solid paint')
     const { color, opacity, visible } = paintFromApi(paint, 'backgrounds[0]')
-    // the colour's own alpha isn't told
+    // plugins don't see the colour's own alpha, so keep the stored colour unless they change it
     const { backgroundColor: old } = node
     const isLeft = old && color && sameValue(rgb(old), rgb(color))
     const backgroundColor = isLeft ? old : color

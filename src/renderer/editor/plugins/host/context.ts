@@ -2,26 +2,26 @@ import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
 import { Reject } from '../../../../shared/properties/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** What every operation on the document gets of the run that asks for it. */
+/** First argument of every operation that plugins can call: the editor, and details of the plugin's run. */
 export interface PluginContext {
   ed: Pick<EditorController, 'engine' | 'canvas' | 'source' | 'images' | 'ui'>
-  /** Under which a plugin keeps its data in documents. */
+  /** Id under which the plugin stores its data in documents. */
   pluginId: string
   manifest: PluginManifest
   editorType: 'vuzir' | 'dev'
   flags: Readonly<Record<string, boolean>>
-  /** Comes before each change of the document; refuses when there can't be one now. */
+  /** Must be called before each change of the document. Throws if the document can't be changed now. */
   write(): void
 }
 
-/** A refusal, whose text the plugin's own call fails with. */
+/** An error for the plugin. The plugin's own call fails with this message. */
 class ApiError extends Error {}
 
 export function refuse(message: string): never {
   throw new ApiError(message)
 }
 
-/** A value that a property doesn't take, in the interface's words. */
+/** Checks a value that a plugin sets. If it is invalid, the error names the property as the plugin interface does. */
 export function checked<Value>(name: string, check: () => Value): Value {
   try {
     return check()
@@ -31,7 +31,7 @@ export function checked<Value>(name: string, check: () => Value): Value {
   }
 }
 
-/** What a conversion answers, or nothing where it refuses. */
+/** Returns the result of a conversion, or undefined if the conversion refuses its input. */
 export function unlessRefused<Value>(convert: () => Value): Value | undefined {
   try {
     return convert()

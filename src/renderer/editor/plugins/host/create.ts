@@ -39,7 +39,9 @@ function createPage(it: PluginContext): NodeHandle {
   return handleAt(it, made) ?? refuse("Couldn't create a page")
 }
 
-/** Runs a command on layers; the person's selection, page and view stay. Answers what it made. */
+/**
+ * Runs a command that creates a node, and returns the node's id. The user's selection, page and view stay unchanged.
+ */
 function made(
   it: PluginContext,
   refs: readonly string[],
@@ -105,7 +107,7 @@ export function createInstance(it: PluginContext, id: string) {
   return handleAt(it, made(it, [], 'INSERT_INSTANCE', args, "Couldn't create an instance"))
 }
 
-/** A copy that lies exactly on what it was made from. */
+/** Duplicates a node. The copy has exactly the same position. */
 export function cloneNode(it: PluginContext, id: string) {
   const node = mustNode(it, id, ['transform'])
   const page = isPage(node)
@@ -132,7 +134,7 @@ export function createNodeFromSvg(it: PluginContext, svg: unknown) {
   return handleAt(it, frame)
 }
 
-// ---------------------------------------------------------------- components' properties
+// ---------------------------------------------------------------- component properties
 
 const STORED_TYPES: Readonly<Record<string, string>> = { BOOLEAN: 'BOOL' }
 

@@ -32,7 +32,7 @@ import { insertChild } from './tree.ts'
 
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
 
-/** Runs a drawing command; answers what it made. */
+/** Runs a drawing command and returns the ids of the layers that it created. */
 function draw(it: PluginContext, what: string, command: CommandName, args: Fields): string[] {
   it.write()
   const { status, created } = it.ed.engine.runCommand(command, args)
@@ -96,7 +96,9 @@ function modifierFrom(value: unknown, path: string): Modifier {
   }
 }
 
-/** Modifiers that plugins don't see stay, behind the new ones. */
+/**
+ * Replaces the repeats of a transform group. Modifiers of other types, which plugins can't see, are kept at the end.
+ */
 function writeModifiers(it: PluginContext, node: NodeRecord, modifiers: readonly Modifier[]): void {
   const others = (node.transformModifiers ?? []).filter((each) => !isRepeat(each))
   writeFields(it, node.guid, { transformModifiers: [...modifiers, ...others] }, 'transformModifiers')
@@ -134,7 +136,7 @@ export function transformGroup(
     if (parentIdOf(group) !== parent || num(index, -1) >= 0)
       insertChild(it, parent, group.guid, num(index, -1))
   } catch (error) {
-    // whoever is refused finds all as it was
+    // ungroup the nodes again, so that a failed call changes nothing
     aside(it, [group.guid], () => it.ed.engine.command('UNGROUP'))
     throw error
   }
@@ -143,8 +145,9 @@ export function transformGroup(
 
 // ---------------------------------------------------------------- strokes
 
+/** Converts the name of a brush to the form that plugins use, for example "Dry brush" to "DRY_BRUSH". */
 const keyOf = (name: string) => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_')
-/** Brushes of the application, by the names that plugins use. */
+/** Returns the application's own brushes of one type: STRETCH or SCATTER. */
 const brushesOf = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brush.type === type)
 
 export function complexStrokeOf(it: PluginContext, node: NodeRecord): unknown {
@@ -167,7 +170,10 @@ export function complexStrokeOf(it: PluginContext, node: NodeRecord): unknown {
 
 const STROKE = 'complexStrokeProperties'
 
-/** `ours`: the upper end is the application's own, and a value above it isn't refused. */
+/**
+ * Returns a number from a plugin's settings, or fails if it is outside the range. If `ours` is true, a value above the
+ * range is lowered instead, because that limit isn't part of the plugin interface.
+ */
 function within(value: Fields, key: string, [low, high]: readonly [number, number], ours = false): number {
   const given = value[key]
   if (!isNumber(given)) return refuse(`${STROKE}.${key}: expected a number`)
@@ -259,7 +265,10 @@ function pointsFrom(value: unknown) {
   return points.sort((a, b) => a.position - b.position)
 }
 
-/** Points whose sides differ are told as one width, and keep their sides until it changes. */
+/**
+ * Parses the width points that a plugin sets. Plugins see one width for each point, although its two sides can differ.
+ * The sides are kept unless the plugin changes the width.
+ */
 function pointsOver(node: NodeRecord, value: unknown): WidthPoint[] {
   const given = pointsFrom(value)
   const old = readWidthPoints(node.variableWidthPoints)

@@ -8,7 +8,7 @@ import { PluginRun } from '../run/run.ts'
 import type { PluginContext } from './context.ts'
 import { documentOps } from './ops.ts'
 
-/** One link, on whatever layer it's asked for first. */
+/** Returns the links of a test file's layers: a single link, on the layer for which links are first requested. */
 const links = () => {
   const link = { id: '1', nodeId: '', name: 'Link', url: 'https://example.com/1' }
   return {
@@ -20,14 +20,14 @@ const links = () => {
   }
 }
 
-/** Takes its time for each picture, as a disk does. */
+/** Image store that takes 50 ms to save an image, as a disk would. */
 const slowStore = () => {
   const { get, put } = memoryImageStore()
   const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
   return { get, put: (bytes: Uint8Array, type: string) => pause().then(() => put(bytes, type)) }
 }
 
-/** Runs a plugin's code on a document without a page around it; answers what it logged. */
+/** Runs a plugin's code on a document without an editor around it. Returns everything that the plugin logged. */
 export async function runOn(
   engine: TestEngine,
   code: string,

@@ -34,7 +34,7 @@ export function setGridCount(
     )
   const ids = mustNode(it, node.guid, [], true).childIds ?? []
   const children = it.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
-  // of the editor's own session: two people who add a track at once must not make the same one
+  // use the session id of this editor, so that two users who add a column or row at the same time create different ids
   const session = it.ed.source.sessionID ?? 1
   const { frame, items } = setTrackCount(node, axis, value, session, children)
   writeFields(it, node.guid, frame, name)

@@ -8,7 +8,7 @@ import { momentOf } from '../../export/render.ts'
 import { isObject, num, type PluginContext, refuse } from './context.ts'
 import { isPage, mustNode } from './nodes.ts'
 
-/** The size that a picture's first bytes tell; null for what is none that plugins may use. */
+/** Reads the size of a PNG, GIF or JPEG image from its first bytes. Returns null for any other data. */
 function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const begins = (...head: number[]) => head.every((byte, i) => bytes[i] === byte)
@@ -19,7 +19,7 @@ function imageSize(bytes: Uint8Array): { width: number; height: number } | null 
   if (!begins(0xff, 0xd8)) return null
   for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
     const marker = bytes[at + 1]
-    // frame headers, but for tables among their numbers
+    // JPEG segments with these markers contain the image's size, except for three that contain tables
     if (marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc)
       return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) }
     at += 2 + view.getUint16(at + 2)
@@ -29,13 +29,16 @@ function imageSize(bytes: Uint8Array): { width: number; height: number } | null 
 
 const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'image/gif' }
 
-/** The picture's own size, from its bytes. */
+/** Returns the original size of an image in pixels. */
 export async function sizeOfImage(it: PluginContext, hash: string) {
   const bytes = await imageBytes(it, hash)
   return imageSize(bytes) ?? refuse('Image type is unsupported')
 }
 
-/** The original leaves the file with them. */
+/**
+ * Returns the bytes of an image. This is refused if the file can't be exported, because it hands out the original
+ * image.
+ */
 export async function originalOf(it: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> {
   if (!exportAllowed(it.ed)) refuse('in getBytesAsync: export is not allowed in this file')
   return imageBytes(it, hash)
@@ -60,7 +63,7 @@ export async function exportNode(
 ): Promise<Uint8Array | string> {
   const ed = it.ed as EditorController
   const node = mustNode(it, id, [], true)
-  // a layer that is named is drawn although it's hidden
+  // a page is exported without its hidden layers, but a hidden layer can be exported by itself
   const visible = (ref: string) => mustNode(it, ref, ['visible']).visible !== false
   const refs = isPage(node) ? (node.childIds ?? []).filter(visible) : [id]
   if (refs.length === 0) refuse('in exportAsync: the page is empty')

@@ -10,7 +10,7 @@ beforeAll(async () => {
   kit = await startLookInNode()
 })
 
-/** Logs what isn't as it should be. */
+/** Functions for the plugins in these tests. They log every value that differs from the expected one. */
 const SAME = `
 const plain = (value) => value === vuzir.mixed ? 'mixed' : JSON.stringify(value, (_key, each) =>
   typeof each === 'number' ? Math.round(each * 1e4) / 1e4 : each)
@@ -38,7 +38,7 @@ const tells = (code: string, engine = emptyDocument(kit)) =>
     })`,
   )
 
-test('properties that depend on the parent or on other properties read back too', async () => {
+test('properties that depend on the parent or on each other return the written values', async () => {
   const engine = emptyDocument(kit)
   const told = await tells(
     `const page = vuzir.currentPage
@@ -107,7 +107,7 @@ test('properties that depend on the parent or on other properties read back too'
   expect(again).toEqual([])
 })
 
-test('layers made of others take each property that they have', async () => {
+test('layers that were created from other layers accept all their properties', async () => {
   const engine = emptyDocument(kit)
   const told = await tells(
     `const VALUES = ${JSON.stringify(VALUES)}
@@ -131,7 +131,7 @@ test('layers made of others take each property that they have', async () => {
   expect(told).toEqual([])
 })
 
-test('grids: tracks, places in them, and what they refuse', async () => {
+test('grids: rows, columns, positions of children and invalid values', async () => {
   const told = await tells(
     `const grid = vuzir.createFrame()
     grid.layoutMode = 'GRID'
@@ -153,7 +153,7 @@ test('grids: tracks, places in them, and what they refuse', async () => {
   expect(told).toEqual([])
 })
 
-test('each call that makes, joins or measures layers does so', async () => {
+test('all functions that create, combine or measure layers work', async () => {
   const told = await tells(
     `const page = vuzir.currentPage
     const pair = () => [vuzir.createRectangle(), vuzir.createEllipse()]

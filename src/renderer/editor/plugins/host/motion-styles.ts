@@ -16,7 +16,10 @@ const configOf = (value: unknown): Config => (isObject(value) ? value : {})
 
 export const stylesOf = (it: PluginContext, { guid }: NodeRecord) => stylesOn(it, guid)
 
-/** Makes a layer's styles those of a list, which keeps some by their ids. */
+/**
+ * Replaces the animation styles of a layer. Entries with the id of an existing style change this style. Existing styles
+ * that aren't in the list are removed.
+ */
 export const setStyles = (it: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
   within('set_animationStyles', () => {
     if (!Array.isArray(value))

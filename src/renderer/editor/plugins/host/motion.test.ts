@@ -45,7 +45,7 @@ test('a plugin animates layers by keyframes', async () => {
   ])
 })
 
-test('a plugin lays animation styles on layers, those of the file too', async () => {
+test('a plugin applies animation styles to layers, including custom styles of the file', async () => {
   const logged = await runOn(
     await emptyDocument(),
     `${BOX}
@@ -85,7 +85,7 @@ test('a plugin lays animation styles on layers, those of the file too', async ()
   ])
 })
 
-test('a plugin changes the animations that a layer has, and says what it means by a name', async () => {
+test('a plugin changes the animations of a layer, even if a custom style has the name of a built-in one', async () => {
   const logged = await runOn(
     await emptyDocument(),
     `${BOX}

@@ -18,7 +18,10 @@ import { customStyles, entryRecord, styleRecord } from '../../timeline/styles.ts
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { checkWrite, mustNode } from './nodes.ts'
 
-/** What is wrong with a plugin's motion is told as the fault of the call that it made. */
+/**
+ * Runs an operation on behalf of a plugin. If the plugin passed invalid motion data, the error names the method that it
+ * called.
+ */
 export function within<Answer>(method: string, run: () => Answer): Answer {
   try {
     return run()
@@ -51,7 +54,7 @@ function setDuration(it: PluginContext, id: string, timeline: unknown, seconds: 
   })
 }
 
-// ---------------------------------------------------------------- the file's own styles
+// ---------------------------------------------------------------- custom animation styles
 
 const own = (it: PluginContext) => customStyles(it.ed)
 
@@ -117,7 +120,7 @@ function removeEntry(it: PluginContext, id: string, entry: unknown) {
 
 function removeCustom(it: PluginContext, id: string) {
   styleOf(it, id)
-  // layers keep what it made of them
+  // layers keep the animations that this style added to them
   apply(it, { guid: id, isSoftDeleted: true })
 }
 

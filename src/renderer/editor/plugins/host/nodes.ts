@@ -23,7 +23,7 @@ const NAMES: Readonly<Record<string, NodeType>> = {
   TRANSFORM: 'TRANSFORM_GROUP',
 }
 
-/** What a reader needs to know of a layer to name its type. */
+/** Fields that `apiType` needs to determine the type of a node. */
 export const TYPE_FIELDS = ['isStateGroup', 'resizeToFit']
 
 export function apiType(node: Pick<NodeRecord, 'type' | 'isStateGroup' | 'resizeToFit'>): NodeType {
@@ -35,7 +35,7 @@ export const handleOf = (node: NodeRecord): NodeHandle => new NodeHandle(node.gu
 
 const root = (name?: string): NodeRecord => ({ guid: DOCUMENT, type: 'DOCUMENT', name })
 
-/** With these fields alone, or with all. */
+/** Reads a node with the given fields, or with all fields if none are given. Returns null if the node doesn't exist. */
 export function readNode(
   { ed: { engine } }: PluginContext,
   id: string,
@@ -46,7 +46,8 @@ export function readNode(
     ...(fields && { fields: [...fields, ...TYPE_FIELDS] }),
     childIds,
   })
-  // a page that holds styles and libraries' components: nobody sees it, and layers put there would be lost
+  // Plugins can't access the internal page, which contains styles and components from libraries. The user doesn't see
+  // it, so layers on it would be lost.
   if (node && isPage(node) && engine.readNode(id, { fields: ['internalOnly'] })?.internalOnly) return null
   return node ?? (id === DOCUMENT ? root() : null)
 }
@@ -72,10 +73,10 @@ export function parentOf(it: PluginContext, node: NodeRecord, fields?: readonly 
 
 export const isPage = ({ type }: Pick<NodeRecord, 'type'>): boolean => type === 'CANVAS'
 
-/** A long document has fewer levels than this. */
+/** Maximum number of ancestors to go through. Real documents have fewer levels. */
 const MOST_LEVELS = 400
 
-/** What a node lies in, from the nearest; pages last. */
+/** Yields the ancestors of a node, from its parent up to the page. */
 export function* ancestors(it: PluginContext, node: NodeRecord): Generator<NodeRecord> {
   let at: NodeRecord | null = node
   for (let level = 0; level < MOST_LEVELS; level++) {
@@ -85,7 +86,7 @@ export function* ancestors(it: PluginContext, node: NodeRecord): Generator<NodeR
   }
 }
 
-/** Fails with the plugin interface's words for what the engine answered. */
+/** If the engine refused a change, throws an error that names the property as the plugin interface does. */
 export function checkWrite(status: Status, what: string): void {
   if (status === OK) return
   refuse(
@@ -95,7 +96,7 @@ export function checkWrite(status: Status, what: string): void {
   )
 }
 
-/** A number that the document couldn't hold, wherever in a value it lies. */
+/** Whether a value contains a number, at any depth, that is too large for documents. */
 const holdsTooMuch = (value: unknown): boolean =>
   typeof value === 'number'
     ? Math.abs(value) > LARGEST
@@ -104,7 +105,10 @@ const holdsTooMuch = (value: unknown): boolean =>
       !ArrayBuffer.isView(value) &&
       Object.values(value).some(holdsTooMuch)
 
-/** The one way in which plugins write fields. `what` names the property in a refusal. */
+/**
+ * Writes fields of a node. Plugins never write fields in any other way. `what` is the name of the property for error
+ * messages.
+ */
 export function writeFields(
   it: PluginContext,
   id: string,
@@ -113,14 +117,14 @@ export function writeFields(
   options?: { keepChildren?: boolean },
 ): void {
   if (Object.keys(fields).length === 0) return
-  // a status says when it was given, in ms
+  // a status contains the time when it was set, whose number of ms is larger than this limit
   if (what !== 'devStatus' && holdsTooMuch(fields))
     refuse(`in set_${what}: Numbers must be between ${-LARGEST} and ${LARGEST}`)
   it.write()
   checkWrite(it.ed.engine.setProps([id], fields, options), what)
 }
 
-/** Ids of a list of nodes, each of which exists. */
+/** Returns the ids in a list of nodes, and fails if one of them doesn't exist. */
 export function nodeList(it: PluginContext, nodes: unknown, operation: string): string[] {
   if (!Array.isArray(nodes) || nodes.length === 0 || !nodes.every((id) => typeof id === 'string'))
     refuse(`in ${operation}: First argument must be an array of at least one node`)
@@ -129,8 +133,8 @@ export function nodeList(it: PluginContext, nodes: unknown, operation: string): 
 }
 
 /**
- * Runs what works on a selection, or makes one, while the person's own stays. Answers what is selected there in the
- * end.
+ * Runs a command that needs or changes the selection, without affecting the user's own selection. Returns the ids of
+ * the layers that the command selected.
  */
 export function aside(it: PluginContext, refs: readonly string[], run: () => void, page?: string): string[] {
   const { engine } = it.ed

@@ -70,7 +70,7 @@ import {
 
 type Operation = (it: PluginContext, ...args: never[]) => unknown
 
-/** Every operation on the document, by the names that `../interface/members.ts` uses. */
+/** All operations on the document that plugins can call. `../interface/members.ts` refers to them by these names. */
 const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.find': handleAt,
   'node.get': getProp,
@@ -131,7 +131,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'text.segments': styledSegments,
   'text.fontNames': allFontNames,
   'text.availableFonts': availableFonts,
-  // the engine asks for the fonts that it draws with
+  // nothing to do: the engine loads the fonts that it draws with by itself
   'text.loadFont': () => undefined,
 
   'image.create': createImage,
@@ -145,13 +145,13 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
     if (!isPage(mustNode(it, id, []))) refuse('in setCurrentPageAsync: Expected a page')
     it.ed.engine.setCurrentPage(id)
   },
-  // all of a document is here
+  // pages are always loaded, so this only checks that the page exists
   'page.load': (it, id: string) => void mustNode(it, id, []),
   'page.viewport': viewport,
   'page.setViewport': setViewport,
   'page.showNodes'(it, nodes: unknown) {
     const given = Array.isArray(nodes) ? nodes.map((id) => readNode(it, String(id), [], true)) : []
-    // a page has no place of its own: what lies on it has
+    // a page has no position of its own, so show the layers on it
     const refs = given.flatMap((node) => (node && isPage(node) ? (node.childIds ?? []) : (node?.guid ?? [])))
     it.ed.engine.command('ZOOM_TO_SELECTION', { refs })
   },
@@ -184,8 +184,9 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   ...styleOperations,
 }
 
-/** What a plugin may write in Dev Mode, where it lets people inspect a design. */
+/** Operations that can change the document in Dev Mode. All other changes are refused. */
 const DEV_OPERATIONS: readonly string[] = ['page.addMeasurement', 'page.editMeasurement']
+/** Properties of nodes that plugins can write in Dev Mode. */
 const DEV_PROPERTIES: readonly unknown[] = ['devStatus', 'annotations']
 
 export function documentOps(it: PluginContext): Ops {

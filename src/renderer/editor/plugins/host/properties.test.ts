@@ -3,7 +3,7 @@ import { testEngine } from '../../../../../engine/fixture.ts'
 import { emptyDocument, runOn } from './fixture.ts'
 import { READ, VALUES } from './samples.ts'
 
-test('each property of each type reads back as it was written, also from the stored document', async () => {
+test('every property of every type returns the written value, also after the document was saved and opened', async () => {
   const engine = emptyDocument()
   const written = await runOn(
     engine,
@@ -34,7 +34,7 @@ test('each property of each type reads back as it was written, also from the sto
   expect(read).toEqual(['message: 12'])
 })
 
-test('sides and corners of their own make the common value mixed', async () => {
+test('different sides or corners make the common value mixed', async () => {
   const told = await runOn(
     emptyDocument(),
     `const box = vuzir.createRectangle()
@@ -48,7 +48,7 @@ test('sides and corners of their own make the common value mixed', async () => {
   expect(told).toEqual([true, 6, true, 4])
 })
 
-test('a text that is cut short can be whole again', async () => {
+test('truncating a text can be turned off again', async () => {
   const told = await runOn(
     emptyDocument(),
     `const text = vuzir.createText()
@@ -61,7 +61,7 @@ test('a text that is cut short can be whole again', async () => {
   expect(told).toEqual(['ENDING', 'DISABLED'])
 })
 
-test('a plugin may write back what a layer of an instance has, also where only its component could change it', async () => {
+test('a plugin can write unchanged values to layers of an instance, even to properties that only the main component can change', async () => {
   const told = await runOn(
     emptyDocument(),
     `const main = vuzir.createComponent()
@@ -77,7 +77,7 @@ test('a plugin may write back what a layer of an instance has, also where only i
   expect(told).toEqual(['refused', 12.5])
 })
 
-test('a text keeps the name that a plugin gave it, though it said the same', async () => {
+test('a text keeps a name that a plugin gave it, even if this was already its automatic name', async () => {
   const told = await runOn(
     emptyDocument(),
     `const main = vuzir.createComponent()
@@ -94,7 +94,7 @@ test('a text keeps the name that a plugin gave it, though it said the same', asy
   expect(told).toEqual(['Title'])
 })
 
-test('whoever writes one side or corner back as it is leaves the variable of all', async () => {
+test('writing an unchanged side or corner keeps the variable that is bound to all of them', async () => {
   const told = await runOn(
     emptyDocument(),
     `const box = vuzir.createRectangle()

@@ -50,7 +50,7 @@ import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/e
 import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values/paints.ts'
 import { fieldName } from './variables.ts'
 
-/** Lists of layers would take seconds to draw more. */
+/** Maximum length of a node's name. Lists of layers would need seconds to show longer names. */
 const MOST_NAME = 100_000
 
 const PROPS: Readonly<Record<string, Accessor>> = {
@@ -73,7 +73,7 @@ const PROPS: Readonly<Record<string, Accessor>> = {
     get: (_it, { transform }) => toTransform(transform),
     set(it, node, value) {
       const transform = settleTurn(fromTransform(value, 'in set_relativeTransform'))
-      // nobody could hit such a layer, or turn it back
+      // the user couldn't select a layer without an area, or rotate it back
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
       writeFields(it, node.guid, { transform }, 'relativeTransform')
@@ -236,7 +236,10 @@ function together(names: string) {
   return lastAsked
 }
 
-/** Several at once. Those that fail are left out: they do so again when somebody asks for them alone. */
+/**
+ * Returns several properties of a node at once. Properties that can't be read are left out: the plugin gets the error
+ * when it reads them one by one.
+ */
 export function getProps(it: PluginContext, id: string, names: string): Record<string, unknown> {
   const { accessors, fields } = together(names)
   const node = readNode(it, id, fields)
@@ -246,7 +249,7 @@ export function getProps(it: PluginContext, id: string, names: string): Record<s
     try {
       values[name] = accessor.get(it, node) ?? null
     } catch {
-      // told to whoever asks for it
+      // the plugin gets this error when it reads the property by itself
     }
   }
   return values
@@ -260,9 +263,10 @@ export function setProp(it: PluginContext, id: string, name: string, value: unkn
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)
     return refuse(`Cannot assign to read only property '${name}' of object '${apiType(node)}'`)
-  // a text that is called after its words keeps a name that it was given, also when they are the same
+  // setting the name of a text turns off automatic naming, even if the name stays the same
   const names = name === 'name' && node.autoRename
-  // whoever goes through all layers writes much back as it was, also where nothing could change it
+  // Ignore unchanged values. Plugins that process many layers often write them back, even to properties that are
+  // read-only here.
   if (!names && sameValue(accessor.get(it, node), value)) return
   accessor.set(it, node, value)
 }

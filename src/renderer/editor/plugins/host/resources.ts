@@ -6,13 +6,16 @@ import { isObject, type PluginContext, refuse } from './context.ts'
 import { mustNode } from './nodes.ts'
 import { descendants } from './tree.ts'
 
-/** Links to code, tickets and stories, which lie beside the file. */
+/**
+ * Returns the source of a file's dev resources: links to code, tickets and stories. They are stored separately from the
+ * document.
+ */
 function accessOf(it: PluginContext, call: string) {
   const { devMode, fileKey } = it.ed.source
   return devMode && fileKey ? { devMode, fileKey } : refuse(`in ${call}: This file has no dev resources`)
 }
 
-/** A layer's own come first, then those of what lies in it. */
+/** Returns the links of a layer, optionally followed by those of all layers inside it. */
 export async function readResources(it: PluginContext, id: string, includeChildren: unknown) {
   const { devMode, fileKey } = accessOf(it, 'getDevResourcesAsync')
   mustNode(it, id, [])

@@ -44,7 +44,10 @@ const SHADOW = {
   showShadowBehindNode: true,
 }
 
-/** For tests: a value of each property that isn't the one it begins with, in the order in which they are written. */
+/**
+ * Test values for the properties of nodes, different from the defaults and in the order in which they have to be
+ * written.
+ */
 export const VALUES: Record<string, unknown> = {
   name: 'Çizim 1',
   visible: false,
@@ -114,7 +117,7 @@ export const VALUES: Record<string, unknown> = {
   ],
 }
 
-/** Which properties of a node aren't as `VALUES` has them. */
+/** Plugin code for tests that lists the properties in which a node differs from `VALUES`. */
 export const READ = `
 const round = (value) => typeof value === 'number' ? Math.round(value * 1e4) / 1e4
   : Array.isArray(value) ? value.map(round)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { emptyDocument, runOn } from './fixture.ts'
 
-test('a small design system out of nothing is one undo step, and leaves the person’s selection alone', async () => {
+test('creating a small design system is one undo step and keeps the user’s selection', async () => {
   const engine = emptyDocument()
   engine.setViewport(1000, 800, 1, 1000, 800)
   const told = await runOn(
@@ -70,7 +70,7 @@ test('a small design system out of nothing is one undo step, and leaves the pers
   expect([engine.variables(), engine.styles(), engine.undoState().canUndo]).toEqual([[], [], false])
 })
 
-test('texts keep their styles where letters come and go', async () => {
+test('texts keep their formatting when characters are inserted and deleted', async () => {
   const told = await runOn(
     emptyDocument(),
     `const text = vuzir.createText()
@@ -89,7 +89,7 @@ test('texts keep their styles where letters come and go', async () => {
   expect(told).toEqual(['ne and two', true, 20, 'ne and 12', 'two20', 10, 400])
 })
 
-test('what a plugin resizes gets that size, also groups and what fills its column, and an empty group ends', async () => {
+test('plugins can resize groups and layers that fill their container, and an empty group is removed', async () => {
   const told = await runOn(
     emptyDocument(),
     `const column = vuzir.createFrame()
@@ -112,7 +112,7 @@ test('what a plugin resizes gets that size, also groups and what fills its colum
   expect(told).toEqual([150, 150, 150, true])
 })
 
-test('a search goes by type, name and data, and names follow what the plugin writes', async () => {
+test('nodes can be found by type, name and data, also after a plugin has renamed them', async () => {
   const told = await runOn(
     emptyDocument(),
     `const frame = vuzir.createFrame()
@@ -137,7 +137,7 @@ test('a search goes by type, name and data, and names follow what the plugin wri
   expect(told).toEqual(['abc', 'b', 'c', 'bc', 'zbc', true])
 })
 
-test('Dev Mode lets plugins write what it is for, and nothing else', async () => {
+test('plugins can only write statuses and annotations in Dev Mode', async () => {
   const engine = emptyDocument()
   await runOn(engine, "vuzir.createFrame().name = 'A'; vuzir.closePlugin()")
   const told = await runOn(
@@ -162,7 +162,7 @@ test('Dev Mode lets plugins write what it is for, and nothing else', async () =>
   ])
 })
 
-test('no plugin reaches the page that nobody sees', async () => {
+test('plugins can’t access the internal page', async () => {
   const logged = await runOn(
     emptyDocument(),
     `const run = async () => {
@@ -177,7 +177,7 @@ test('no plugin reaches the page that nobody sees', async () => {
   expect(logged).toEqual([null, null])
 })
 
-test('numbers that no document holds are refused before anything is made', async () => {
+test('numbers that are too large for documents are refused before anything changes', async () => {
   const logged = await runOn(
     emptyDocument(),
     `const refused = (run) => { try { run(); return 'fine' } catch (error) { return error.message.slice(0, 40) } }
@@ -206,11 +206,11 @@ test('numbers that no document holds are refused before anything is made', async
     vuzir.closePlugin()`,
   )
   expect(logged.slice(0, 8)).not.toContain('fine')
-  // the text is there, the groups are not
+  // the plugin's text was created, but not the groups
   expect(logged.slice(8)).toEqual([100, 0, 1, true, 200])
 })
 
-test('a picture is there for the plugin that made it before the disk has it, and stays', async () => {
+test('a plugin can use an image that it created before and after the image is saved', async () => {
   const logged = await runOn(
     emptyDocument(),
     `const png = new Uint8Array(24)

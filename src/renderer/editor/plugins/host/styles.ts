@@ -12,7 +12,7 @@ const styleOf = (it: PluginContext, id: string): StyleInfo =>
   it.ed.engine.styles(null, { includeRemote: true }).find((style) => style.id === id) ??
   refuse(`The style ${id} does not exist`)
 
-/** What text styles hold of a text, besides its paints. */
+/** Whether text styles have this property. They have all formatting of a text except its fills and links. */
 const isTextField = (name: string) =>
   Object.hasOwn(RANGE_FIELDS, name) && name !== 'fills' && name !== 'hyperlink'
 

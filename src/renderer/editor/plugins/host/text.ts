@@ -27,7 +27,7 @@ import {
 type Field = keyof NodeRecord & keyof WrittenFields
 interface RangeField {
   field: Field
-  // each row reads the field that it names
+  // `never`, because each entry expects the type of its own field
   read(value: never): unknown
   write?(value: unknown, old: never): unknown
 }
@@ -43,7 +43,7 @@ const named =
     checked(property, () => needEnum(value, names))
 const size = (value: unknown) => checked('fontSize', () => needNum(value, 1))
 
-/** What any stretch of a text can have of its own. */
+/** Formatting that can differ between parts of a text, by the names of the plugin interface. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
   fontName: row('fontName', fontNameToApi, (value) => fontNameFromApi(value)),
   fontWeight: row('fontName', (font) => weightOf(font?.style)),
@@ -78,7 +78,9 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
   hyperlink: row('hyperlink', hyperlinkToApi, hyperlinkFromApi),
 }
 
-/** The document's value for one that a plugin gives; what it wasn't told of the old one stays. */
+/**
+ * Converts a value from a plugin to the document's format. Details of the old value that plugins can't see are kept.
+ */
 export function rangeValue({ field, read, write }: RangeField, value: unknown, old: unknown): unknown {
   const given = write!(value, old as never)
   const untouched = unlessRefused(() => write!(read(old as never), old as never))
@@ -99,7 +101,7 @@ function checkRange(node: NodeRecord, start: unknown, end: unknown): { from: num
   return { from: start as number, to: end as number }
 }
 
-/** What the range calls answer of things that have no range here. */
+/** Properties that plugins can request for a part of a text, although they only exist for the whole text. */
 const WHOLE: Readonly<Record<string, (node: NodeRecord) => unknown>> = {
   textStyleId: () => '',
   fillStyleId: () => '',
@@ -157,7 +159,7 @@ export function setRange(
   }
 }
 
-/** The whole text's value; mixed where its stretches differ. */
+/** Returns a property of the whole text. It is mixed if parts of the text have different values. */
 export function wholeText(it: PluginContext, node: NodeRecord, name: string): unknown {
   const { length } = charactersOf(node)
   if (!length || !node.textData?.styleOverrideTable?.length)
@@ -165,7 +167,7 @@ export function wholeText(it: PluginContext, node: NodeRecord, name: string): un
   return valueIn(node, it.ed.engine.textRangeStyle(node.guid, { from: 0, to: length }), RANGE_FIELDS[name])
 }
 
-/** A value for all characters ends those that some had of their own. */
+/** Sets a property for the whole text. Parts with their own value get the new value too. */
 export function setWholeText(it: PluginContext, node: NodeRecord, name: string, value: unknown): void {
   const { length } = charactersOf(node)
   if (length && node.textData?.styleOverrideTable?.length)
@@ -174,7 +176,7 @@ export function setWholeText(it: PluginContext, node: NodeRecord, name: string, 
   writeFields(it, node.guid, { [known.field]: rangeValue(known, value, node[known.field]) }, name)
 }
 
-/** Lines of more would be laid out for longer than anybody waits. */
+/** Maximum length of a text that plugins can write. Laying out a longer text would take too long. */
 const MOST_CHARACTERS = 1_000_000
 
 export function needCharacters(value: unknown, others = 0): string {
@@ -204,7 +206,7 @@ export function deleteCharacters(it: PluginContext, id: string, start: unknown, 
   replace(it, node, from, to, '')
 }
 
-/** Where one style ends and the next begins. */
+/** Returns the start and end of each run of characters with a common style. */
 function runsOf(node: NodeRecord, from: number, to: number): [number, number][] {
   const ids = node.textData?.characterStyleIDs ?? []
   const runs: [number, number][] = []
@@ -267,7 +269,7 @@ export function allFontNames(it: PluginContext, id: string): Font[] {
   return distinct([fontNameToApi(fontName), ...own])
 }
 
-/** Ships with the application. */
+/** Styles of the font Inter, which comes with the application. */
 const INTER = [
   'Thin',
   'Light',

@@ -21,7 +21,10 @@ import {
   writeFields,
 } from './nodes.ts'
 
-/** -1 and whatever lies past the end: in front of the parent's other children. */
+/**
+ * Moves a node into a parent. An `index` of -1, or one beyond the end, puts the node in front of the parent's other
+ * children.
+ */
 export function insertChild(it: PluginContext, parentId: string, childId: string, index = -1): void {
   const parent = mustNode(it, parentId, ['parentIndex'], true)
   const child = mustNode(it, childId, [])
@@ -60,7 +63,7 @@ interface Criteria {
   sharedPluginData?: { namespace: string; keys?: readonly string[] }
 }
 
-/** Data that belongs to the application itself. */
+/** Ids under which the application stores its own data in documents. Plugins with these ids find nothing. */
 const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, SOCIAL_PLUGIN_ID, WORKFLOW_PLUGIN_ID]
 
 function dataTest(
@@ -81,8 +84,8 @@ function dataTest(
 }
 
 /**
- * All that lies in a node, each before what lies in it, from back to front. One reading for the whole, and lists as
- * JSON in place of nodes: there may be tens of thousands.
+ * Returns all nodes inside a node as JSON, from back to front and with parents before their children. Because there can
+ * be tens of thousands, they are read at once and returned as lists of ids, types and names instead of node objects.
  */
 export function descendants(it: PluginContext, id: string, criteria: Criteria | null): string {
   const { engine } = it.ed
@@ -99,8 +102,9 @@ export function descendants(it: PluginContext, id: string, criteria: Criteria | 
     ...(skips ? ['visible', 'parentIndex'] : []),
   ]
   const nodes = engine.readNodes(pages ?? [id], { fields, subtree: true, rough: true, glance: true })
-  /** Layers of instances, and of those the hidden ones with all that lies in them. */
+  /** Ids of instances and of the layers inside them. */
   const inside = new Set<string>()
+  /** ids of hidden layers in instances, and of the layers inside them */
   const hidden = new Set<string>()
   const found = { ids: [] as string[], types: [] as string[], names: [] as string[] }
   for (const node of nodes) {
@@ -152,7 +156,7 @@ export function resize(
   writeFields(it, id, fields, 'resize', { keepChildren: !withConstraints })
 }
 
-/** It is as large as what is in it, and so that has to be scaled. */
+/** Resizes a group by scaling its children, because a group is always as large as its contents. */
 function resizeGroup(it: PluginContext, id: string, asked: { width?: number; height?: number }): void {
   if (Object.keys(asked).length === 0) return
   it.write()
@@ -185,7 +189,7 @@ export function nodeCss(it: PluginContext, id: string): Record<string, string> {
   return Object.fromEntries(declarations)
 }
 
-// ---------------------------------------------------------------- data
+// ---------------------------------------------------------------- plugin data
 
 const MOST_DATA_BYTES = 100 * 1024
 

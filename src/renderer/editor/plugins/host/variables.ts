@@ -33,7 +33,7 @@ export function setMode(it: PluginContext, id: string, collection: unknown, mode
 
 // ---------------------------------------------------------------- variables
 
-/** Only those kinds that plugins can make. */
+/** Types of variables that plugins can create. Variables of other types aren't listed for them. */
 const TYPES: readonly unknown[] = ['BOOLEAN', 'FLOAT', 'STRING', 'COLOR']
 
 const variableOf = (it: PluginContext, id: string): VariableInfo =>
@@ -73,9 +73,9 @@ export function variableSet(it: PluginContext, id: string, name: string, value: 
 
 export function variableSetValue(it: PluginContext, variable: string, mode: string, given: unknown): void {
   const alias = isObject(given) && given.type === 'VARIABLE_ALIAS' ? { alias: given.id } : null
-  // a colour may leave out that it's opaque
+  // a colour without an alpha is opaque
   const value = alias ?? (isObject(given) && 'r' in given ? { a: 1, ...given } : given)
-  // layers that follow it couldn't hold it
+  // layers that are bound to the variable couldn't store a larger number
   if (typeof value === 'number' && !(Math.abs(value) <= LARGEST))
     refuse(`setValueForMode: Numbers must be between ${-LARGEST} and ${LARGEST}`)
   it.write()
@@ -139,7 +139,10 @@ export function removeCollection(it: PluginContext, id: string): void {
   checkWrite(it.ed.engine.command('DELETE_VARIABLE_COLLECTION', { collection: id }), 'variable')
 }
 
-/** Only the exact word removes a mode: it takes values of all variables along. */
+/**
+ * Adds, renames or removes a mode of a collection. An unknown `what` must not count as "remove", which would delete the
+ * values of all variables in this mode.
+ */
 export function collectionMode(
   it: PluginContext,
   what: unknown,

@@ -18,7 +18,7 @@ import { paintsFromApi, paintsToApi } from './values/paints.ts'
 type Fields = Record<string, unknown>
 type Layer = Required<EngineNodeChange>
 
-/** A record with something in every field that the schema knows, those of tomorrow included. */
+/** Returns a record with a value in every field of the schema, including fields that are added in the future. */
 function filled(type: string, depth = 0): unknown {
   if (type === 'GUID') return '1:2'
   if (type === 'VariableData') return aliasData('FLOAT', '1:9')
@@ -29,7 +29,7 @@ function filled(type: string, depth = 0): unknown {
   if (kind === 'ENUM') return fields.at(-1)!.name
   return Object.fromEntries(
     fields
-      // some hold others of their own kind
+      // some types contain themselves, so limit the depth
       .filter(({ type: inner }) => depth < 2 || !MODEL.has(inner!) || MODEL.def(inner!).kind !== 'MESSAGE')
       .map((field) => {
         const one = filled(field.type!, depth + 1)
@@ -38,7 +38,7 @@ function filled(type: string, depth = 0): unknown {
   )
 }
 
-/** One of each kind, with all that any of them could have. */
+/** Returns one record for each kind of a type, for example for each type of paint. Every field has a value. */
 const each = (type: string, kind: string, kinds: string) =>
   [...MODEL.def(kinds).byName.keys()].map((name) => ({ ...(filled(type) as Fields), [kind]: name }))
 
@@ -84,7 +84,7 @@ const agentWrites = (name: string, value: unknown, node = layer) =>
   Object.values(fieldsOf({ [name]: value }, node, null).fields)[0]
 const agentReads = (name: string, node = layer) => readProps(node, null, [name])[name] as Fields[]
 
-describe('what was read and is written back changes nothing', () => {
+describe('writing unchanged values back changes nothing', () => {
   test.each<[string, unknown, () => unknown]>([
     ['fills by plugins', paints, () => paintsFromApi(paintsToApi(paints), 'fills', paints)],
     ['effects by plugins', effects, () => effectsFromApi(effects.map(effectToApi), layer as never)],
@@ -100,7 +100,7 @@ describe('what was read and is written back changes nothing', () => {
   ])('%s', (_, old, write) => expect(write()).toEqual(old))
 })
 
-test('what changes goes without its variable, and leaves everything else, wherever it now lies', () => {
+test('a changed value loses its variable, and everything else stays, even in another order', () => {
   const hidden = paints.map((paint) => ({ ...paint, visible: false }))
   const tint = { type: 'SOLID', color: { r: 1, g: 0, b: 0 }, opacity: 0.2 }
   const under = [tint, ...paintsToApi(paints).map((paint) => ({ ...paint, visible: false }))]
@@ -122,7 +122,7 @@ test('what changes goes without its variable, and leaves everything else, wherev
   ])
 })
 
-test('a gradient keeps the variables of the stops that an agent left alone', () => {
+test('a gradient keeps the variables of the stops that an agent didn’t change', () => {
   const color = (r: number) => ({ r, g: 0, b: 0, a: 1 })
   const colorVar = aliasData('COLOR', '1:9')
   const stops = [0, 1].map((position) => ({ color: color(position), position }))
@@ -141,7 +141,7 @@ test('a gradient keeps the variables of the stops that an agent left alone', () 
   ])
 })
 
-test('a fill of a see-through variable keeps it when an agent changes how much it lets through', () => {
+test('a fill keeps its translucent variable when an agent changes the opacity', () => {
   const colorVar = aliasData('COLOR', '1:9')
   const half = { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 0.5 }, opacity: 1, colorVar }
   const node = { ...layer, fillPaints: [half] } as EngineNodeChange

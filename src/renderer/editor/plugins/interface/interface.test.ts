@@ -8,7 +8,10 @@ type Ops = Partial<Record<string, (...args: never[]) => unknown>>
 let vm: PageVm | undefined
 afterEach(() => vm?.dispose())
 
-/** A machine with the interface over a few operations; answers what the host was asked. */
+/**
+ * Creates a virtual machine with the plugin interface and the given host operations. `asked` lists all calls to the
+ * host.
+ */
 async function plugin(ops: Ops) {
   const asked: unknown[][] = []
   const host = (op: string, json: string) => {
@@ -55,7 +58,7 @@ test('nodes are objects with the members of their type', async () => {
   ])
 })
 
-test('events reach those who listen', async () => {
+test('events reach their listeners', async () => {
   const { vm, asked } = await plugin({ 'notice.show': () => 1 })
   await vm.evaluate(
     `vuzir.once('run', () => { throw new Error('first') })

@@ -1,10 +1,13 @@
 import type * as Api from './vuzir.d.ts'
 
-/** A value that the host reads and writes, the host's operation behind a call, or what the script does itself. */
+/**
+ * How a member of the plugin interface works. `value` is a property that the host reads and writes, and `script` is
+ * implemented in `frame.js`. Anything else is the name of the host operation that a method calls.
+ */
 type Member = 'value' | 'script' | `${string}.${string}`
 type Members<Of> = Record<keyof Of, Member>
 
-/** They come from the names of the properties. */
+/** Names of the methods for a part of a text, for example `getRangeFontSize`. */
 type RangeCall = `${'get' | 'set'}Range${Capitalize<Api.RangeProperty>}`
 
 const base: Members<Api.BaseMembers> = {
@@ -176,7 +179,7 @@ const textStyle: Members<Api.TextStyleMembers> = {
   hyperlink: 'value',
 }
 const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
-/** By a part of a text: each has a getter and a setter of its own. */
+/** Properties that exist for a part of a text. Each of them has a getter and a setter method. */
 const ranges = [
   ...Object.keys(textStyle),
   ...['fills', 'textStyleId', 'fillStyleId', 'listOptions', 'indentation'],
@@ -270,8 +273,9 @@ const types: Record<Api.NodeType, readonly Family[]> = {
   TEXT_PATH: [...shape, 'text'],
 }
 
-/** Of the object `vuzir`; what `create.node` makes is in `creates`. */
+/** Names of the methods of `vuzir` that create something. */
 type Created = Extract<keyof Api.PluginApi, `create${string}`>
+/** Methods that create a node of a certain type. All of them call the operation `create.node`. */
 const creates: Partial<Record<Created, Api.NodeType>> = {
   createRectangle: 'RECTANGLE',
   createEllipse: 'ELLIPSE',
@@ -348,7 +352,10 @@ const collectionProperties = namesOf<Api.CollectionProperties>({
 })
 const animationStyleProperties = namesOf<Api.AnimationStyleProperties>({ name: true, animationEntries: true })
 
-/** What the script in the machine makes its objects from. */
+/**
+ * All members of the plugin interface as data. The script inside the virtual machine creates the plugin's objects from
+ * this.
+ */
 export const members = {
   families,
   types,

@@ -1,6 +1,6 @@
 import frame from './frame.js?raw'
 import { members } from './members.ts'
 
-/** Gives a machine the object `vuzir`; it runs after the bridge and before a plugin's code. */
+/** Script that creates the object `vuzir` inside a plugin's virtual machine. It runs before the plugin's own code. */
 export const interfaceScript = `globalThis.__members = ${JSON.stringify(members)}
 ${frame}`

@@ -1,6 +1,6 @@
 /**
- * All that a plugin can call. The host, the script inside the machine (by `members.ts`) and the tests share it: a new
- * member begins here, and the compiler then names the places that lack it.
+ * The complete plugin interface. To add a member, start here: the compiler then shows where the host, `members.ts` and
+ * the tests lack it. Authors of plugins can read this file in the application, without this first comment.
  */
 
 export interface RGB {
@@ -19,9 +19,9 @@ export interface Rect extends Vector {
   readonly width: number
   readonly height: number
 }
-/** Two rows of a matrix. */
+/** The first two rows of a transformation matrix. */
 export type Transform = readonly [readonly [number, number, number], readonly [number, number, number]]
-/** `vuzir.mixed`: the parts differ. */
+/** The value `vuzir.mixed`, which a property has if its parts have different values. */
 export type Mixed = symbol
 export type OrMixed<Value> = Value | Mixed
 
@@ -85,7 +85,7 @@ export interface Effect {
     | 'GLASS'
     | 'SHADER'
   readonly visible?: boolean
-  /** What belongs to the type: color, offset, radius, spread and so on. */
+  /** Further settings of this type of effect: color, offset, radius, spread and so on. */
   readonly [field: string]: unknown
 }
 export interface LayoutGrid {
@@ -140,7 +140,7 @@ export interface SearchCriteria {
   readonly sharedPluginData?: { readonly namespace: string; readonly keys?: readonly string[] }
 }
 
-/** What every node has, pages and the document too. */
+/** Members of all nodes, including pages and the document. */
 export interface BaseMembers {
   readonly id: string
   readonly type: NodeType
@@ -162,7 +162,7 @@ export interface BaseMembers {
 }
 
 export interface ChildrenMembers {
-  /** From back to front. */
+  /** The child nodes from back to front. */
   readonly children: readonly Node[]
   appendChild(child: Node): void
   insertChild(index: number, child: Node): void
@@ -173,7 +173,7 @@ export interface ChildrenMembers {
   findAllWithCriteria(criteria: SearchCriteria): Node[]
 }
 
-/** Whatever lies on a page. */
+/** Members of all nodes on a page. */
 export interface LayerMembers {
   visible: boolean
   locked: boolean
@@ -211,7 +211,7 @@ export type KeyframeField =
   | { type: 'INDEXED_ITEM'; collection: 'fills' | 'strokes' | 'effects'; index: number; field?: string }
 export interface Keyframe {
   readonly id?: string
-  /** In seconds. */
+  /** Position on the timeline, in seconds. */
   readonly timelinePosition: number
   readonly value: unknown
   readonly easing?: unknown
@@ -223,13 +223,13 @@ export interface AnimationEntry {
   readonly id: string
   readonly styleId: string
   readonly name: string
-  /** In seconds, like its offset. */
+  /** In seconds, like `timelineOffset`. */
   readonly duration?: number
   readonly timelineOffset: number
   readonly props?: Readonly<Record<string, unknown>>
 }
 interface AnimationOptions {
-  /** "CUSTOM" for one that people made in this file: it has a duration and props of its own. */
+  /** "CUSTOM" for an animation style that was created in this file. Such a style defines its own duration and props. */
   readonly type?: 'VUZIR' | 'CUSTOM'
   readonly duration?: number
   readonly timelineOffset?: number
@@ -240,11 +240,13 @@ interface NewAnimationEntry extends AnimationOptions {
   readonly id?: string
   readonly styleId?: string
 }
-/** How a layer moves on the timeline of its top-level frame. */
+/** The animations of a layer on the timeline of its top-level frame. */
 export interface MotionMembers {
-  /** By the names of properties; those of paints and effects by their places. */
+  /**
+   * Keyframe tracks by the name of the animated property. Those of paints and effects are grouped by list and index.
+   */
   manualKeyframeTracks: Readonly<Record<string, unknown>>
-  /** Whoever sets it keeps those whose ids it names. */
+  /** When this is set, existing animations are kept if the new list contains their ids. */
   animationStyles: readonly (AnimationEntry | NewAnimationEntry)[]
   readonly timelines: readonly { readonly id: string; readonly duration: number }[]
   applyManualKeyframeTrack(field: KeyframeField, track: KeyframeTrack): void
@@ -255,7 +257,7 @@ export interface MotionMembers {
   setTimelineDuration(timelineId: string, seconds: number): void
 }
 
-/** What has a look and a place in its parent's layout: everything on a page but sections. */
+/** Appearance and layout of a node. All nodes on a page have these members, except sections and slices. */
 export interface LookMembers extends MotionMembers {
   opacity: number
   blendMode: string
@@ -280,7 +282,7 @@ export interface LookMembers extends MotionMembers {
   setGridChildPosition(row: number, column: number): void
 }
 
-/** What is painted itself, and not only what lies in it. */
+/** Fills and strokes of nodes that have their own, unlike groups. */
 export interface PaintMembers extends FillMembers {
   strokes: readonly Paint[]
   strokeStyleId: string
@@ -306,7 +308,7 @@ export interface CornerMembers {
   bottomRightRadius: number
 }
 
-/** Boxes, whose four sides can have strokes of their own. */
+/** Stroke weights of the four sides, for frames and rectangles. */
 export interface SideMembers {
   strokeTopWeight: number
   strokeRightWeight: number
@@ -357,7 +359,7 @@ export interface FrameMembers {
   reorderColumns(from: number | readonly number[], to: number): void
 }
 
-/** They exist for a whole text and, by `getRange…` and `setRange…`, for a part of it. */
+/** Formatting of a text. The methods `getRange…` and `setRange…` read and write it for a part of the text. */
 export interface TextStyleMembers {
   fontName: OrMixed<FontName>
   readonly fontWeight: OrMixed<number>
@@ -520,7 +522,7 @@ export interface Variables {
   setBoundVariableForPaint(paint: SolidPaint, field: 'color', variable: Variable | null): SolidPaint
 }
 
-/** What a style has of it depends on its type. */
+/** Properties of a style. Which of the values exist depends on the style's type. */
 export interface StyleProperties {
   readonly key: string
   readonly remote: boolean
@@ -599,10 +601,10 @@ export interface ClientStorage {
 }
 
 export interface NoticeOptions {
-  /** Infinity stays until somebody closes it. */
+  /** In ms. With Infinity, the notice stays until the user closes it. */
   readonly timeout?: number
   readonly error?: boolean
-  /** An action that answers false leaves the notice up. */
+  /** If `action` returns false, the notice stays open. */
   readonly button?: { readonly text: string; readonly action: () => unknown }
   readonly onDequeue?: (reason: 'timeout' | 'dismiss' | 'action_button_click') => void
 }
@@ -630,7 +632,7 @@ export interface AnimationStyleProperties {
   name: string
   readonly animationEntries: readonly AnimationEntry[]
 }
-/** One that people made in this file. */
+/** An animation style that was created in this file. */
 export interface AnimationStyle extends AnimationStyleProperties {
   readonly id: string
   addAnimationEntryAsync(
@@ -641,14 +643,14 @@ export interface AnimationStyle extends AnimationStyleProperties {
   remove(): void
 }
 export interface Motion {
-  /** Those that come with the application. */
+  /** The animation styles that come with the application. */
   vuzirAnimationStyles(): readonly {
     readonly styleId: string
     readonly name: string
     readonly description: string
     readonly props: Readonly<Record<string, string>>
   }[]
-  /** In seconds. */
+  /** Position of the playhead, in seconds. */
   readonly playheadPosition: number
 }
 
@@ -706,7 +708,7 @@ export interface PluginApi extends StyleMakers, StyleLists {
   getImageByHash(hash: string): Image
   getSelectionColors(): { paints: readonly Paint[]; styles: readonly unknown[] } | null
   listAvailableFontsAsync(): Promise<{ fontName: FontName }[]>
-  /** Fonts load by themselves; this only makes sure that a plugin may go on. */
+  /** Resolves at once, because fonts load automatically. */
   loadFontAsync(font: FontName): Promise<void>
   loadBrushesAsync(type: 'STRETCH' | 'SCATTER'): Promise<void>
   notify(message: string, options?: NoticeOptions): { cancel(): void }

@@ -1,10 +1,13 @@
 const API_VERSIONS = ['1.0.0']
-/** An import as a call. Neither a property called so nor a part of a longer name is one. */
+/** Matches a dynamic `import(...)`, but not `x.import(...)` or `reimport(...)`. */
 const IMPORT_EXPRESSION = /(^|[^.\w$])import\s*\(/
-/** Types in comments are written as imports too. What hides behind such a beginning, the machine itself refuses. */
+/**
+ * Matches lines of comments, because types in them can contain `import(...)`. Code that looks like such a line isn't a
+ * risk: the virtual machine doesn't support imports.
+ */
 const COMMENT_LINES = /^[ \t]*(\/\/|\/?\*).*/gm
 
-/** Why a plugin's code isn't even started; null when it may be. */
+/** Returns the reason why a plugin's code can't be started, or null if it can. */
 export function codeRefusal(api: string, code: string): string | null {
   if (!API_VERSIONS.includes(api)) return `Unknown plugin api version "${api}"`
   if (!code) return 'Code string cannot be empty'

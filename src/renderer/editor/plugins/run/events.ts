@@ -11,7 +11,10 @@ interface Entry {
   properties?: string[]
 }
 
-/** Names of the interface's properties, where the document's fields have others. */
+/**
+ * Names of properties in the plugin interface, by the document's fields. Fields that have the same name are missing
+ * here.
+ */
 const PROPERTIES: Readonly<Record<string, string | readonly string[]>> = {
   parentIndex: 'parent',
   transform: ['x', 'y', 'rotation', 'relativeTransform'],
@@ -76,13 +79,15 @@ interface Reader {
   pageOf(id: string): string | null
 }
 
-/** Tells a run what happens in its editor. Returns what ends that. */
+/**
+ * Notifies a plugin of changes to the document, the selection and the current page. Returns a function that stops this.
+ */
 export function followDocument(
   run: Pick<PluginRun, 'dispatch' | 'listensFor'>,
   engine: Engine,
   { handleAt, pageOf }: Reader,
 ): () => void {
-  /** Where each node was reported last: one that has gone has no page any more. */
+  /** The page on which each node was last reported, because a deleted node has no page any more. */
   const seenOn = new Map<string, string>()
   let waiting: Entry[] = []
   let timer: ReturnType<typeof setTimeout> | undefined

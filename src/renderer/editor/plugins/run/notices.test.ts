@@ -43,7 +43,7 @@ test('equal notices share a toast until the last one ends', () => {
 test.each([
   ['keep', true],
   ['', false],
-])('a button that answers %j', async (answer, stays) => {
+])('a button whose action returns %j', async (answer, stays) => {
   const { show } = notices(answer)
   show('Hi', { button: 'Go' })
   currentToast()?.action?.onAction()

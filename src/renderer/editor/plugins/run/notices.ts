@@ -3,7 +3,7 @@ import type { Ops, PluginRun } from './run.ts'
 
 type Reason = 'timeout' | 'dismiss' | 'action_button_click'
 interface Asked {
-  /** "Infinity" as a text: no number that isn't finite crosses. */
+  /** In ms. Infinity is passed as a text, because a plugin can only pass finite numbers to the host. */
   timeout?: number | 'Infinity' | null
   error?: boolean | null
   button?: string | null
@@ -11,7 +11,7 @@ interface Asked {
 
 const TIMEOUT_MS = 3000
 const LEAST_TIMEOUT_MS = 100
-/** More than a person would read. The oldest go first. */
+/** Maximum number of notices that a plugin can show at a time. For a new one, the oldest is removed. */
 const MOST_NOTICES = 10
 const MOST_CHARACTERS = 1000
 
@@ -23,12 +23,15 @@ function timeOf({ timeout, error }: Asked): number {
 
 interface Notice {
   toast: number
-  /** In ms, from when it shows. */
+  /** How long the notice is visible, in ms. */
   duration: number
   timer?: ReturnType<typeof setTimeout>
 }
 
-/** What a plugin tells the person. `end` leaves its notices up for their own time. */
+/**
+ * Returns the operations with which a plugin shows notices to the user. After `end`, notices stay visible for their
+ * remaining time.
+ */
 export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): void } {
   const notices = new Map<number, Notice>()
   let lastId = 0
@@ -38,12 +41,12 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
     if (!notice) return
     clearTimeout(notice.timer)
     notices.delete(id)
-    // equal notices share a toast
+    // equal notices share one toast, which stays until the last of them has ended
     if (![...notices.values()].some(({ toast }) => toast === notice.toast)) dismissToast(notice.toast)
     void run.enter('__noticeGone', id, reason)
   }
 
-  /** One that waits behind others has been seen by nobody yet. */
+  /** Starts the timeout of the notice that is visible now. Notices that wait behind it haven't been seen yet. */
   function time() {
     const shown = currentToast()?.id
     for (const [id, notice] of notices)
@@ -56,7 +59,7 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
     'notice.show': (message: string, asked: Asked) => {
       const id = ++lastId
       if (notices.size >= MOST_NOTICES) {
-        // the one in sight stays
+        // remove a notice that isn't visible, if there is one
         const [oldest] = [...notices].find(([, { toast }]) => toast !== currentToast()?.id) ?? notices.keys()
         dequeue(oldest as number, 'dismiss')
       }

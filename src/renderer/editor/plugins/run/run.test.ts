@@ -50,7 +50,7 @@ function plugin(code: string, spec: Partial<RunSpec> = {}, more: Partial<RunEnvi
   return { run, engine, told, logged, count }
 }
 
-test('what a plugin makes over time waits for the person, and is one undo step', async () => {
+test('changes that a plugin makes over time wait for the user’s drag, and are one undo step', async () => {
   const { run, engine, count, told } = plugin(
     `vuzir.on('run', async ({ command }) => {
       vuzir.createRectangle()
@@ -72,7 +72,7 @@ test('what a plugin makes over time waits for the person, and is one undo step',
   expect(count()).toBe(0)
 })
 
-test('a plugin that fails says why, and one that loops is ended', async () => {
+test('a plugin that fails reports the reason, and one with an endless loop is stopped', async () => {
   const broken = plugin('null.x')
   await broken.run.start()
   await broken.run.ended
@@ -92,7 +92,7 @@ test.each([
   'const again = () => Promise.resolve().then(again); again()',
   'setInterval(async () => { await null; for (;;); }, 1)',
   'setTimeout(() => Array.prototype.includes.call({ length: 2 ** 53 - 1 }, 1))',
-])('a loop ends its plugin wherever it runs: %s', async (code) => {
+])('an endless loop stops the plugin: %s', async (code) => {
   const { run, told } = plugin(code, {}, { sliceTimeoutMs: 200 })
   await run.start()
   await run.ended
@@ -105,7 +105,7 @@ test.each([
   ['a timer', 'setTimeout(async () => { await null; null.x }, 5)'],
   ['a message of its window', 'vuzir.ui.onmessage = async () => { await null; null.x }'],
 ])(
-  'what fails in an async function of %s is told with its stack, and ends a plugin that nothing wakes',
+  'an error in an async function of %s is logged with its stack, and ends a plugin that has nothing left to do',
   async (_, code) => {
     const { run, told, logged } = plugin(code)
     await run.start()
@@ -120,7 +120,7 @@ test.each([
   ['listens', "vuzir.on('selectionchange', () => {})", {}],
   ['has a window', '', { shows: () => true }],
   ['waits for something', 'setTimeout(() => {}, 1e6)', {}],
-])('a plugin that still %s outlives a failure', async (_, more, environment) => {
+])('a plugin that still %s continues after an error', async (_, more, environment) => {
   const { run, told, logged } = plugin(
     `${more};\n(async () => { throw new Error('Once') })()`,
     {},
@@ -132,7 +132,7 @@ test.each([
   expect(logged).toEqual([expect.stringMatching(/^Once\n/)])
 })
 
-test('a plugin that is always busy leaves the page time to stop it', async () => {
+test('a plugin that is always busy leaves the user time to stop it', async () => {
   const { run } = plugin(
     'for (let i = 0; i < 9; i++) setInterval(() => { const end = Date.now() + 350; while (Date.now() < end); }, 0)',
   )
@@ -145,7 +145,7 @@ test('a plugin that is always busy leaves the page time to stop it', async () =>
   run.stop()
 })
 
-test('requests are answered by the plugin, or by its end', async () => {
+test('requests get a response from the plugin, or an error when it ends', async () => {
   const { run } = plugin(
     `vuzir.codegen.on('generate', ({ language }) => language === 'css' ? [{ title: 'A', code: 'b', language }] : new Promise(() => {}))
     vuzir.parameters.on('input', async ({ query, result }) => {

@@ -16,43 +16,49 @@ import { codeRefusal } from './code.ts'
 import { type RunEngine, WriteSlice } from './write-slice.ts'
 
 export interface RunSpec {
-  /** Under which the plugin keeps its data. */
+  /** Id under which the plugin's data is stored. */
   pluginId: string
   name: string
   code: string
-  /** Pages of its window, by key; the only one under the empty key. */
+  /** HTML pages for the plugin's window, by name. If the plugin has a single page, the name is empty. */
   ui: Readonly<Record<string, string>>
   manifest: PluginManifest
   development: boolean
-  /** Runs where the browser's debugger can stop. */
+  /** Whether to run the plugin where the browser's debugger can stop it. */
   developerVm?: boolean
-  /** In "dev" it may write nothing but what Dev Mode is for. */
+  /** In "dev", which is Dev Mode, the plugin can only write statuses, annotations and measurements. */
   editorType: 'vuzir' | 'dev'
-  /** "inspect": its window stands in Dev Mode's panel. "codegen": it works in the background. */
+  /**
+   * With "inspect", the plugin's window is part of Dev Mode's panel. With "codegen", the plugin generates code in the
+   * background.
+   */
   mode?: 'default' | 'inspect' | 'codegen'
   command?: string
   parameters?: Record<string, unknown>
-  /** They come later, by `submitParameters`. */
+  /** Whether the parameters are only known later, and passed with `submitParameters`. */
   awaitParameters?: boolean
 }
 
-/** What the interface's calls do, by their names. They get what the plugin gave, decoded. */
+/** Operations that a plugin can call, by name. Their arguments are already decoded. */
 export type Ops = Partial<Record<string, (...args: never[]) => unknown>>
 
 export interface RunEnvironment {
   engine: RunEngine
-  /** The operations on the document, windows and so on; those of the run itself are its own. */
+  /**
+   * Returns the operations on the document, on windows and so on. `PluginRun` itself adds those for events, timers and
+   * its end.
+   */
   ops(run: PluginRun): Ops
-  /** What the person should hear. */
+  /** Shows a message of the plugin, or an error, to the user. */
   tell(notice: { kind: 'message' | 'failed' | 'too-long'; text: string }): void
   log(level: string, ...values: unknown[]): void
-  /** Comes before the plugin's own code. */
+  /** Called before the plugin's own code runs. */
   begin?(run: PluginRun): Promise<void>
-  /** Tells the run what happens in the editor, until what it answers is called. */
+  /** Starts to notify the plugin of events in the editor. Returns a function that stops this. */
   follow?(run: PluginRun): () => void
-  /** It does what somebody asked for. */
+  /** Called when the plugin starts to work on a task that the user gave it. */
   working?(run: PluginRun): void
-  /** Whether it has a window. */
+  /** Whether the plugin has a window. */
   shows?(run: PluginRun): boolean
   onEnd?(run: PluginRun): void
   sliceTimeoutMs?: number
@@ -67,12 +73,13 @@ type Suggested = {
 }
 
 const SLICE_TIMEOUT_MS = 5000
-/** For what a plugin still does when it's closed. */
+/** How long a plugin that is being closed can take to handle the event `close`. */
 const CLOSE_GRACE_MS = 1000
 const GENERATE_TIMEOUT_MS = 3000
 const LEAST_INTERVAL_MS = 4
-/** After so much work without a break the page gets a turn, and after a long stretch enough time to be used. */
+/** Work of a plugin without a break after which the page gets a turn. */
 const BREAK_AFTER_MS = 50
+/** Work of a plugin without a break after which it pauses for `REST_MS`, so that the page can still be used. */
 const LONG_MS = 300
 const REST_MS = 150
 
@@ -81,13 +88,13 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 let lastRun = 0
 
-/** What a plugin's code finds of its own files. */
+/** Returns a script that provides the plugin's code with the HTML pages for its window. */
 const filesOf = ({ ui }: RunSpec): string => {
   const { '': html, ...named } = ui
   return `var __html__ = ${JSON.stringify(html ?? '')}, __uiFiles__ = ${JSON.stringify(named)}`
 }
 
-/** One execution of a plugin, from its start until everything that it holds is released. */
+/** One run of a plugin, from its start until everything that it uses is released. */
 export class PluginRun {
   readonly id = `run-${Date.now().toString(36)}-${++lastRun}`
   state: 'starting' | 'running' | 'closing' | 'closed' = 'starting'
@@ -102,17 +109,17 @@ export class PluginRun {
   private readonly generating = new Map<number, (answer: Generated) => void>()
   private readonly suggesting = new Map<number, (answer: Suggested) => void>()
   private vm: Vm | null = null
-  /** Calls into the plugin wait for one another. */
+  /** The last call into the plugin. The next call waits for it, so that they never overlap. */
   private lastEntry: Promise<unknown> = Promise.resolve()
-  /** It was told to begin: that comes once. */
+  /** Whether the plugin has received its event `run`, which is sent only once. */
   private ran = false
-  /** Calls to the host that it still waits for. */
+  /** Number of calls to the host whose result the plugin is still waiting for. */
   private asked = 0
-  /** How long the plugin has worked since the page's last turn, in ms. */
+  /** Time that the plugin has worked since the page last got a turn, in ms. */
   private worked = 0
   private tooLong = false
   private lastTimer = 0
-  /** Numbers promises, and requests to the plugin. */
+  /** The last number that was given to a promise or to a request to the plugin. */
   private lastRequest = 0
   private resolveEnded = () => {}
   private unfollow = () => {}
@@ -131,7 +138,10 @@ export class PluginRun {
     return this.state === 'starting' || this.state === 'running'
   }
 
-  /** Throws when no machine could be made; the run has ended then. */
+  /**
+   * Creates the virtual machine and runs the plugin's code in it. If the machine can't be created, this ends the run
+   * and throws.
+   */
   async start(): Promise<void> {
     const { spec, env } = this
     try {
@@ -143,7 +153,7 @@ export class PluginRun {
         sliceTimeoutMs: env.sliceTimeoutMs ?? SLICE_TIMEOUT_MS,
       }
       const vm = await (env.createVm ?? PageVm.create)(options)
-      // it may have been stopped while its machine was made
+      // the run may have been stopped while the virtual machine was created
       if (!this.running) return vm.dispose()
       this.vm = vm
       await vm.evaluate(bridge, 'bridge.js')
@@ -164,7 +174,7 @@ export class PluginRun {
       const refusal = codeRefusal(spec.manifest.api, spec.code)
       if (refusal) throw new VmError(refusal)
       await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
-      // a promise may have swallowed that it was cut
+      // the plugin's own promise may have caught the error that stopped its code
       if (vm.ranOut) throw new VmError(TOO_LONG)
     } catch (error) {
       this.slice.end()
@@ -186,7 +196,7 @@ export class PluginRun {
     return this.run(values)
   }
 
-  /** Comes before each change that an operation makes. */
+  /** Must be called before each change of the document. */
   write(): void {
     if (this.state === 'closed') throw new Error('The plugin has been closed')
     this.slice.begin()
@@ -196,19 +206,19 @@ export class PluginRun {
     return this.listening.has(name)
   }
 
-  /** Tells the plugin of an event that it listens for. */
+  /** Sends an event to the plugin if the plugin listens for it. */
   async dispatch<Name extends keyof Events>(name: Name, event?: Events[Name]): Promise<void> {
     if (name === 'drop' || this.listening.has(name)) await this.enter('__dispatch', name, encodeValue(event))
   }
 
-  /** Every call into the plugin. Never throws; empty when nothing ran. */
+  /** Calls a function inside the plugin's virtual machine. This never throws: if nothing ran, the result is empty. */
   enter(name: string, ...args: (string | number)[]): Promise<string> {
     const answer = this.lastEntry.then(() => this.enterNow(name, args))
     this.lastEntry = answer.then(() => this.rest())
     return answer
   }
 
-  /** Nobody could stop a plugin that keeps the page busy all the time. */
+  /** Pauses after long work. Otherwise the user couldn't stop a plugin that keeps the page busy. */
   private async rest() {
     if (this.worked < BREAK_AFTER_MS) return
     const ms = this.worked < LONG_MS ? 0 : REST_MS
@@ -219,7 +229,7 @@ export class PluginRun {
   private async enterNow(name: string, args: (string | number)[]): Promise<string> {
     if (!this.vm || this.state === 'closed') return ''
     await this.slice.wait(() => this.state !== 'closed')
-    // it may have ended meanwhile
+    // the run may have ended while this call waited
     const vm = this.vm as Vm | null
     if (!vm) return ''
     const begun = performance.now()
@@ -258,7 +268,10 @@ export class PluginRun {
     }
   }
 
-  /** It goes on, unless nothing is left that could wake it: nobody should watch it "run" for ever. */
+  /**
+   * Handles an error in the plugin's code. The plugin continues if an event, a timer or its window can still activate
+   * it. Otherwise it is closed, so that it doesn't seem to run forever.
+   */
   private failed(error: unknown): void {
     if (!this.report(error) || !this.running) return
     const { mode = 'default' } = this.spec
@@ -268,7 +281,7 @@ export class PluginRun {
     void this.close()
   }
 
-  /** Answers whether it was the plugin's own fault, and not its end. */
+  /** Logs an error. Returns true if the plugin caused it, and false if the plugin was only stopped. */
   private report(error: unknown): boolean {
     const message = messageOf(error)
     if (message === TOO_LONG && this.state !== 'closed' && !this.tooLong) {
@@ -304,7 +317,8 @@ export class PluginRun {
         const fire = () => {
           if (repeat) arm(Math.max(ms, LEAST_INTERVAL_MS))
           else this.timers.delete(id)
-          // one that is slower than its interval would owe more and more
+          // skip this call if the previous one is still running, otherwise a slow timer would pile up more and more
+          // calls
           if (waits) return
           waits = true
           void this.enter('__timer', id).finally(() => {
@@ -321,7 +335,7 @@ export class PluginRun {
     }
   }
 
-  /** Dev Mode asks for a layer's code. */
+  /** Requests the code for a layer from the plugin. Dev Mode shows it. */
   generate(node: NodeHandle, language: string): Promise<Generated> {
     return this.ask(this.generating, (request) => {
       const late = () => this.generating.get(request)?.({ result: null, error: 'Code generation timed out' })
@@ -330,7 +344,7 @@ export class PluginRun {
     })
   }
 
-  /** The Actions menu asks what to suggest for a parameter. */
+  /** Requests suggestions for a parameter from the plugin. The Actions menu shows them. */
   async parameterInput(
     key: string,
     query: string,
@@ -340,7 +354,7 @@ export class PluginRun {
     if (!this.running) return { error: CLOSED }
     return this.ask(this.suggesting, (request) => {
       const settle = this.suggesting.get(request)!
-      // whoever says that it's loading answers later
+      // a plugin that reports that it is loading sends its suggestions later
       this.suggesting.set(request, (answer) =>
         answer.loading === undefined ? settle(answer) : onLoading(answer.loading),
       )
@@ -362,7 +376,7 @@ export class PluginRun {
     })
   }
 
-  /** Lets the plugin say goodbye. */
+  /** Ends the run after the plugin had time to handle the event `close`. */
   async close(message?: string | null): Promise<void> {
     if (!this.running) return
     this.state = 'closing'
@@ -373,7 +387,7 @@ export class PluginRun {
     this.end()
   }
 
-  /** The person has had enough of it. */
+  /** Ends the run at once, because the user stopped the plugin. */
   stop(): void {
     this.vm?.interrupt()
     this.end()

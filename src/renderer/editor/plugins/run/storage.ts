@@ -1,6 +1,8 @@
 import type { Ops } from './run.ts'
 
-/** What plugins keep while there is no disk behind the page: until it's loaded anew, for all runs of a plugin. */
+/**
+ * Data that plugins store while the page has no access to a disk, by plugin id. It is lost when the page is reloaded.
+ */
 const kept = new Map<string, Map<string, unknown>>()
 
 export function memoryStorage(pluginId: string): Ops {
@@ -8,7 +10,7 @@ export function memoryStorage(pluginId: string): Ops {
   if (!store) kept.set(pluginId, (store = new Map()))
   const values = store
   return {
-    // what crosses to and from a plugin is a copy already
+    // values don't have to be copied here, because everything that plugins pass and receive is a copy
     'storage.get': (key: string) => values.get(key),
     'storage.set': (key: string | null, value: unknown) => {
       values.set(key ?? '', value)

@@ -2,12 +2,12 @@ import { E_BUSY, E_READONLY, type Engine, OK } from '../../../../../engine/index
 
 export type RunEngine = Pick<Engine, 'destroyed' | 'idle' | 'txnBeginRun' | 'txnCommit'>
 
-/** How often a plugin looks whether the person has finished a drag, in ms. */
+/** How often a waiting plugin checks whether the user has finished a drag, in ms. */
 const IDLE_POLL_MS = 30
 
 /**
- * The changes that a plugin makes in one go. All slices of a run are one undo step, and none lasts longer than the code
- * that opened it: the person's own edits come between them.
+ * Changes that a plugin makes in one go. All slices of a run are a single undo step. A slice ends together with the
+ * code that started it, so that the user can make changes between two slices.
  */
 export class WriteSlice {
   private open = false
@@ -19,7 +19,7 @@ export class WriteSlice {
     this.label = label
   }
 
-  /** Comes before each change of the document. */
+  /** Must be called before each change of the document. Throws if the document can't be changed now. */
   begin(): void {
     if (this.open) return
     const status = this.engine.txnBeginRun(this.label, this.joins)
@@ -38,7 +38,7 @@ export class WriteSlice {
     if (!this.engine.destroyed) this.engine.txnCommit()
   }
 
-  /** Until nobody else is changing anything, or `running` says that nobody waits any more. */
+  /** Waits until nobody else is changing the document, or until `running` returns false. */
   async wait(running: () => boolean): Promise<void> {
     while (running() && !this.engine.destroyed && !this.open && !this.engine.idle())
       await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))

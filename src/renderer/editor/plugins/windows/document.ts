@@ -1,10 +1,18 @@
-/** Neither the editor's own origin nor a way to replace the editor, nor windows and dialogs of its own. */
+/**
+ * Permissions for the frame with a plugin's page. The page can't access the editor's origin, replace the editor, or
+ * open windows and dialogs.
+ */
 export const PLUGIN_IFRAME_SANDBOX = 'allow-scripts allow-forms allow-downloads'
 
-/** At the very start only: in front of it anything could stand. */
+/**
+ * Returns the doctype at the very start of a page. A later one is ignored, because there could be scripts before it.
+ */
 const doctypeOf = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
 
-/** Nothing may come before the policy, or it would run without one. Only a doctype does, which can hold nothing. */
+/**
+ * Adds a content security policy to a page. The policy must come first, because it doesn't apply to anything before it.
+ * Only the doctype precedes it, which can't contain scripts.
+ */
 export function withCsp(html: string, policy: string): string {
   const doctype = doctypeOf(html)
   const content = policy.replaceAll('&', '&amp;').replaceAll('"', '&quot;')
@@ -13,11 +21,11 @@ export function withCsp(html: string, policy: string): string {
 
 export interface PageTheme {
   dark: boolean
-  /** The custom properties that plugins may use, with their values. */
+  /** The CSS custom properties that plugins can use, with their values. */
   colors: Readonly<Record<string, string>>
 }
 
-/** Gives a plugin's document the application's colours. */
+/** Adds the application's theme and colours to a plugin's page. */
 export function themeHtml(html: string, { dark, colors }: PageTheme): string {
   const theme = dark ? 'vuzir-dark' : 'vuzir-light'
   const declarations = Object.entries(colors).map(([name, value]) => `${name}: ${value};`)

@@ -25,7 +25,7 @@ function opened(more: Partial<WindowSurroundings> = {}, ui = new PluginUiStore()
   return { run, ui, call, end, window: () => ui.window('run-1') }
 }
 
-test('a window opens in the middle, then where it was left', async () => {
+test('a window first opens in the centre, and later where the user left it', async () => {
   const first = opened({ serve: async () => ({ url: 'plugin://run-1/ui.html' }) })
   first.call('ui.open', '<p>')
   expect(first.window()).toMatchObject({
@@ -60,14 +60,14 @@ test.each([
   [{ width: 12.5 }, 'in showUI: Expected "width" to be an integer greater than or equal to 0'],
   [{ height: -1 }, 'in showUI: Expected "height" to be an integer greater than or equal to 0'],
   [{ position: { x: null, y: 1 } }, 'in showUI: Expected "position" to be {x, y} with finite numbers'],
-])('%j is refused, and may be put right', (options, message) => {
+])('%j is refused, and the plugin can try again', (options, message) => {
   const { call, window } = opened()
   expect(() => call('ui.open', '', options)).toThrow(message)
   call('ui.open', '')
   expect(window()).toBeDefined()
 })
 
-test('messages wait for the page, and come back with drops', () => {
+test('messages wait until the page has loaded, and the plugin receives messages and drops', () => {
   const { call, ui, run } = opened()
   call('ui.open', '')
   call('ui.postMessage', 1)

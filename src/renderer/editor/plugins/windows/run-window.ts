@@ -5,18 +5,21 @@ import type { Ops, PluginRun } from '../run/run.ts'
 import { type PageTheme, themeHtml, withCsp } from './document.ts'
 import type { PluginUiStore, Point } from './ui-store.ts'
 
-/** What a run's window needs of the editor around it. Points "in view" are those of the editor's window. */
+/** The parts of the editor that a plugin's window needs. Points called `view` are relative to the editor's window. */
 export interface WindowSurroundings {
   ui: PluginUiStore
   view(): { width: number; height: number }
   toView(canvas: Point): Point
   toCanvas(view: Point): Point
-  /** The layer there, or the page, and where in it that is. */
+  /** Returns the layer at a point, or the page if there is none, and the point in the layer's own coordinates. */
   nodeAt(view: Point): { node: NodeHandle; within: Point }
   theme(): PageTheme
-  /** What the plugin's manifest lets its page reach. */
+  /** Content security policy for the plugin's page. It allows the domains in the plugin's manifest. */
   policy: string
-  /** Gives the page an address of its own; without it, or where it fails, the page is written into its frame. */
+  /**
+   * Returns a separate URL for the plugin's page. If this is missing or fails, the page is written into its frame
+   * instead.
+   */
   serve?(html: string): Promise<{ url: string }>
   closed?(): void
 }
@@ -31,9 +34,9 @@ export interface WindowOwner {
 const WIDTH = 300
 const HEIGHT = 200
 export const TITLE_BAR = 40
-/** Between a window and the edge of the editor. */
+/** Smallest distance between a plugin's window and the edge of the editor, in px. */
 const MARGIN = 8
-/** For a page that doesn't load. */
+/** Maximum number of messages to keep until the plugin's page has loaded. */
 const MOST_WAITING = 10_000
 const FORGOTTEN = 'Did you forget to create a UI by calling showUI?'
 
@@ -44,7 +47,7 @@ const isPoint = (value: unknown): value is Point => {
 const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) })
 const within = (value: number, most: number) => Math.max(MARGIN, Math.min(value, most - MARGIN))
 
-/** The window that a plugin may open: its operations, and `end` for when the run is over. */
+/** Returns the operations for the window that a plugin can open. `end` closes the window when the run is over. */
 export function runWindow(
   run: Pick<PluginRun, 'enter' | 'dispatch' | 'close' | 'stop'>,
   owner: WindowOwner,
@@ -120,7 +123,7 @@ export function runWindow(
 
   async function fill(page: string) {
     const served = await around.serve?.(page).catch(() => null)
-    // it may have been closed meanwhile, which changes nothing then
+    // if the window was closed meanwhile, this changes nothing
     ui.patchWindow(runId, {
       src: served ? { url: served.url } : { srcdoc: withCsp(frameDocument(page), around.policy) },
     })

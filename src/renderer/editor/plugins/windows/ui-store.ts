@@ -5,17 +5,17 @@ export interface Point {
 export interface PluginWindow {
   runId: string
   pluginId: string
-  /** The plugin's. */
+  /** Name of the plugin. */
   name: string
   title: string
-  /** Null until it's known where the document comes from. */
+  /** URL or content of the window's page. Null until it is ready. */
   src: { url: string } | { srcdoc: string } | null
   visible: boolean
   width: number
   height: number
-  /** Of the top-left corner, in the editor's window; absent in the middle. */
+  /** Position of the window's top left corner, in px within the editor's window. */
   position?: Point
-  /** Shown in Dev Mode's panel, not floating. */
+  /** Whether the window is part of Dev Mode's panel instead of floating over the canvas. */
   docked: boolean
 }
 export interface RunningToast {
@@ -24,12 +24,12 @@ export interface RunningToast {
   state: 'running' | 'done'
 }
 export interface PluginUi {
-  /** From back to front. */
+  /** The open windows from back to front. */
   windows: readonly PluginWindow[]
   running: readonly RunningToast[]
 }
 export interface WindowHandlers {
-  /** Resolves when the plugin has taken it. */
+  /** Passes a message from the window's page to the plugin. Resolves when the plugin has handled it. */
   message(data: unknown, origin: string): Promise<void>
   drop(data: Record<string, unknown>, at: Point): void
   close(): void
@@ -37,21 +37,25 @@ export interface WindowHandlers {
   loaded(): void
 }
 
-/** A plugin that is done sooner shows nothing of its work, in ms. */
+/** How long a plugin has to run before a toast shows that it is running, in ms. */
 export const RUNNING_DELAY_MS = 500
+/** How long the toast shows that the plugin has finished, in ms. */
 export const RUNNING_DONE_MS = 1500
 
 const without = <Of extends { runId: string }>(list: readonly Of[], runId: string) =>
   list.filter((each) => each.runId !== runId)
 
-/** The windows and "running" toasts of all plugins in one editor, and the ways from them to their runs. */
+/**
+ * The windows of all plugins in one editor, the toasts that show running plugins, and the functions that connect both
+ * to the plugins.
+ */
 export class PluginUiStore {
   readonly handlers = new Map<string, WindowHandlers>()
-  /** Of toasts. */
+  /** Functions that stop a plugin, by run id. The toasts call them. */
   readonly stoppers = new Map<string, () => void>()
-  /** Of loaded documents. */
+  /** Frames whose page has loaded, by run id. */
   readonly frames = new Map<string, { post(message: unknown): void }>()
-  /** Where each plugin's window was left. */
+  /** Last position of each plugin's window, by plugin id. */
   readonly positions = new Map<string, Point>()
   private snapshot: PluginUi = { windows: [], running: [] }
   private readonly listeners = new Set<() => void>()
@@ -70,10 +74,10 @@ export class PluginUiStore {
   window(runId: string): PluginWindow | undefined {
     return this.snapshot.windows.find((each) => each.runId === runId)
   }
-  /** It comes to the front. */
+  /** Adds or replaces a window and brings it to the front. */
   putWindow(window: PluginWindow): void {
     this.set({ windows: [...without(this.snapshot.windows, window.runId), window] })
-    // a window says itself that its plugin runs
+    // a visible window already shows that its plugin is running
     if (window.visible) this.setRunning(window.runId, window.name, false)
   }
   patchWindow(runId: string, patch: Partial<PluginWindow>): void {
@@ -85,7 +89,10 @@ export class PluginUiStore {
     if (this.window(runId)) this.set({ windows: without(this.snapshot.windows, runId) })
   }
 
-  /** `ended` says that the run is over, which a toast in sight tells for a moment. */
+  /**
+   * Shows or hides the toast for a running plugin. If the run has `ended`, a visible toast says so for a moment before
+   * it disappears.
+   */
   setRunning(runId: string, name: string, on: boolean, ended = false): void {
     const shown = this.snapshot.running.find((each) => each.runId === runId)
     const put = (state: RunningToast['state']) =>

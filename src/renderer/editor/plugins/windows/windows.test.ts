@@ -4,7 +4,7 @@ import { PluginUiStore, type PluginWindow, RUNNING_DELAY_MS, RUNNING_DONE_MS } f
 
 afterEach(() => vi.useRealTimers())
 
-test('a plugin at work shows, unless it is quick', () => {
+test('a toast shows a running plugin, unless it finishes quickly', () => {
   vi.useFakeTimers()
   const ui = new PluginUiStore()
   const states = () => ui.get().running.map(({ runId, state }) => `${runId} ${state}`)
@@ -40,7 +40,9 @@ test.each([
   ['<!DOCTYPE html>\n<html>', `<!DOCTYPE html>${META}\n<html>`],
   ['<!--<head>--><script></script><head>', `${META}<!--<head>--><script></script><head>`],
   ['<!--><script></script><!doctype html>', `${META}<!--><script></script><!doctype html>`],
-])('the policy stands before all of %s', (html, policed) => expect(withCsp(html, 'a "b"')).toBe(policed))
+])('the policy comes before all content of %s', (html, policed) =>
+  expect(withCsp(html, 'a "b"')).toBe(policed),
+)
 
 const STYLE = '<style id="vuzir-style">:root { --vuzir-color-bg: #fff; }</style>'
 test.each([
@@ -50,6 +52,6 @@ test.each([
   ],
   ['<html lang="en"><p>', `<html lang="en" class="vuzir-dark">${STYLE}<p>`],
   ["<html class='a b'>", `<html class="a b vuzir-dark">${STYLE}`],
-])('%s takes the theme', (html, themed) =>
+])('%s gets the theme', (html, themed) =>
   expect(themeHtml(html, { dark: true, colors: { '--vuzir-color-bg': '#fff' } })).toBe(themed),
 )

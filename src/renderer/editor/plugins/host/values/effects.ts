@@ -10,7 +10,7 @@ export type Effect = NonNullable<NodeRecord['effects']>[number]
 type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
 type Warn = (text: string) => void
 
-/** The names that differ. */
+/** Effect types that have another name in the plugin interface. */
 const TO_API: Readonly<Record<string, string>> = {
   FOREGROUND_BLUR: 'LAYER_BLUR',
   GRAIN: 'TEXTURE',
@@ -18,7 +18,7 @@ const TO_API: Readonly<Record<string, string>> = {
 }
 const FROM_API = Object.fromEntries(Object.entries(TO_API).map(([ours, theirs]) => [theirs, ours]))
 
-/** The interface's name, the document's, and the value of a new one with its range. */
+/** Settings of a glass effect: name in the plugin interface, field in the document, default, minimum and maximum. */
 const GLASS: readonly [string, keyof Effect & string, usual: number, low: number, high: number][] = [
   ['lightIntensity', 'specularIntensity', 0.8, 0, 1],
   ['lightAngle', 'specularAngle', -45, -899, 900],
@@ -215,7 +215,10 @@ const consoleWarn: Warn = (text) => console.warn(text)
 const SEEDED: ReadonlySet<string | undefined> = new Set(['NOISE', 'GRAIN'])
 const newSeed = () => Math.floor(Math.random() * 10_000)
 
-/** A layer's whole list. What plugins never see of its effects stays: a seed, a shader, variables. */
+/**
+ * Converts all effects of a layer from the plugin interface to the document's format. Details of the old effects that
+ * plugins can't see are kept: seeds, shaders and variables.
+ */
 export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
   const old = node?.effects ?? []
   const reread = (effect: Effect) =>
@@ -224,7 +227,7 @@ export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = c
     effectFromApi(each, `effects[${i}]`, node, warn),
   )
   const effects = writtenBack('Effect', [...old], old.map(reread), given)
-  // plugins can't make a shader
+  // plugins can keep an existing shader, but they can't create one
   const unknown = effects.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
   if (unknown >= 0) refuse(`effects[${unknown}].type: invalid enum value 'SHADER'`)
   if (effects.filter(({ type }) => type === 'GLASS').length > 1) refuse(ONE_GLASS)
@@ -277,7 +280,10 @@ function gridFromApi(value: unknown, path: string): Grid {
   }
 }
 
-/** A list of guides; those of `old` keep their variables. */
+/**
+ * Converts layout guides from the plugin interface to the document's format. Guides that were already in `old` keep
+ * their variables.
+ */
 export function gridsFromApi(value: unknown, old: readonly Grid[] = []): Grid[] {
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
   const reread = (grid: Grid) => unlessRefused(() => gridFromApi(gridToApi(grid), ''))

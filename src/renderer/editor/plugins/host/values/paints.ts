@@ -39,7 +39,10 @@ export function fromTransform(value: unknown, path: string): Matrix {
   return { m00, m01, m02, m10, m11, m12 }
 }
 
-/** One of these names, or the interface's refusal. Documents hold no others. */
+/**
+ * Returns `value` if it is one of the allowed names, and fails with an error for the plugin if it isn't. Without a
+ * value, returns `otherwise`.
+ */
 export function needName<Name extends string>(
   value: unknown,
   names: readonly Name[],
@@ -66,7 +69,7 @@ export interface Alias {
   id: string
 }
 
-/** The variables that rule some fields of a value, by the interface's names. */
+/** Returns the variables that parts of a paint or effect are bound to, by the names of the plugin interface. */
 export function bindingsOf(value: object, names: Readonly<Record<string, string>>): Record<string, Alias> {
   const bound: Record<string, Alias> = {}
   for (const [name, field] of Object.entries(names)) {
@@ -76,7 +79,10 @@ export function bindingsOf(value: object, names: Readonly<Record<string, string>
   return bound
 }
 
-/** The same bindings back as fields: whoever reads a list, changes one value and writes it back keeps the others'. */
+/**
+ * Converts the result of `bindingsOf` back to fields. A plugin that reads a list, changes one value and writes the list
+ * back thus keeps the variables of all other values.
+ */
 export function boundFields(
   value: Fields,
   names: Readonly<Record<string, string>>,
@@ -97,7 +103,7 @@ const asColor = () => 'COLOR' as const
 // ---------------------------------------------------------------- paints
 
 const SCALE_MODES = { FILL: 'FILL', FIT: 'FIT', TILE: 'TILE', CROP: 'STRETCH' } as const
-/** The interface's names of adjustments, and the document's where they differ. */
+/** Adjustments of images, from the name in the plugin interface to the name in documents. */
 const FILTERS = {
   exposure: 'exposure',
   contrast: 'contrast',
@@ -280,12 +286,15 @@ export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? 
 
 const reread = (paint: Paint) => unlessRefused(() => paintFromApi(paintToApi(paint), ''))
 
-/** A list of paints. What plugins never see of those in `old` stays: a shader, a video's volume, variables. */
+/**
+ * Converts paints from the plugin interface to the document's format. Details of the `old` paints that plugins can't
+ * see are kept, for example shaders, the volume of videos and variables.
+ */
 export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
   if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
   const given = value.map((each: unknown, i) => paintFromApi(each, `${name}[${i}]`))
   const paints = writtenBack('Paint', [...old], old.map(reread), given)
-  // plugins can't make a shader
+  // plugins can keep an existing shader, but they can't create one
   const unknown = paints.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
   if (unknown >= 0) refuse(`${name}[${unknown}].type: invalid enum value 'CUSTOM'`)
   return paints

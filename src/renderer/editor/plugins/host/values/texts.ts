@@ -4,7 +4,9 @@ import { needName, type Paint, paintFromApi, paintToApi } from './paints.ts'
 
 type Length = NonNullable<NodeRecord['lineHeight']>
 
-/** Parts of styles' names with their weights; longer words come before those that they hold. */
+/**
+ * Font weights by words in the names of font styles. "extralight" comes before "light", because the first match counts.
+ */
 const WEIGHTS: readonly [word: string, weight: number][] = [
   ['hairline', 100],
   ['thin', 100],
@@ -42,7 +44,10 @@ export function fontNameFromApi(value: unknown, name = 'fontName') {
 
 const UNITS = ['PIXELS', 'PERCENT'] as const
 
-/** Percents are stored as factors; 100 percent means the font's own height. */
+/**
+ * Converts a line height to the plugin interface. Documents store percentages as factors, except 100 percent, which
+ * means an automatic line height.
+ */
 export function lineHeightToApi(height: Length | undefined) {
   const { value, units } = height ?? { value: 100, units: 'PERCENT' }
   if (units === 'RAW') return { unit: 'PERCENT', value: value * 100 }
