@@ -76,6 +76,21 @@ test('no ground shines through between a gradient and its shadow', () => {
   expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
 })
 
+test('shadows are still drawn after one whose radius is not finite', () => {
+  const cast = (radius: number) => {
+    const offset = { x: 0, y: 40 }
+    const color = { r: 0, g: 0, b: 0, a: 1 }
+    const effects = [{ type: 'DROP_SHADOW', radius, offset, color } as const]
+    return pixelOf({ w: 60, h: 40, fillPaints: [solid(1, 0, 0)], effects })[3]
+  }
+  const before = cast(1)
+  expect(before).toBeGreaterThan(0)
+  cast(Number.POSITIVE_INFINITY)
+  // more radii than there are kept blurs
+  for (let radius = 2; radius < 220; radius++) cast(radius)
+  expect(cast(1)).toBe(before)
+})
+
 test('a picture without its background throws the shadow of what it shows', () => {
   const hash = new Uint8Array(20).fill(77)
   const surface = kit.MakeSurface(60, 40)!

@@ -59,12 +59,13 @@ const MOST_SIGMA = 64 / 1.5
 /** Wider ones are drawn as small as this and stretched: nothing in them is finer. */
 const SMALL_SIGMA = 20
 
-/** Blurs by their σ. Making one takes longer than drawing with it. */
+/** Blur filters by their sigma. Creating one takes longer than drawing with it. */
 const blurs = new Map<number, MaskFilter>()
 const MOST_BLURS = 100
 
+/** Returns null for a sharp shadow, and for a radius that isn't finite, which the drawing library refuses. */
 function blurOf(s: number): MaskFilter | null {
-  if (s <= 0.01) return null
+  if (!(s > 0.01 && Number.isFinite(s))) return null
   let blur = blurs.get(s)
   if (blur) return blur
   if (blurs.size >= MOST_BLURS) {
@@ -77,7 +78,7 @@ function blurOf(s: number): MaskFilter | null {
   return blur
 }
 
-/** The paint of all shadows. */
+/** The native paint that all shadows share. Each shadow sets its blur, colour and blend mode. */
 let soft: NativePaint | null = null
 
 function softPaint(): NativePaint {
