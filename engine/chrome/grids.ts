@@ -54,15 +54,16 @@ export function drawRulerGuides(pen: CanvasPen) {
 const hasGuides = (layer: DocNode): boolean =>
   layer.type === 'SLICE' || (GUIDED.has(layer.type) && !!layer.get('layoutGrids')?.length)
 
-interface Known {
+interface SearchResult {
   /** The layer's `look` revision when it was checked. */
   look: number
-  isBare: boolean
+  /** Whether the layer certainly contained no guides or slices. */
+  hasNone: boolean
   time: number
 }
-const known = new WeakMap<DocNode, Known>()
+const searched = new WeakMap<DocNode, SearchResult>()
 /** A layer that may contain guides is checked again after this time, as more of its children may have been decoded. */
-const AGAIN_MS = 250
+const SEARCH_AGAIN_MS = 250
 
 /** The result of a nested layer is only cached if it has at least this many children. */
 const MANY = 8
@@ -71,17 +72,17 @@ const MANY = 8
  * Whether a layer certainly contains no layout guides or slices. Most don't, and drawing guides then skips their
  * children.
  */
-function isBare(layer: DocNode, now: number, isVisited = true): boolean {
+function containsNoGuides(layer: DocNode, now: number, isVisited = true): boolean {
   // don't decode a large document only to check this
   if (layer.packed) return false
   const { nodes } = layer
   if (nodes.length === 0) return true
   const isKept = isVisited || nodes.length >= MANY
-  const last = isKept ? known.get(layer) : null
-  if (last?.look === layer.look && (last.isBare || now - last.time < AGAIN_MS)) return last.isBare
-  const result = nodes.every((child) => !hasGuides(child) && isBare(child, now, false))
-  if (isKept) known.set(layer, { look: layer.look, isBare: result, time: now })
-  return result
+  const last = isKept ? searched.get(layer) : null
+  if (last?.look === layer.look && (last.hasNone || now - last.time < SEARCH_AGAIN_MS)) return last.hasNone
+  const hasNone = nodes.every((child) => !hasGuides(child) && containsNoGuides(child, now, false))
+  if (isKept) searched.set(layer, { look: layer.look, hasNone, time: now })
+  return hasNone
 }
 
 /**
@@ -113,7 +114,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
     if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
-    return isReadable(layer) && !isBare(layer, now) && layer.nodes.some(mayShow) ? 'into' : 'over'
+    return isReadable(layer) && !containsNoGuides(layer, now) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
 

@@ -22,7 +22,7 @@ interface Use {
   readonly paint: Paint
   /** Layers drawn with it since it last changed, each with the whole picture's longer side in its units */
   readonly layers: Map<Layer, { side: number; rev: number }>
-  /** The longest of their sides, or an earlier, longer one: thousands of layers may show one picture */
+  /** Upper bound for the sides in `layers`, kept so that not every frame has to visit thousands of layers */
   longest: number
   /** Device pixels last asked for; -1 never */
   asked: number
@@ -42,8 +42,8 @@ interface Demand {
   view: { box: Box; scale: number } | null
   /** Nothing is missing up to this scale, wherever the view goes */
   settled: number
-  /** When an unfinished canvas next looks for missing pictures */
-  next: number
+  /** Until then an unfinished canvas doesn't check again for missing images */
+  nextCheck: number
 }
 
 const demands = new WeakMap<EngineInstance, Demand>()
@@ -60,15 +60,15 @@ const TOLERANCE = 1.25
 const BUDGET = 512 * 2 ** 20
 /** An export asks again and again while it waits; after so long without a word it was given up. */
 const RESERVED_MS = 15_000
-/** While the canvas is unfinished, so that more frames follow, it looks for missing pictures this often. */
-const UNFINISHED_MS = 100
+/** How often an unfinished canvas checks for missing images. It draws more frames anyway, so none is missed. */
+const UNFINISHED_CHECK_MS = 100
 /** Others take a picture as it is at once, such as one of the screen: that says nothing of what comes. */
 const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
 
 function demandOf(instance: EngineInstance): Demand {
   let found = demands.get(instance)
   if (!found) {
-    demands.set(instance, (found = { uses: new Map(), view: null, settled: -1, next: 0 }))
+    demands.set(instance, (found = { uses: new Map(), view: null, settled: -1, nextCheck: 0 }))
     watching.add(new WeakRef(instance))
   }
   return found
@@ -159,8 +159,8 @@ export function followDemand(instance: EngineInstance, scale: number, box: Box):
   demand.view = { box, scale }
   if (demand.settled >= scale) return
   const now = performance.now()
-  if (instance.canvas?.unfinished && now < demand.next) return
-  demand.next = now + UNFINISHED_MS
+  if (instance.canvas?.unfinished && now < demand.nextCheck) return
+  demand.nextCheck = now + UNFINISHED_CHECK_MS
   demand.settled = scale
   for (const use of demand.uses.values()) {
     if (!use.longest || !isWanting(use, Math.ceil(use.longest * scale))) continue

@@ -155,7 +155,7 @@ const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
 /** Whether something in a layer shows what lies around it, blurred or bent. */
 function looksAround(layer: Layer): boolean {
-  // most layers are leaves, which are read as quickly as a note of them
+  // reading a layer without children is as fast as looking up an earlier result
   if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.packed && !layer.nodes.length)
     return hasGlass(layer)
   const known = lookers.get(layer)
@@ -170,7 +170,7 @@ function hasGlass(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
   if (!node || node.mayHave(Trait.BACKDROP)) {
-    // most layers look as their record says, which names no effects
+    // reading the record is faster than `get`, and enough for layers that nothing overrides
     const effects = node?.whole ? node.whole.effects : layer.get('effects')
     if (effects?.some(isBackdropEffect)) return true
   }

@@ -11,7 +11,7 @@ import { Lately } from './lately.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
-/** Device pixels. Thinner lines blend with what lies around them. */
+/** In device pixels. Thinner lines blend with the colours around them. */
 export const HAIRLINE = 0.75
 const FLUSH: Sides = [0, 0, 0, 0]
 const isSquare = (shape: Outline): boolean => shape.box !== null && shape.round === null
@@ -58,7 +58,7 @@ export function clipPath(canvas: Canvas, path: PathData, away = false): void {
 
 type StrokeLook = Pick<Look, 'scale' | 'isFar'>
 
-/** Paints a stroke; leaves the paint set to filling. `look` says at which scale it is seen. */
+/** Paints a stroke at the scale of `look`; leaves the paint set to filling. */
 export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint, look: StrokeLook): void {
   if (piece.ring) {
     const { outer, inner } = piece.ring
@@ -79,7 +79,7 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
   else fillPath(canvas, piece.path, paint)
 }
 
-/** Whether a line of this width is less than a pixel wide on a page that is seen from far. */
+/** Whether a line of this width is thinner than a pixel on a page that is zoomed out. */
 const isThin = (width: number, look: StrokeLook): boolean => !!look.isFar && width * look.scale < HAIRLINE
 
 /** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
@@ -93,8 +93,8 @@ interface DrawnLine {
 const drawnLines = new Lately<PathData, DrawnLine>()
 
 /**
- * Only the area of a line that folds shows no holes in narrow bends. Making it takes long, and in a line of less than a
- * pixel nobody sees them: icons of a page that is seen from far are drawn without it.
+ * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
+ * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without it.
  */
 function drawnLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style

@@ -214,7 +214,7 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   const weight = layer.get('strokeWeight')
   const sides = sideWeights(layer)
   if (!sides && !(weight > 0)) return NOTHING
-  // boxes have no path until one is read
+  // reading the line of a box would create a path that isn't needed here
   if (!shape.box && shape.line.verbs.length === 0) return NOTHING
   const dash = dashLengths(layer.get('dashPattern'))
   const { inner, outer } = strokeSplit(layer)

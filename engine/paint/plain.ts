@@ -18,7 +18,7 @@ const LINES_SHARE = 0.4
  */
 export class PlainBoxes {
   readonly #paint: NativePaint
-  /** The colour that the paint has. */
+  /** The colour that `#paint` is set to. */
   #color: { r: number; g: number; b: number; a: number; space: ColorSpace } | null = null
   /** The document's profile. */
   space: ColorSpace
@@ -38,7 +38,7 @@ export class PlainBoxes {
     if (!isUpright(transform)) return false
     const { m02, m12 } = transform
     const { x, y } = layer.laid.size
-    const paint = this.#paintIn(look.r, look.g, look.b, look.a)
+    const paint = this.#paintWith(look.r, look.g, look.b, look.a)
     if (look.shape === 'square') canvas.drawRect4f(m02, m12, m02 + x, m12 + y, paint)
     else if (look.shape === 'oval') canvas.drawOval(ltrb(m02, m12, m02 + x, m12 + y), paint)
     else {
@@ -79,15 +79,18 @@ export class PlainBoxes {
   /** Fills boxes in the space that the canvas stands in. */
   filling(canvas: Canvas): FillBox {
     return ({ x, y, width, height }, { r, g, b, a }, opacity, mode) => {
-      const paint = this.#paintIn(r, g, b, a * opacity)
+      const paint = this.#paintWith(r, g, b, a * opacity)
       if (mode) paint.setBlendMode(nativeBlend(mode))
       canvas.drawRect4f(x, y, x + width, y + height, paint)
       if (mode) paint.setBlendMode(nativeBlend(undefined))
     }
   }
 
-  /** Neighbours mostly have one colour: each call into the drawing module takes as long as drawing a box. */
-  #paintIn(r: number, g: number, b: number, a: number): NativePaint {
+  /**
+   * Returns the paint, set to a colour. Neighbouring boxes mostly have the same one, and setting it again would take as
+   * long as drawing a box.
+   */
+  #paintWith(r: number, g: number, b: number, a: number): NativePaint {
     const { space } = this
     const known = this.#color
     if (known?.r !== r || known.g !== g || known.b !== b || known.a !== a || known.space !== space) {

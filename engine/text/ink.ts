@@ -35,7 +35,7 @@ function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   return shader
 }
 
-/** Colours of eight bits a channel get a number, which takes a fraction of the time that a text does. */
+/** Returns a number for colours with eight bits per channel, which is much faster to create than a string. */
 function keyOf(r: number, g: number, b: number): number | string {
   const [red, green, blue] = [Math.round(r * 255), Math.round(g * 255), Math.round(b * 255)]
   const isWhole =

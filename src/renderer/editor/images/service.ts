@@ -116,7 +116,7 @@ export class ImageService {
   readonly #work = new Set<Promise<unknown>>()
   readonly #offs: (() => void)[] = []
   #uploads: Upload[] = []
-  readonly #turns: { hash: string; pixels: number; go: () => void }[] = []
+  readonly #queue: { hash: string; pixels: number; go: () => void }[] = []
   readonly #hurried = new Set<string>()
   /** The number of pixels of all full images that are being decoded. */
   #decoding = 0
@@ -324,27 +324,27 @@ export class ImageService {
    */
   async #inTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
     await new Promise<void>((go) => {
-      this.#turns.push({ hash, pixels, go })
-      this.#giveTurns()
+      this.#queue.push({ hash, pixels, go })
+      this.#startQueued()
     })
     try {
       return await work()
     } finally {
       this.#decoding -= pixels
-      this.#giveTurns()
+      this.#startQueued()
     }
   }
 
-  #giveTurns() {
-    while (this.#turns.length > 0) {
+  #startQueued() {
+    while (this.#queue.length > 0) {
       const at = Math.max(
         0,
-        this.#turns.findIndex(({ hash }) => this.#hurried.has(hash)),
+        this.#queue.findIndex(({ hash }) => this.#hurried.has(hash)),
       )
-      const { pixels, go } = this.#turns[at]!
+      const { pixels, go } = this.#queue[at]!
       if (this.#decoding + pixels > MOST_DECODING) return
       this.#decoding += pixels
-      this.#turns.splice(at, 1)
+      this.#queue.splice(at, 1)
       go()
     }
   }
