@@ -11,7 +11,7 @@ interface FormFrameProps {
   onSave: () => void
   /** Called by the "Cancel" button. It discards what the user has typed. */
   onCancel: () => void
-  /** void => Called when the dialog is closed in another way. The form keeps what the user has typed. */
+  /** Called when the dialog is closed in another way. The form keeps what the user has typed. */
   onClose: () => void
   children: ReactNode
 }
