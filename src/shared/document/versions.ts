@@ -1,4 +1,5 @@
-// How much of a node is its document's content, and how much its life as an asset of that file.
+// Distinguishes the content of components, styles and variables from their publishing data, such as keys and published
+// versions. Restoring a version and duplicating a file treat the two differently.
 import {
   ASSET_BOOKKEEPING,
   type ComponentPropDef,
@@ -15,7 +16,10 @@ import { isAbsentValue, nodeDefault } from './absent.ts'
 import { diffTables } from './diff.ts'
 import type { NodeTable } from './table.ts'
 
-/** Copies of assets of other files: nodes that name their library, and all beneath them. */
+/**
+ * Returns the nodes that are copies of other files' assets: those that name a source library, and everything inside
+ * them.
+ */
 export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
   const answers = new Map<GuidText, boolean>()
   for (const start of nodes.keys()) {
@@ -39,15 +43,18 @@ export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<
 }
 
 /**
- * Whether an asset came with layers from a file that hadn't published it: it lies hidden in a document, and goes by the key
- * that it has in its own file.
+ * Whether a node is a hidden copy of an asset whose file hasn't published it. Such a copy arrives together with pasted
+ * layers that use the asset, and keeps the key of the original.
  */
 export const isStandIn = (
   { layerKey, sourceLibraryKey, publishedVersion }: Readonly<NodeChange>,
   parent: Readonly<NodeChange> | undefined,
 ): boolean => !!layerKey && !sourceLibraryKey && !publishedVersion && !!parent?.internalOnly
 
-/** The message with its own assets unpublished and new, for a duplicated file. */
+/**
+ * Returns the document for a duplicate of a file. The file's own assets lose their keys and count as unpublished, while
+ * copies of other files' assets stay as they are.
+ */
 export function withNewAssetIdentity(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node]] : [])))
@@ -71,7 +78,10 @@ export function withNewAssetIdentity(message: Message): Message {
   return isChanged ? { ...message, nodeChanges } : message
 }
 
-/** Names the file's own components by their nodes, as they lose their asset keys. Null when nothing changes. */
+/**
+ * Updates the preferred values of component properties after the file's own components have lost their asset keys: the
+ * keys are replaced by node ids. Returns null if nothing changes.
+ */
 export function renamePreferredValues(
   defs: ComponentPropDef[] | undefined,
   byKey: ReadonlyMap<string, GuidText>,
@@ -91,7 +101,10 @@ export function renamePreferredValues(
   return isChanged ? renamed : null
 }
 
-/** The change that brings back a version's content and leaves the bookkeeping of the present as it is. */
+/**
+ * Returns the change that restores the content of an earlier version, `target`. What has been published since, and
+ * under which keys, stays.
+ */
 export function restoreDiff(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
   const diff = diffTables(current, target, model)
   const copiesNow = libraryCopyNodes(current.nodes)

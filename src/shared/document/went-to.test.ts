@@ -21,13 +21,13 @@ it.each([
   expect(looksWentTo([...before], [...after])).toEqual(to)
 })
 
-it('tells entries apart by what they say, with or without what is usual', () => {
+it('compares entries by their values, where a missing value equals the default', () => {
   const red = { color: { r: 1 } }
   const blue = { color: { b: 1 } }
   expect(wentTo([red, blue], [{ ...blue, visible: true, opacity: 1 }])).toEqual([null, 0])
 })
 
-it('keeps the name of an entry that changes step by step, and gives none a second time', () => {
+it('keeps the id of an entry while it changes, and uses no id twice', () => {
   const names = new EntryNames()
   const [a, b, c] = [{ at: 1 }, { at: 2 }, { at: 3 }]
   const [first, second, third] = names.of([a, b, c])

@@ -1,33 +1,39 @@
 import { sameValue } from './values.ts'
 
 /**
- * Fills, effects and their like have no names: whatever means one of them holds its place in their list. When somebody
- * changes the list, keyframes, the panel's rows and what is open for an entry ask here where it went.
+ * Finds each entry of a list again after the list was changed. Fills, effects and similar entries have no ids, so
+ * keyframes, the panel's rows and open dialogs refer to them by their index.
  */
 
+/** The values of a fill or an effect that doesn't store them. */
 const USUAL = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
 const isSame = (a: object, b: object) => a === b || sameValue({ ...USUAL, ...a }, { ...USUAL, ...b })
 
-/** Where each entry went; null for those that are gone. An entry that changed stays where it was. */
+/**
+ * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
+ * its index if possible.
+ */
 export function wentTo(before: readonly object[], after: readonly object[]): (number | null)[] {
   const known: object[] = []
   const looks = (entry: object) => {
     const at = known.findIndex((each) => isSame(each, entry))
     return at < 0 ? known.push(entry) - 1 : at
   }
-  // mostly a single entry differs, and looking into them takes longest
+  // unchanged lists are recognised by their objects, since comparing the values takes longest
   const isWhole = before.length === after.length && before.every((entry, at) => entry === after[at])
   return isWhole ? [...before.keys()] : looksWentTo(before.map(looks), after.map(looks))
 }
 
-/** The same for entries that are told apart by a value. */
+/**
+ * Returns the new index of each entry, as `wentTo` does, for entries that are represented by one comparable value each.
+ */
 export function looksWentTo(
   before: readonly (string | number)[],
   after: readonly (string | number)[],
 ): (number | null)[] {
   const to: (number | null)[] = before.map(() => null)
   const least = Math.min(before.length, after.length)
-  // equal entries are many: what stands before and behind a change says which of them it met
+  // Several entries may be equal. The unchanged ones before and after a change tell which of them was meant.
   let start = 0
   while (start < least && before[start] === after[start]) to[start] = start++
   let end = 0
@@ -56,16 +62,20 @@ export function looksWentTo(
   return to
 }
 
+/** Whether any entry has another index now, or none. */
 export const isMoved = (to: readonly (number | null)[]): boolean => to.some((at, i) => at !== i)
 
-/** Names for the entries of a list, which they keep while others come, go and move. */
+/** Assigns ids to the entries of a list. They keep these while other entries are added, removed or moved. */
 export class EntryNames {
   #list: readonly object[] = []
   #names: readonly number[] = []
   #owner = ''
   #made = 0
 
-  /** Another owner's entries take over the names in turn: a panel uses its rows again. */
+  /**
+   * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
+   * another owner get the previous ids in turn, so that a panel can reuse its rows.
+   */
   of(list: readonly object[], owner = ''): readonly number[] {
     if (list === this.#list && owner === this.#owner) return this.#names
     const names: (number | undefined)[] = list.map(() => undefined)

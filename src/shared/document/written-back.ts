@@ -6,17 +6,26 @@ import { sameValue } from './values.ts'
 type Fields = Readonly<Record<string, unknown>>
 type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 
-/** The field that says what a record is: one that became something else keeps nothing of what it was. */
+/**
+ * The field with the kind of each record type. If somebody changes the kind, the new record keeps no fields of the old
+ * one.
+ */
 const KIND: Readonly<Record<string, string>> = {
   Paint: 'type',
   Effect: 'type',
   PrototypeEvent: 'interactionType',
   PrototypeAction: 'connectionType',
 }
-/** Those of a family are turned into each other, and keep what both know. */
+/**
+ * Kinds that are similar, such as linear and radial gradients. If one is changed to another, the record keeps the
+ * fields that both have.
+ */
 const FAMILY = /GRADIENT|SHADOW|BLUR/
 
-/** What else a record says about a field, beside the variable that is called after it. */
+/**
+ * Fields that become invalid when a field gets another value, for example a thumbnail when the image changes. The
+ * field's variable isn't listed: its name ends with `Var`.
+ */
 const ABOUT: Readonly<Record<string, readonly string[]>> = {
   color: ['authoredColor'],
   secondaryColor: ['secondaryAuthoredColor'],
@@ -36,9 +45,9 @@ const ABOUT: Readonly<Record<string, readonly string[]>> = {
 }
 
 /**
- * What `old` becomes when somebody writes it anew who sees only a part of it, such as a plugin or an agent.
- * `untouched` is what they would write if they had changed nothing: only what is different in `given` was meant, and
- * all the rest stays. `type`: the schema's definition of the record, or of each one in a list.
+ * Applies the changes of a plugin or an agent, which sees only a part of the record `old`. `untouched` is what it would
+ * write if it had changed nothing, and `given` is what it wrote. Only the differences between the two are applied, and
+ * everything else in `old` stays. `type` is the schema type of the record, or of each record in a list.
  */
 export function writtenBack<Value>(type: string, old: Value, untouched: unknown, given: Value): Value {
   if (!isMeant(old, untouched, given)) return old
@@ -66,7 +75,7 @@ function recordBack(type: string, old: Fields, untouched: Fields, given: Fields)
   for (const name of changed)
     for (const other of saidAbout(name, untouched[name], given[name]))
       if (!isChanged(other)) delete result[other]
-  // each stop has a variable of its own
+  // each stop of a gradient has its own variable
   if (old.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
     const stopsVar = boundStops(old as Paint, (result as Paint).stops ?? [])
     if (stopsVar) result.stopsVar = stopsVar
@@ -74,10 +83,13 @@ function recordBack(type: string, old: Fields, untouched: Fields, given: Fields)
   return result
 }
 
-/** The fields that no longer hold once this one has another value. */
+/**
+ * Returns the fields that become invalid when this field gets another value, for example the variable that it was bound
+ * to.
+ */
 function saidAbout(name: string, was: unknown, is: unknown): readonly string[] {
   if (!isObject(was) || !isObject(is) || !('x' in is)) return [`${name}Var`, ...(ABOUT[name] ?? [])]
-  // each number of a pair has a variable of its own
+  // `x` and `y` have a variable each
   return ['x', 'y']
     .filter((axis) => was[axis] !== is[axis])
     .map((axis) => (name === 'offset' ? `${axis}Var` : `${name}${axis.toUpperCase()}Var`))
@@ -92,11 +104,15 @@ function listBack(type: string, old: unknown[], untouched: unknown[], given: unk
   })
 }
 
-/** Where each item of a list was; nothing for new ones. Those that were changed are known by what they still say. */
+/**
+ * Returns the former index of each item in a list, or undefined for new items. A changed item is matched with the
+ * former one that differs from it in the fewest fields.
+ */
 function placesOf(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
   const free = new Set(untouched.keys())
   const shift = untouched.length - given.length
-  // most lists change in one place, which leaves what is before and behind it
+  // Most lists are changed in one place, so the items before and after it are found by their distance from the start or
+  // the end.
   const places = given.map((each, i) =>
     [i, i + shift].find((place) => sameValue(untouched[place], each) && free.delete(place)),
   )

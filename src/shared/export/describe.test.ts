@@ -31,11 +31,11 @@ test.each<[Setting, string, string, string]>([
   expect(describeSetting(setting)).toBe(words)
   expect(exportFileName('icons/a', setting)).toBe(name)
   expect(exportMime(name)).toBe(mime)
-  // a size reads back as it is shown
+  // `parseScale` reads the size text that is shown
   expect(parseScale(sizeText(setting))).toEqual(setting.constraint)
 })
 
-test('motion is told from stills, and every quality level keeps its name', () => {
+test('recognises animated exports, and each quality level keeps its name', () => {
   const animated = (setting: Setting) => isAnimatedSetting(setting)
   expect(
     [{ imageType: 'GIF' }, { imageType: 'SVG', svgAnimated: true }].every((one) => animated(one as Setting)),

@@ -3,7 +3,7 @@ import { splitExt } from './paths.ts'
 import type { Constraint, Setting } from './settings.ts'
 import { isStill, STILLS, type StillFormat } from './stills.ts'
 
-/** What people read of export settings, and the names that files get by them. */
+/** Labels for export settings, and the names and types of exported files. */
 
 export const formatLabel = (format: StillFormat): string => STILLS[format].label
 
@@ -15,22 +15,23 @@ const UNITS: Record<Constraint['type'], string> = {
   CONTENT_HEIGHT: 'h',
 }
 
-/** As `parseScale` reads it: "2x", "512w", "300h". */
+/** Returns the size of an export as text that `parseScale` can read: "2x", "512w" or "300h". */
 export function sizeText({ constraint }: Setting): string {
   const { type = 'CONTENT_SCALE', value = 1 } = constraint ?? {}
   return `${Math.round(value * 100) / 100}${UNITS[type]}`
 }
 
-/** Vector files have no pixels to count. */
+/** Whether the size of an export can be chosen. Vector formats have no size in pixels. */
 export const hasSize = (setting: Setting): boolean => !STILLS[formatOf(setting)].isVector
 
+/** Returns an export setting as text, such as "PNG 2x". */
 export const describeSetting = (setting: Setting): string => {
   if (isAnimatedSetting(setting)) return `${animatedLabel(animatedOf(setting).format)} ${sizeText(setting)}`
   const label = formatLabel(formatOf(setting))
   return hasSize(setting) ? `${label} ${sizeText(setting)}` : label
 }
 
-/** A "/" in it stands for folders. */
+/** Returns the name of an exported file. A "/" in `name` creates a folder. */
 export const exportFileName = (name: string, setting: Setting): string =>
   `${name}${setting.suffix ?? ''}${STILLS[formatOf(setting)].extension}`
 
@@ -41,7 +42,10 @@ export function exportMime(fileName: string): string {
 }
 
 export type QualityLevel = 'LOW' | 'MEDIUM' | 'HIGH'
-/** A layer's own value counts as the nearest level below. */
+/**
+ * The quality levels that users can choose, with the number that is stored for each. Any other number counts as the
+ * next lower level.
+ */
 const QUALITIES: readonly [level: QualityLevel, label: string, quality: number][] = [
   ['HIGH', 'High', 0.9],
   ['MEDIUM', 'Medium', 0.7],

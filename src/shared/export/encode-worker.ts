@@ -1,4 +1,4 @@
-/** Encodes pictures beside the page's own thread. */
+/** A worker that encodes images, so that the page isn't blocked. */
 import { type EncodeReply, type EncodeRequest, encodeBitmap } from './encode.ts'
 
 const post = self.postMessage.bind(self) as (reply: EncodeReply, given?: Transferable[]) => void

@@ -1,4 +1,4 @@
-/** Straight pixels, or what a canvas showed. */
+/** An image to encode: either RGBA pixels whose colours aren't premultiplied, or a bitmap from a canvas. */
 type Picture = ImageBitmap | { pixels: Uint8ClampedArray; width: number; height: number }
 
 export interface EncodeRequest {
@@ -6,19 +6,22 @@ export interface EncodeRequest {
   picture: Picture
   options: ImageEncodeOptions
   colorSpace: PredefinedColorSpace
-  /** Where something shows through: that comes apart from the file, which is on white, or the file is a PNG. */
+  /**
+   * What to do if the image has transparent pixels. `apart`: encode the file on white and return the alpha channel
+   * separately. `png`: encode a PNG.
+   */
   clear?: 'apart' | 'png'
 }
 export interface Encoded {
   blob: Blob
-  /** What shows through, packed with zlib, where that was to come apart */
+  /** The alpha channel, compressed with zlib. Null if it wasn't requested or the image is opaque. */
   alpha: Uint8Array<ArrayBuffer> | null
-  /** The memory that straight pixels had, from a worker */
+  /** The memory of the pixels, which a worker returns so that it can be used again. */
   room?: ArrayBuffer
 }
 export type EncodeReply = { id: number } & (Encoded | { error: string })
 
-/** Writes a picture as a file. The worker and, where there is none, the page run it. */
+/** Encodes an image. Runs in a worker, or on the page if there are no workers. */
 export async function encodeBitmap({
   picture,
   options,
@@ -57,7 +60,7 @@ async function packed(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayB
   return new Uint8Array(await new Response(readable).arrayBuffer())
 }
 
-/** Null where nothing shows through. */
+/** Returns the alpha channel, or null if the image is opaque. */
 function alphaOf(pixels: Uint8ClampedArray): Encoded['alpha'] {
   const alpha = new Uint8Array(pixels.length / 4)
   let isClear = false
@@ -68,18 +71,25 @@ function alphaOf(pixels: Uint8ClampedArray): Encoded['alpha'] {
   return isClear ? alpha : null
 }
 
-/** Pictures that are encoded at the same time, while the page draws the next. */
+/** How many images are encoded at the same time, while the page draws the next ones. */
 export const MOST_ENCODED = 4
-/** More pixels than this are encoded before the next are drawn: several such pictures would fill the memory. */
+/**
+ * If the images being encoded have more pixels than this, the next ones are drawn later. Otherwise they could fill the
+ * memory.
+ */
 export const MOST_PIXELS = 16_000_000
-/** A worker keeps its memory for as long as it is there. */
+/** How long an idle worker is kept, in milliseconds. It occupies memory as long as it exists. */
 const IDLE_MS = 10_000
-/** Bytes that are kept for the next pictures */
+/** How much memory is kept for the next images, in bytes. */
 const MOST_SPARE = 2 ** 27
 
-/** Memory of pictures that are files by now, for the next to be drawn into: new memory takes a third of the drawing's time. */
+/**
+ * Memory of images that were encoded, in which the next ones are drawn. Allocating new memory would take a third of the
+ * drawing time.
+ */
 export const spareRooms: ArrayBuffer[] = []
 
+/** Keeps memory for the next images. If there is too much, the oldest is dropped. */
 export function keepRoom(spare: ArrayBuffer[], room: ArrayBuffer): void {
   spare.push(room)
   while (spare.reduce((sum, { byteLength }) => sum + byteLength, 0) > MOST_SPARE) spare.shift()
@@ -95,9 +105,9 @@ let encoders: Encoder[] = []
 let broken = false
 let nextId = 1
 
-/** The one with the least to do; null where pictures are encoded at once. */
+/** Returns the worker with the fewest images, or null if they must be encoded in the current thread. */
 function freeEncoder(): Encoder | null {
-  // a worker encodes at once itself
+  // inside a worker, images are encoded directly
   if (broken || typeof Worker === 'undefined' || typeof document === 'undefined') return null
   const [least] = [...encoders].sort((a, b) => a.waiting.size - b.waiting.size)
   return least && (least.waiting.size === 0 || encoders.length === MOST_ENCODED) ? least : newEncoder()
@@ -106,7 +116,7 @@ function freeEncoder(): Encoder | null {
 function newEncoder(): Encoder | null {
   let worker: Worker
   try {
-    // the build knows a worker's code by this form alone
+    // the build recognises a worker's code only in this form
     worker = new Worker(new URL('./encode-worker.ts', import.meta.url), {
       type: 'module',
       name: 'Image encode',
@@ -153,8 +163,8 @@ function encode(
 }
 
 /**
- * What a canvas shows as a file; the canvas is empty afterwards. A page encodes only when it has nothing else to do, or
- * after a second: a hundred icons would take minutes. A worker starts at once.
+ * Encodes the image on a canvas and clears the canvas. A page's own `convertToBlob` waits until the page is idle, or
+ * for a second, so a hundred icons would take minutes. A worker starts at once.
  */
 export async function encodeCanvas(
   canvas: OffscreenCanvas,
@@ -167,7 +177,7 @@ export async function encodeCanvas(
   return (await encode(encoder, { picture, options, colorSpace }, [picture])).blob
 }
 
-/** A photo as a file; it is gone afterwards. */
+/** Encodes a photo. The bitmap can't be used afterwards. */
 export function encodePhoto(
   picture: ImageBitmap,
   options: ImageEncodeOptions,
@@ -179,7 +189,10 @@ export function encodePhoto(
   return encoder ? encode(encoder, request, [picture]) : encodeBitmap(request)
 }
 
-/** Straight pixels as a file; those that are given away are gone afterwards, which spares a copy. */
+/**
+ * Encodes RGBA pixels whose colours aren't premultiplied. With `isGiven` they are transferred to the worker instead of
+ * copied, so the caller can't use them afterwards.
+ */
 export async function encodeStraight(
   picture: Exclude<Picture, ImageBitmap>,
   options: ImageEncodeOptions,

@@ -18,7 +18,7 @@ describe('export settings', () => {
     expect(parseScale(text)).toEqual(constraint)
   })
 
-  it('proposes the first unused scale and takes its suffix away with it', () => {
+  it('proposes the first unused scale and updates the suffix with the scale', () => {
     const one = nextExportSetting([])
     const two = nextExportSetting([one])
     expect(two).toMatchObject({ suffix: '@2x', constraint: { value: 2 } })
@@ -29,7 +29,7 @@ describe('export settings', () => {
   })
 })
 
-it('writes one vector file after another, since an engine holds the pictures of one', async () => {
+it('writes vector files one after another, since the engine holds the images of only one', async () => {
   const calls: string[] = []
   const engine: ExportingEngine = {
     destroyed: false,
@@ -51,7 +51,7 @@ it('writes one vector file after another, since an engine holds the pictures of 
   expect(calls).toEqual(['pictures for a', 'file a', 'clear', 'pictures for b', 'file b', 'clear'])
 })
 
-it('waits for pictures as long as they keep coming or are being decoded, and no longer', async () => {
+it('waits for images as long as they keep arriving or are being decoded', async () => {
   vi.useFakeTimers()
   const lacks = async (arrivals: readonly number[], decodedFrom = Number.POSITIVE_INFINITY) => {
     const began = Date.now()
@@ -75,7 +75,7 @@ it('waits for pictures as long as they keep coming or are being decoded, and no 
 })
 
 describe('files', () => {
-  it('tells a PNG its density once, right after the header', () => {
+  it('adds the resolution to a PNG once, right after the header', () => {
     const chunk = (type: string, length: number) => [
       0,
       0,
@@ -94,7 +94,7 @@ describe('files', () => {
     expect([png, pngWithDpi(png, 72), dense].map(pngLayerSize)).toEqual([null, null, { x: 50.5, y: 25 }])
   })
 
-  it('keeps grey grey and moves saturated colours between the profiles', () => {
+  it('keeps grey when converting between colour profiles, and changes saturated colours', () => {
     const pixels = Uint8ClampedArray.from([128, 128, 128, 7, 255, 0, 0, 255])
     const p3 = convertPixels(pixels, 'SRGB', 'DISPLAY_P3')
     expect([...p3.slice(0, 4)]).toEqual([128, 128, 128, 7])
@@ -102,7 +102,7 @@ describe('files', () => {
     expect(Math.abs(convertPixels(p3, 'DISPLAY_P3', 'SRGB')[4] - 255)).toBeLessThan(2)
   })
 
-  it('needs 12 bytes to name a picture', () => {
+  it('needs 12 bytes to recognise the format of an image', () => {
     const jpeg = Uint8Array.from([0xff, 0xd8, ...new Array(10).fill(0)])
     expect([sniffMime(jpeg), sniffMime(jpeg.slice(1)), sniffMime(jpeg.slice(0, 11))]).toEqual([
       'image/jpeg',
@@ -112,13 +112,13 @@ describe('files', () => {
   })
 })
 
-it('reads frames by rows; touching ones lie in two', () => {
+it('sorts frames by rows, where frames that only touch are in different rows', () => {
   const at = (id: string, x: number, y: number) => ({ id, x, y, w: 100, h: 100 })
   const order = readingOrder([at('c', 0, 150), at('b', 200, 10), at('a', 0, 0), at('d', 500, 250)])
   expect(order.map((f) => f.id)).toEqual(['a', 'b', 'c', 'd'])
 })
 
-it('hands a PDF only those JPEG files that it can show as they are', () => {
+it('recognises JPEG files that a PDF can contain unchanged', () => {
   const jpeg = (channels: number, orientation: number) => {
     const exif = [...'Exif\0\0MM\0*'].map((c) => c.charCodeAt(0))
     const directory = [0, 0, 0, 8, 0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0]

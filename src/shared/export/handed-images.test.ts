@@ -31,7 +31,7 @@ test.each([
   expect(given).toEqual([type === null ? data : new TextEncoder().encode(type)])
 })
 
-/** An upright JPEG of three channels; `name` is that of its colour profile. */
+/** Returns an upright JPEG with three channels and a colour profile called `name`. */
 function jpegIn(name: string): Uint8Array {
   const icc = Buffer.alloc(170)
   icc.write('acsp', 36)
@@ -75,7 +75,7 @@ test.each([
   await handImages(engine as never, async () => data, ['1:1'], { imageType: 'PDF' })
   expect(given).toEqual([drawnIn === null ? data : new TextEncoder().encode('drawn')])
   expect(spaces).toEqual(drawnIn ? [drawnIn] : [])
-  // which takes its time for a large one
+  // a file that is used unchanged isn't decoded, which would take long for a large one
   expect(decode).toHaveBeenCalledTimes(drawnIn ? 1 : 0)
 })
 

@@ -5,12 +5,13 @@ import { encodeStraight } from './encode.ts'
 export type Profile = 'SRGB' | 'DISPLAY_P3'
 
 export interface Pixels {
-  /** Straight alpha, rows from the top */
+  /** Four bytes for each pixel, in rows from the top. Colours aren't premultiplied. */
   pixels: Uint8ClampedArray
   width: number
   height: number
 }
 
+/** Returns the MIME type of an image by its first bytes, or null if it is unknown. */
 export function sniffMime(bytes: Uint8Array): string | null {
   if (bytes.length < 12) return null
   const starts = (...signature: number[]) => signature.every((b, i) => bytes[i] === b)
@@ -20,7 +21,9 @@ export function sniffMime(bytes: Uint8Array): string | null {
   return starts(0x52, 0x49, 0x46, 0x46) && bytes[8] === 0x57 && bytes[9] === 0x45 ? 'image/webp' : null
 }
 
-/** A JPEG that a reader of its pixels alone shows right: three channels, and no camera data that turns it. */
+/**
+ * Whether a JPEG looks right in readers that ignore its metadata: it has three colour channels and needn't be rotated.
+ */
 export function isPlainJpeg(bytes: Uint8Array): boolean {
   if (sniffMime(bytes) !== 'image/jpeg') return false
   for (let at = 2; at + 10 <= bytes.length && bytes[at] === 0xff; ) {
@@ -34,7 +37,7 @@ export function isPlainJpeg(bytes: Uint8Array): boolean {
 
 const ORIENTATION = 0x0112
 
-/** Whether the first directory of a camera's data asks for a turn or a mirror. */
+/** Whether the Exif data of a photo says that it must be rotated or mirrored. */
 function isTurned(exif: Uint8Array): boolean {
   if (exif.length < 8) return false
   const view = new DataView(exif.buffer, exif.byteOffset, exif.byteLength)
@@ -72,6 +75,7 @@ function curves() {
   return tables
 }
 
+/** Converts RGBA pixels from one colour profile to another. */
 export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
   pixels: T,
   from: Profile,
@@ -94,7 +98,10 @@ export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
   return out
 }
 
-/** `isGiven`: nobody else has the pixels, and they may be gone afterwards. */
+/**
+ * Encodes pixels as a file of this MIME type. With `isGiven` they may be transferred to a worker, so the caller can't
+ * use them afterwards.
+ */
 export async function encodePixels(
   picture: Pixels,
   type: string,
@@ -109,7 +116,10 @@ export async function encodePixels(
 
 const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
 
-/** Where a PNG's header ends, and where it tells its density; null for what is no PNG. */
+/**
+ * Returns where the header chunk of a PNG ends and where its resolution is stored, if it is. Null if the file isn't a
+ * PNG.
+ */
 function chunksOf(png: Uint8Array): { end: number; density: number | null } | null {
   if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
   const view = viewOf(png)
@@ -126,10 +136,10 @@ const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
   new DataView(buffer, byteOffset, byteLength)
 
 const METRES_PER_INCH = 0.0254
-/** Of a picture with one pixel for each unit of a layer. */
+/** The resolution of an image that has one pixel for each unit of a layer. */
 const USUAL_DPI = 72
 
-/** The picture with its density told, unless it tells one already or is no PNG. */
+/** Adds the resolution to a PNG. Other files, and those that already state one, are returned unchanged. */
 export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
   const chunks = chunksOf(png)
   if (!chunks || chunks.density !== null) return png
@@ -142,7 +152,10 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
   return joinBytes([png.subarray(0, chunks.end), pngChunk('pHYs', density), png.subarray(chunks.end)])
 }
 
-/** The size of the layers that a PNG shows, where it has several pixels for each of their units and says so. */
+/**
+ * Returns the size of the layers that a PNG shows, in layer units. Null if the file doesn't state a resolution of at
+ * least two pixels for each unit.
+ */
 export function pngLayerSize(png: Uint8Array): { x: number; y: number } | null {
   const { density = null } = chunksOf(png) ?? {}
   if (density === null || density + 9 > png.length) return null

@@ -3,7 +3,10 @@ import { timeAgo } from '../i18n/times.ts'
 import type { Aged } from '../store/index.ts'
 import type { Lacking } from './pipeline.ts'
 
-/** What a file lacks, in words; empty when it lacks nothing. Whoever hands a file on says it. */
+/**
+ * Returns a message about the images and fonts that are missing in an exported file, or an empty text. It is shown
+ * wherever a file is exported or shared.
+ */
 export function lackingText({ images, texts }: Lacking): string {
   const sentences = [
     images > 0 &&
@@ -22,7 +25,10 @@ export function lackingText({ images, texts }: Lacking): string {
   return sentences.filter(Boolean).join(' ')
 }
 
-/** Of copies that may lack what others did last: how old they are, in words; empty for such as lack nothing. */
+/**
+ * Returns a message about copies of files that may lack other people's latest changes, because the service couldn't be
+ * reached. Empty if none do.
+ */
 export function agedText(copies: readonly Aged[]): string {
   const times = copies.flatMap(({ seenAt }) => (seenAt === undefined ? [] : [seenAt ?? 0]))
   if (times.length === 0) return ''

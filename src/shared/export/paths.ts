@@ -1,15 +1,18 @@
 import { groupBy } from '../group-by.ts'
 
-/** What a folder takes in one go. */
+/** The largest number of files that can be exported to a folder at once. */
 export const MOST_FILES = 5000
 
-/** Names that Windows keeps for devices, whatever follows the first dot. */
+/** Names that Windows reserves for devices. They can't be used for files, with any extension. */
 const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)$/i
 
-/** UTF-8 bytes: systems take 255 for one name, of which a number that tells two apart needs some. */
+/**
+ * The maximum length of a name in UTF-8 bytes. File systems accept 255, and some are needed for a number that
+ * distinguishes equal names.
+ */
 const LONGEST = 240
 
-/** What is too long loses its end, but not its extension. */
+/** Shortens a name that is too long. Its extension is kept. */
 function shortened(part: string): string {
   const size = (text: string) => new TextEncoder().encode(text).length
   if (size(part) <= LONGEST) return part
@@ -25,7 +28,10 @@ function shortened(part: string): string {
   return kept.trimEnd() + end
 }
 
-/** The parts of a relative path that stay inside the chosen folder on every system. */
+/**
+ * Splits a name into folders and a file name. The resulting path is valid on every system and can't leave the folder to
+ * which it is relative.
+ */
 export function safeParts(name: string): string[] {
   const parts = name
     .split(/[/\\]/)
@@ -36,7 +42,7 @@ export function safeParts(name: string): string[] {
         .trim(),
     )
     .filter((part) => part !== '' && part !== '.' && part !== '..')
-    // nor may a file hide itself by a dot at its front
+    // a leading dot would hide the file, so it gets a prefix
     .map((part) => shortened(/^\./.test(part) || RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
   return parts.length > 0 ? parts : ['Untitled']
 }
@@ -46,14 +52,14 @@ export function splitExt(name: string): [base: string, extension: string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
-/** A slide's, such as "01 Cover.jpg". */
+/** Matches the names of slides, such as "01 Cover.jpg". */
 const NUMBERED = /^\d{2,3}[ .]/
 
 const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
 
 /**
- * Slides that were exported before lie in a folder of that name. One by one the new ones would get other numbers there and
- * land among them: so all of them go to the next free folder.
+ * Puts all slides of an export into a new folder, such as "Deck 2", if its folder already contains slides. Numbering
+ * each file separately would mix the new slides with the old ones.
  */
 function slidesApart(all: readonly string[][], taken: (path: string) => boolean): string[][] {
   const folderOf = (parts: readonly string[]) => parts.slice(0, -1).join('/')
@@ -63,7 +69,7 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
   for (const [folder, files] of folders) {
     const names = files.map((parts) => parts.at(-1)!)
     const kinds = new Set([...SLIDE_KINDS, ...names.map((name) => splitExt(name)[1])])
-    // slides of another kind have the same numbers
+    // slides in another format have the same numbers
     const isTaken = (place: string) =>
       names.some((name) => [...kinds].some((kind) => taken(`${place}/${splitExt(name)[0]}${kind}`)))
     if (!folder || names.length < 2 || !names.every((name) => NUMBERED.test(name)) || !isTaken(folder))
@@ -80,14 +86,20 @@ function slidesApart(all: readonly string[][], taken: (path: string) => boolean)
   })
 }
 
-/** Right behind the name, but never behind another number: that would be the name of another frame. */
+/**
+ * Adds a number to a name that exists already. If the name ends with a digit, the number is put in parentheses, since
+ * "icon1" with a 1 added would look like "icon11".
+ */
 const numbered = (base: string, number: number) =>
   number === 0 ? base : /\d$/.test(base) ? `${base} (${number})` : `${base}${number}`
 
-/** One free relative path for each name: logo.png, then logo1.png. Systems may ignore case. */
+/**
+ * Returns a unique relative path for each name: `logo.png`, then `logo1.png`. Upper and lower case aren't
+ * distinguished, as on many systems.
+ */
 export function planExportPaths(names: string[], taken: (path: string) => boolean = () => false): string[] {
   const planned = new Set<string>()
-  /** A file can't have the name of a folder that another file needs. */
+  /** Folders that other files need. No file can have the same name. */
   const folders = new Set<string>()
   const all = slidesApart(names.map(safeParts), taken)
   for (const parts of all) {

@@ -14,7 +14,7 @@ import {
 import { type Awaited, patience, qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
 import { isStill, STILLS } from './stills.ts'
 
-/** What the pipeline asks of an engine. */
+/** The methods of the engine that exports need. */
 export interface ExportingEngine {
   readonly destroyed: boolean
   readonly colorProfile: Profile
@@ -46,6 +46,7 @@ interface Compressed {
   jpeg: Uint8Array<ArrayBuffer>
   alpha: Uint8Array<ArrayBuffer> | null
 }
+/** An image of a PDF that still has to be compressed. `take` gives the result to the engine. */
 export interface LoosePicture {
   pixels: Uint8ClampedArray<ArrayBuffer>
   width: number
@@ -53,14 +54,17 @@ export interface LoosePicture {
   quality: number
   take(compressed: Compressed): void
 }
-/** `alpha`: packed with zlib. */
+/** An image in the form in which the engine embeds it. `alpha` is the transparency, compressed with zlib. */
 type HandedImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
 
-/** Picture files by their 40-digit hash. */
+/** Returns the file of an image by its hash, which has 40 hexadecimal digits. */
 export type ImageSource = (hash: string) => Promise<Uint8Array | null | undefined>
-/** What a file was made without: so many pictures, and the fonts of so many texts. Whoever shows the file says so. */
+/**
+ * How many images are missing in an exported file, and how many texts are shown in another font. Users are told about
+ * both.
+ */
 export interface Lacking {
   images: number
   texts: number
@@ -71,25 +75,28 @@ export type ExportFile =
 
 const isVector = ({ imageType }: Setting): boolean => isStill(imageType) && STILLS[imageType].isVector
 
-/** A hand on the page feels longer ones. */
+/**
+ * How long the engine may draw at a time, in milliseconds. Longer pauses would be noticeable while the user works on
+ * the page.
+ */
 const SLICE_MS = 50
 
-/** For a PDF that is written one page at a time. */
+/** What is needed to write a PDF one page at a time. */
 export interface PageByPage {
-  /** In a thread, while the next pages are drawn. */
+  /** Compresses an image in a worker while the next pages are drawn. */
   compress(picture: LoosePicture): Promise<Compressed>
-  /** Memory that compressed pictures gave back, for the next ones */
+  /** Memory of compressed images, which is used for the next ones. */
   spare: ArrayBuffer[]
   /**
-   * Lets the page do what waits; false ends the export. Whoever gives this sees whether the document changed meanwhile.
-   * Without it all is drawn at once.
+   * Lets the page respond between two pages of the PDF. Returns false to stop the export, for example because the
+   * document has changed. Without this function, everything is drawn at once.
    */
   between?(done: number, pages: number): Promise<boolean>
 }
 
 const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
 
-/** One export, from the layers to the finished file. Never throws. */
+/** Exports layers to a file. Errors are returned, not thrown. */
 export function renderEngineExport(
   engine: ExportingEngine,
   images: ImageSource | null,
@@ -99,7 +106,7 @@ export function renderEngineExport(
 ): Promise<ExportFile> {
   const render = () => renderNow(engine, images, refs, settings, byPage)
   if (!isVector(settings)) return render()
-  // the engine holds the picture files of one export, and lets go of all at its end
+  // the engine can hold the image files of only one export, and drops them when it ends
   const file = (turns.get(engine) ?? Promise.resolve()).then(render)
   turns.set(engine, file)
   return file
@@ -115,7 +122,7 @@ async function renderNow(
   try {
     await handImages(engine, images, refs, settings)
     const answer = await (byPage && settings.imageType === 'PDF'
-      ? // without threads all of it is written at once
+      ? // if there are no workers, the whole PDF is written at once
         writePages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
       : exportWhenReady(engine, refs, settings, spareRooms))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
@@ -143,7 +150,7 @@ function exportProfile(settings: Setting, own: Profile): Profile {
   return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
 }
 
-/** Asks until fonts and pictures are there; once nothing more comes, it takes what there is. */
+/** Repeats a request until fonts and images are loaded. When nothing more arrives, the engine uses what it has. */
 async function whenReady<T extends { status: string }>(
   engine: ExportingEngine,
   ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & Awaited),
@@ -193,7 +200,7 @@ class ImagesAtOnce {
   }
 }
 
-/** A PDF page by page, while threads compress the pictures of those before. */
+/** Writes a PDF page by page, while workers compress the images of earlier pages. */
 async function writePages(
   engine: ExportingEngine,
   refs: readonly string[],
@@ -225,12 +232,15 @@ async function writePages(
   }
 }
 
-/** The most images that are converted for the engine at the same time. On a busy page each waits for several frames. */
+/**
+ * The most images that are converted for the engine at the same time. Converting one takes several frames on a busy
+ * page.
+ */
 const MOST_HANDED = 32
 /** The size that is assumed for an image whose header doesn't state it. */
 const UNKNOWN_SIZE = { width: 2000, height: 2000 }
 
-/** Gives the engine the picture files that a vector export embeds. */
+/** Gives the engine the image files that a vector export embeds. */
 export async function handImages(
   engine: ExportingEngine,
   images: ImageSource | null,
@@ -251,7 +261,7 @@ export async function handImages(
     const data = files[i]
     if (!data) continue
     await running.room()
-    // After a failure the other conversions still end first, or the engine would keep images that arrive later
+    // If one fails, the other conversions are still awaited, or the engine would keep images that arrive later.
     const one = hand(hash, data).catch((error) => failures.push(error))
     running.add(one, imageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
@@ -260,14 +270,14 @@ export async function handImages(
   if (failures.length > 0) throw failures[0]
 }
 
-/** A picture's file as a vector export has it; null for one that can't be read. */
+/** Converts an image file to the form in which a vector export embeds it. Returns null if the file can't be read. */
 async function embedded(data: Uint8Array, settings: Setting, profile: Profile): Promise<HandedImage | null> {
   const isSvg = settings.imageType === 'SVG'
   const asItIs = ({ width, height }: { width: number; height: number }): HandedImage =>
     isSvg ? { kind: 'file', width, height, data } : { kind: 'jpeg', width, height, data, alpha: null }
   const stays = isFinishedJpeg(data, isSvg, profile)
   const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
-  // to decode it would take a third of the export's time
+  // decoding such a file isn't necessary and would take a third of the export's time
   const size = stays && isWhole && imageInfo(data)
   if (size) return asItIs(size)
   const type = sniffMime(data)
@@ -285,8 +295,8 @@ async function embedded(data: Uint8Array, settings: Setting, profile: Profile): 
 }
 
 /**
- * Whether a file is a JPEG that every reader shows right. Many take no notice of a profile within, so that its numbers have
- * to mean colours of the document: in a PDF exactly those.
+ * Whether a JPEG can be embedded unchanged. Many programs ignore a colour profile in it, so its colours must already be
+ * in the document's profile. In an SVG, sRGB is also fine.
  */
 function isFinishedJpeg(data: Uint8Array, isSvg: boolean, profile: Profile): boolean {
   if (!isPlainJpeg(data)) return false
@@ -294,7 +304,7 @@ function isFinishedJpeg(data: Uint8Array, isSvg: boolean, profile: Profile): boo
   return own === profile || (own === 'SRGB' && isSvg)
 }
 
-/** Every reader of SVG knows PNG and upright JPEG, and no other kind: a picture in one of the two. */
+/** Returns the image as a PNG or an upright JPEG, the only formats that every SVG viewer supports. */
 async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profile): Promise<Uint8Array> {
   const isPng = sniffMime(data) === 'image/png'
   if (isPng) {
@@ -309,7 +319,7 @@ async function commonFile(bitmap: ImageBitmap, data: Uint8Array, profile: Profil
   return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : data
 }
 
-/** A JPEG in colours of the document and, for pictures that can be seen through, their alpha beside it. */
+/** Returns the image as a JPEG in the document's colour profile, and its transparency separately. */
 async function jpegOf(bitmap: ImageBitmap, quality: number, profile: Profile): Promise<HandedImage | null> {
   const { width, height } = bitmap
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'

@@ -5,7 +5,10 @@ interface Placed {
   readonly h: number
 }
 
-/** Rows from the top, each from left to right; frames that only touch don't share a row. */
+/**
+ * Sorts frames in rows from top to bottom, and within each row from left to right. Frames that only touch vertically
+ * are in different rows.
+ */
 export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
   const rows: { top: number; bottom: number; frames: T[] }[] = []
   for (const frame of [...frames].sort((a, b) => a.y - b.y || a.x - b.x)) {
@@ -19,7 +22,10 @@ export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
   return rows.flatMap((row) => row.frames.sort((a, b) => a.x - b.x))
 }
 
-/** The same where frames belong together, as a section's do: each group is read whole, from where its first one lies. */
+/**
+ * Sorts groups of frames, for example those of a section, by the position of the first frame in each group. The frames
+ * of a group stay together.
+ */
 export function groupsInOrder<T extends Placed>(groups: readonly (readonly T[])[]): T[] {
   const byFirst = new Map(groups.flatMap((group) => (group[0] ? [[group[0], group]] : [])))
   return readingOrder([...byFirst.keys()]).flatMap((first) => byFirst.get(first)!)

@@ -5,21 +5,30 @@ import { STILLS, type StillFormat } from './stills.ts'
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>
 
-/** An engine that is busy, and for so long got nothing more of what it waits for, is told to draw what it has. */
+/**
+ * How long an export waits for the next missing font or image, in milliseconds. After that, it is drawn with what is
+ * there.
+ */
 export const READY_TIMEOUT_MS = 10_000
 
-/** Pictures that are here come for certain, but a busy computer decodes a large photo for long. */
+/**
+ * How long an export waits while images are being decoded, in milliseconds. A busy device can take long for a large
+ * photo.
+ */
 const DECODED_TIMEOUT_MS = 60_000
 
-/** What keeps an engine busy: so many pictures and fonts, and so many of them are here and being decoded. */
+/**
+ * What the engine is waiting for: the number of missing fonts and images, and how many of these images are being
+ * decoded.
+ */
 export interface Awaited {
   coming: number
   decoding: number
 }
 
 /**
- * Says how long a busy engine is worth waiting for: thirty photos for a wall take a minute, and none of them may be printed
- * from its small copy because the others came first.
+ * Returns a function that tells whether an export should go on waiting for fonts and images. It may wait as long as
+ * they keep arriving: thirty large photos can take a minute, and none of them may be exported in low resolution.
  */
 export function patience(): (awaited: Awaited) => boolean {
   let least = Number.POSITIVE_INFINITY
@@ -45,7 +54,7 @@ function clampConstraint(constraint: Constraint): Constraint {
   return { type: constraint.type, value: Math.min(high, Math.max(low, constraint.value)) }
 }
 
-/** "2x", "0.5", "512w", "300h"; null when no number comes out. */
+/** Parses a size that a user typed, such as "2x", "0.5", "512w" or "300h". Returns null if it is invalid. */
 export function parseScale(text: string): Constraint | null {
   const lower = text.toLowerCase()
   const type = lower.includes('w')
@@ -57,7 +66,7 @@ export function parseScale(text: string): Constraint | null {
   return Number.isFinite(value) ? clampConstraint({ type, value }) : null
 }
 
-/** "@2x" for scale 2, nothing for 1. */
+/** Returns the suffix that file names get for a scale: "@2x" for 2, none for 1. */
 export const autoSuffix = (scale: number): string => (scale === 1 ? '' : `@${scale}x`)
 
 const scaleOf = (setting: Setting): number => {
@@ -67,7 +76,7 @@ const scaleOf = (setting: Setting): number => {
 
 const hasAutoSuffix = (setting: Setting): boolean => (setting.suffix ?? '') === autoSuffix(scaleOf(setting))
 
-/** What "Add export settings" adds after the existing ones. */
+/** Returns the setting that is added to a layer's existing ones, with the first scale that isn't used yet. */
 export function nextExportSetting(existing: readonly Setting[]): Setting {
   const used = new Set(existing.map(scaleOf))
   const scale = [1, 2, 3].find((s) => !used.has(s)) ?? 1
@@ -82,13 +91,13 @@ export function nextExportSetting(existing: readonly Setting[]): Setting {
   }
 }
 
-/** The setting at another size; an ending that tells of the size follows it. */
+/** Changes the size of an export setting. If the file name's suffix says the scale, it is updated. */
 export function withConstraint(setting: Setting, constraint: Constraint): Setting {
   const next = { ...setting, constraint }
   return hasAutoSuffix(setting) ? { ...next, suffix: autoSuffix(scaleOf(next)) } : next
 }
 
-/** The setting in another format; what only the old one knew is dropped. */
+/** Changes the format of an export setting. Options that the new format doesn't have are removed. */
 export function withFormat(setting: Setting, format: StillFormat): Setting {
   const { suffix, constraint, contentsOnly, colorProfile, useAbsoluteBounds, useBicubicSampler } = setting
   const next: Setting = {

@@ -1,26 +1,32 @@
 import type { ExportSettings, ImageType } from '../schema/index.ts'
 
-/** All formats that documents know, but those that move. */
+/** The export formats for images, without those for animations. */
 export type StillFormat = Exclude<ImageType, 'MP4' | 'WEBM' | 'GIF' | 'LOTTIE' | 'DOTLOTTIE'>
 
 interface Still {
-  /** With its dot; without it outside programs ask for the format by this. */
+  /** The extension of exported files, with its dot. Without the dot, other programs use it to request a format. */
   extension: string
   label: string
   mime: string
-  /** Shapes stay shapes: it has no size in pixels, and the pictures in it are handed to the engine as files. */
+  /**
+   * Whether the format stores shapes instead of pixels. It then has no size in pixels, and the engine embeds the
+   * original files of images.
+   */
   isVector: boolean
-  /** Of its pictures at first; null where nobody chooses one. */
+  /** The initial quality of images in the file, from 0 to 1. Null if users can't choose it. */
   quality: number | null
-  /** Its pictures are drawn anew, in one way or a better one. */
+  /** Whether images are scaled for the export, so that users can choose the method. */
   isResampled: boolean
-  /** It can show what lies over and under its layers, too. */
+  /** Whether the export can also show layers that overlap the exported ones. */
   takesOthers: boolean
-  /** What it alone can be set to, at first. */
+  /** The initial values of options that only this format has. */
   own: Partial<ExportSettings>
 }
 
-/** Whoever adds a still format says all of it here; `makeFile` in the engine draws it, `pipeline.ts` encodes pixels. */
+/**
+ * All export formats for images. To add one, also draw it in the engine's `makeFile`. For pixel formats, `pipeline.ts`
+ * encodes the file.
+ */
 export const STILLS: Readonly<Record<StillFormat, Still>> = {
   PNG: {
     extension: '.png',
@@ -67,6 +73,6 @@ export const STILLS: Readonly<Record<StillFormat, Still>> = {
 export const STILL_FORMATS = Object.keys(STILLS) as StillFormat[]
 export const isStill = (format: string | undefined): format is StillFormat =>
   format !== undefined && Object.hasOwn(STILLS, format)
-/** By its own name or its label: both "JPEG" and "JPG". */
+/** Finds a format by its name or its label, for example "JPEG" or "JPG". */
 export const stillNamed = (name: string): StillFormat | undefined =>
   STILL_FORMATS.find((format) => format === name || STILLS[format].label === name)

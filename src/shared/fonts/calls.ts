@@ -2,7 +2,7 @@ import { as, flag, list, number, oneOf, optional, text, valuesByName } from '../
 import { type CallsOf, group, type } from '../calls/group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
-/** A face of the user's own fonts, as the settings list it. */
+/** A face of a font that the user has uploaded, as the settings show it. */
 export interface UploadedFace extends FontFaceEntry {
   fileName: string
 }
@@ -10,7 +10,7 @@ export interface UploadedFace extends FontFaceEntry {
 type Cancelled = { cancelled: true }
 type Failure = { fileName: string; reason: string }
 
-/** Fonts that somebody picked for an organisation or a team, before they are sent there. */
+/** Fonts that a user has chosen for an organisation or a team, before they are uploaded. */
 export interface PickedFonts {
   candidates: {
     token: string
@@ -32,14 +32,14 @@ const id = { id: text() }
 const scope = { scope: as<FontScope>(valuesByName(text())) }
 const editor = ['editor'] as const
 
-/** What pages ask about fonts. Editors draw with them, too. */
+/** Requests that pages send to the main process about fonts. */
 export const fontCalls = group('fonts', ['editor', 'home'], {
   list: { from: editor, answers: type<FontIndex>() },
-  /** The bytes of a face. */
+  /** Returns the font file that contains a face. */
   read: { takes: id, answers: type<Uint8Array>() },
-  /** An installed face that has a sign. */
+  /** Returns an installed face that contains this character. */
   withSign: { from: editor, takes: { codePoint: number() }, answers: type<FontFaceEntry | null>() },
-  /** A small font with the letters of `text` alone. */
+  /** Returns a small font that contains only the characters of `text`. */
   preview: { from: editor, takes: { family: text(), text: text() }, answers: type<Uint8Array>() },
   uploaded: { answers: type<UploadedFace[]>() },
   upload: { answers: type<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },

@@ -1,26 +1,29 @@
-/** One face of a font, as every source of fonts, the font manager and the pickers pass it around. */
+/** One face of a font family, for example its bold style. */
 export interface FontFaceEntry {
-  /** Names the bytes for `fonts:read`. Named instances of one variable font share their file's id. */
+  /** Identifies the face's file in `fonts:read`. All named instances of a variable font have the same id. */
   id: string
   family: string
   style: string
   postscriptName?: string
-  /** 100 thin to 900 black. */
+  /** From 100 (thin) to 900 (black). */
   weight: number
   italic: boolean
-  /** Width class 1 to 9, 5 normal. */
+  /** The width class from 1 to 9, where 5 is normal. */
   stretch?: number
   source: 'system' | 'user' | 'google' | 'shared' | 'bundled'
   collectionIndex: number
-  /** When its file was written last, in milliseconds: one that is replaced keeps its id. */
+  /**
+   * When the font's file was last changed, in milliseconds. It reveals that a file was replaced, since the id stays the
+   * same.
+   */
   written?: number
   variable?: boolean
-  /** It has pictures or signs in the places of letters. */
+  /** Whether the font contains symbols or pictures instead of letters. */
   symbols?: boolean
   category?: string
   popularity?: number
   orgId?: string
-  /** Null for a face that the whole organisation has. */
+  /** The team that can use the face. Null if the whole organisation can. */
   teamId?: string | null
 }
 
@@ -28,12 +31,12 @@ export interface GoogleFamily {
   family: string
   category: string
   popularity: number
-  /** A family with at least one axis is variable. */
+  /** The axes of a variable font. Empty for other fonts. */
   axes: { tag: string; min: number; max: number; default: number }[]
   styles: { style: string; weight: number; italic: boolean; id: string }[]
 }
 
-/** A face that an organisation or a team uploaded for its members. */
+/** A face of a font that was uploaded for the members of an organisation or a team. */
 export interface SharedFontFace {
   id: string
   family: string
@@ -43,7 +46,7 @@ export interface SharedFontFace {
   italic: boolean
   stretch: number
   variable: boolean
-  /** Of the whole font file. */
+  /** The hash of the whole font file. */
   sha1: string
   format: 'ttf' | 'otf'
   size: number
@@ -54,27 +57,29 @@ export interface SharedFontFace {
   uploadedBy: { id: string; name: string }
 }
 
-/** What the main process knows of fonts; the answer of `fonts:list`. */
+/** All fonts that the main process knows, as returned by `fonts:list`. */
 export interface FontIndex {
-  /** Rises with every change. */
+  /** Increases with every change. */
   version: number
   faces: FontFaceEntry[]
   google: GoogleFamily[]
-  /** Of every organisation and team of the account: pages take what their file may use. */
+  /**
+   * The fonts of all organisations and teams to which the account belongs. Pages choose those that their file may use.
+   */
   shared: SharedFontFace[]
 }
 
-/** Whose shared fonts a management call is about. */
+/** The organisation or the team whose fonts are managed. */
 export type FontScope = { type: 'org'; orgId: string } | { type: 'team'; orgId: string; teamId: string }
 
-/** The place of an open file, which decides the shared fonts it may use. */
+/** The organisation and the team of an open file. They determine which shared fonts it can use. */
 export interface FileFontScope {
   orgId: string
   teamId: string | null
   orgName?: string | null
 }
 
-/** Large fonts on slow lines take minutes. */
+/** How long loading a font may take, in milliseconds. Large fonts take minutes over slow connections. */
 export const FONT_TIMEOUT_MS = 5 * 60_000
 
 const SFNT_TRUETYPE = 0x00010000
@@ -84,7 +89,7 @@ const SFNT_APPLE = 0x74727565 // "true"
 export const isSfntVersion = (version: number): boolean =>
   version === SFNT_TRUETYPE || version === SFNT_OPENTYPE || version === SFNT_APPLE
 
-/** The format of a single font; nothing for collections and anything else. */
+/** Returns the format of a font file with a single font. Undefined for collections and other files. */
 export function sfntFormat(bytes: Uint8Array): 'ttf' | 'otf' | undefined {
   if (bytes.length < 4) return undefined
   const version = new DataView(bytes.buffer, bytes.byteOffset, 4).getUint32(0)
@@ -97,10 +102,10 @@ export const isSfnt = (bytes: Uint8Array): boolean => sfntFormat(bytes) !== unde
 const ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/
 const SHA1 = /^[0-9a-f]{40}$/
 
-/** Ids go into addresses and file names, so anything unusual is refused. */
+/** Whether an id of a shared face is valid. Ids are used in URLs and file names, so others are rejected. */
 export const isSharedFaceId = (id: unknown): id is string => typeof id === 'string' && ID.test(id)
 
-/** The well-formed records of a list that a server sent. */
+/** Returns the valid entries of a list of faces that a server sent. */
 export function sharedFacesOf(list: unknown): SharedFontFace[] {
   if (!Array.isArray(list)) return []
   const faces: SharedFontFace[] = []
@@ -132,7 +137,7 @@ export function sharedFacesOf(list: unknown): SharedFontFace[] {
   return faces
 }
 
-/** True when both lists hold the same ids, in whatever order. */
+/** Whether both lists contain the same ids, in any order. */
 export function sameFaceIds(a: readonly { id: string }[], b: readonly { id: string }[]): boolean {
   const ids = (list: readonly { id: string }[]) =>
     list

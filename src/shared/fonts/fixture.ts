@@ -1,7 +1,10 @@
-/** Small font files for tests: the tables that name and place a face, no glyphs. */
+/** Creates small font files for tests. They contain the tables that describe a face, but no glyphs. */
 
 export interface FontFacts {
-  /** [platform, encoding, language, name id, text] */
+  /**
+   * The entries of the font's name table. The ids of the platform, the encoding, the language and the name are numbers
+   * defined by the font format.
+   */
   names: [platform: number, encoding: number, language: number, id: number, text: string][]
   os2?: {
     weight: number
@@ -11,7 +14,7 @@ export interface FontFacts {
     bytes?: Record<number, number>
   }
   axes?: string[]
-  /** Name id of the style, then one value an axis. */
+  /** Named instances of a variable font: the name id of the style, followed by one value for each axis. */
   instances?: number[][]
 }
 
@@ -50,7 +53,7 @@ function tablesOf({ names, os2, axes, instances }: FontFacts): [string, number[]
   return tables
 }
 
-/** One font, or a collection of several. */
+/** Returns a font file, or a collection if there are several fonts. */
 export function fontFile(...fonts: FontFacts[]): Uint8Array {
   const collection = fonts.length > 1
   const bytes: number[] = collection
@@ -71,7 +74,7 @@ export function fontFile(...fonts: FontFacts[]): Uint8Array {
   return Uint8Array.from(bytes)
 }
 
-/** A plain face with English names. */
+/** Returns a font file with English names and no special properties. */
 export const plainFont = (family: string, style = 'Regular', weight = 400): Uint8Array =>
   fontFile({
     names: [

@@ -1,14 +1,17 @@
 import { type FontFaceEntry, isSfntVersion } from './face.ts'
 
-/** Reads what a font file says about its faces, wherever the file lies. */
+/** Reads the names and properties of the faces in a font file. */
 
-/** More faces of a collection aren't listed. */
+/** The most faces of a collection that are listed. */
 const MOST_FACES = 64
-/** A face says who it is in far less; a table that claims more is broken or hostile. */
+/**
+ * The most bytes of a table that are read. The tables that describe a face are much smaller, so larger ones are damaged
+ * or malicious.
+ */
 const LARGEST_TABLE = 4 << 20
 
 export interface FontBytes {
-  /** At most `length` bytes from `position`, never past the file's end. */
+  /** Reads up to `length` bytes at `position`. Returns fewer if the file ends earlier. */
   read(position: number, length: number): Promise<DataView>
 }
 
@@ -21,7 +24,10 @@ interface Table {
 
 export const isCollection = (header: DataView): boolean => header.getUint32(0) === 0x74746366 // "ttcf"
 
-/** The faces a file holds, each named instance of a variable font as one. `idOf` names the file's faces by place. */
+/**
+ * Returns the faces in a font file. Each named instance of a variable font counts as one. `idOf` returns the id for the
+ * font at an index of a collection.
+ */
 export async function facesOfFont(
   font: FontBytes,
   source: FontFaceEntry['source'],
@@ -42,6 +48,7 @@ export async function facesOfFont(
   return faces
 }
 
+/** Reads the list of a font's tables. Returns null if there is no font at this offset. */
 export async function tablesAt(
   { read }: FontBytes,
   offset: number,
@@ -111,7 +118,10 @@ const SYMBOLIC_CLASS = 12
 const PICTORIAL_KIND = 5
 const ONLY_SYMBOL_PAGE = 2 ** 31
 
-/** Fonts say so in one of three places: their family class, their PANOSE kind, their code pages. */
+/**
+ * Whether a font contains symbols instead of letters. Fonts state this in one of three places: the family class, the
+ * PANOSE kind or the code pages.
+ */
 const isSymbolic = (os2: DataView) =>
   os2.byteLength >= 64 &&
   (os2.getUint8(30) === SYMBOLIC_CLASS ||
@@ -160,7 +170,10 @@ function namedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Ins
   return instances
 }
 
-/** The best text of each name: English for Windows, then Unicode, then any Windows, then old Macintosh ones. */
+/**
+ * Returns the best text for each name id: English for Windows if possible, then Unicode, then other languages for
+ * Windows, then old Macintosh encodings.
+ */
 function nameStrings(table: DataView): Map<number, string> {
   const names = new Map<number, string>()
   if (table.byteLength < 6) return names
@@ -183,7 +196,7 @@ function nameStrings(table: DataView): Map<number, string> {
   return names
 }
 
-/** -1 for a record that isn't read. */
+/** Rates an entry of the name table; higher is better. Returns -1 for encodings that aren't supported. */
 function scoreOf(platform: number, encoding: number, language: number, length: number): number {
   const even = length % 2 === 0
   if (platform === 3 && even && (encoding === 1 || encoding === 10)) return language === 1033 ? 3 : 1

@@ -2,16 +2,19 @@ import { STYLE_NAME_BY_WEIGHT } from '../text/styles.ts'
 import type { GoogleFamily } from './face.ts'
 import { byWeight, compareFamilies } from './match.ts'
 
-/** What the Google Fonts service says, read the same way by the main process and by pages without one. */
+/** Reads the data of the Google Fonts service. The main process uses it, and so do pages that run without one. */
 
 export interface GoogleAddresses {
-  /** Every family's facts. */
+  /** The URL of the list with all families. */
   catalog: string
-  /** The folder of licence folders, which hold a folder a family. */
+  /**
+   * The URL of the folder that contains the font files. It has a folder for each licence, with a folder for each
+   * family.
+   */
   repository: string
-  /** A family's name is added. */
+  /** The URL for the download of a family. The family's name is appended. */
   downloads: string
-  /** Answers a style sheet for `?family=…&text=…`. */
+  /** The URL that returns a style sheet for `?family=…&text=…`, with a font that contains only these characters. */
   subset: string
 }
 
@@ -22,7 +25,7 @@ export const GOOGLE_ADDRESSES: GoogleAddresses = {
   subset: 'https://fonts.googleapis.com/css2',
 }
 
-/** The same service at another place: a mirror, or a test's own. */
+/** Returns the URLs of a mirror of the service, or of a test server. */
 export const googleAddressesAt = (base: string): GoogleAddresses => {
   const root = base.replace(/\/+$/, '')
   return {
@@ -33,7 +36,7 @@ export const googleAddressesAt = (base: string): GoogleAddresses => {
   }
 }
 
-/** Families lie under their licence; most are under the first. */
+/** The folders by licence, in which the families are. Most are in the first. */
 export const LICENCES = ['ofl', 'apache', 'ufl'] as const
 
 export function googleStyleName(weight: number, italic: boolean): string {
@@ -49,7 +52,10 @@ export interface GoogleFace {
   italic: boolean
 }
 
-/** All upright styles of a variable family are one file, and so are all slanted ones. */
+/**
+ * Returns the id of a face. All upright styles of a variable family share one file and therefore one id, and so do all
+ * italic ones.
+ */
 function googleFaceId({ family, variable, weight, italic }: GoogleFace): string {
   return `g:${variable ? 'v' : weight}${italic ? 'i' : ''}:${family}`
 }
@@ -62,10 +68,13 @@ export function parseGoogleFaceId(id: string): GoogleFace | null {
   return { family, variable, weight: variable ? 400 : Number(kind), italic: slant === 'i' }
 }
 
-/** The name of a family's folder. It goes into paths, so nothing but letters and digits gets through. */
+/** Returns the name of a family's folder. It is used in paths, so everything except letters and digits is removed. */
 export const familyDir = (family: string): string => family.toLowerCase().replace(/[^a-z0-9]/g, '')
 
-/** The part of an answer after the guard line that some of them start with. */
+/**
+ * Parses a JSON response. Some of the service's responses start with a line that prevents their use as a script, so
+ * everything before the first brace is skipped.
+ */
 export function guardedJson(text: string): unknown {
   const start = text.indexOf('{')
   return start < 0 ? undefined : JSON.parse(text.slice(start))
@@ -115,14 +124,14 @@ export function parseCatalog(text: string): GoogleFamily[] {
   return families.sort((a, b) => compareFamilies(a.family, b.family))
 }
 
-/** A font file of a family in the repository. */
+/** A font file of a family in the service's repository. */
 export interface FamilyFile {
   style: 'normal' | 'italic'
   weight: number
   filename: string
 }
 
-/** The files that a family's METADATA.pb lists. */
+/** Returns the font files that a family's METADATA.pb lists. */
 export function parseMetadataPb(text: string): FamilyFile[] {
   const files: FamilyFile[] = []
   for (const [, block] of text.matchAll(/^fonts\s*\{([^]*?)^\}/gm)) {
@@ -137,7 +146,9 @@ export function parseMetadataPb(text: string): FamilyFile[] {
   return files
 }
 
-/** The file that draws a weight and slant: the variable one, else the nearest weight. */
+/**
+ * Returns the file for a weight and slant: the variable font if there is one, or else the file with the nearest weight.
+ */
 export function pickFile(
   files: readonly FamilyFile[],
   weight: number,
@@ -154,6 +165,6 @@ export function pickFile(
   return best
 }
 
-/** True for a name that stays in the folder it is put into. */
+/** Whether a file name contains no path, so that the file can't be written outside its folder. */
 export const isBareName = (name: string): boolean =>
   name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)

@@ -1,19 +1,21 @@
 import { compareNames } from '../text-rules.ts'
 import type { FileFontScope, FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
 
-/** The family that ships with the application. */
+/** The font family that is part of the application. */
 export const BUNDLED_FAMILY = 'Inter'
 
-/** Styles are compared by this: "Semi Bold", "semi-bold" and "SemiBold" are one. */
+/**
+ * Returns a style's name in a form for comparisons: "Semi Bold", "semi-bold" and "SemiBold" result in the same text.
+ */
 export const styleKey = (style: string): string => style.toLowerCase().replace(/[\s_-]/g, '')
 
 const familyKey = (family: string): string => family.toLowerCase()
 
-/** Names a font whatever the spelling of its family and style. */
+/** Returns a key that identifies a font regardless of how its family and style are spelled. */
 export const fontKey = ({ family = '', style = 'Regular' }: { family?: string; style?: string }): string =>
   `${familyKey(family)}\n${styleKey(style)}`
 
-// The order matters: "extralight" holds "light", "semibold" holds "bold".
+// The order matters, since "extralight" contains "light" and "semibold" contains "bold".
 const WEIGHTS: readonly [word: string, weight: number][] = [
   ['extralight', 200],
   ['ultralight', 200],
@@ -30,7 +32,7 @@ const WEIGHTS: readonly [word: string, weight: number][] = [
   ['black', 900],
 ]
 
-/** Weight and slant as a style's name tells them: "Semi Bold", or "600" as on the web. */
+/** Derives the weight and the slant from a style's name, such as "Semi Bold" or "600 Italic". */
 export function styleWeight(style: string): { weight: number; italic: boolean } {
   const key = styleKey(style)
   const number = Number(/^[1-9]00(?!\d)/.exec(key)?.[0])
@@ -43,7 +45,7 @@ export function styleWeight(style: string): { weight: number; italic: boolean } 
 type Look = { weight: number; italic: boolean }
 const distance = (a: Look, b: Look) => Math.abs(a.weight - b.weight) + (a.italic === b.italic ? 0 : 1000)
 
-/** The first of the nearest, or nothing in an empty list. */
+/** Returns the item with the most similar weight and slant, or undefined if the list is empty. */
 function nearest<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look): T | undefined {
   let best: T | undefined
   let least = Number.POSITIVE_INFINITY
@@ -54,7 +56,10 @@ function nearest<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look)
   return best
 }
 
-/** The face that draws a document's family and style. A family that exists always gives one. */
+/**
+ * Returns the face for the family and style that a document names. If the family has no such style, the most similar
+ * one is returned. Undefined only if the family doesn't exist.
+ */
 export function matchFace(
   faces: readonly FontFaceEntry[],
   family: string,
@@ -70,7 +75,7 @@ export function matchFace(
   )
 }
 
-/** The style nearest to a wanted one: what a text keeps when its family changes. */
+/** Returns the style that is most similar to `wanted`. A text gets it when its font family is changed. */
 export function closestStyle(styles: readonly string[], wanted: string): string {
   const key = styleKey(wanted)
   return (
@@ -80,7 +85,7 @@ export function closestStyle(styles: readonly string[], wanted: string): string 
   )
 }
 
-/** The shared faces a file may use: its organisation's, and its team's when it has one. */
+/** Returns the shared faces that a file can use: those of its organisation and of its team. */
 export function sharedForScope(
   shared: readonly SharedFontFace[],
   scope: FileFontScope | null | undefined,
@@ -104,8 +109,8 @@ export function sharedForScope(
 }
 
 /**
- * One list of all sources. A family comes from one source alone: installed fonts first, then the team's, the
- * organisation's, the application's own and last Google's.
+ * Combines the faces of all sources in one list. If several sources have a family, only the first is used: installed
+ * fonts, the team's, the organisation's, the application's own, then Google Fonts.
  */
 export function mergeFaces(
   local: readonly FontFaceEntry[],
@@ -144,7 +149,7 @@ export function mergeFaces(
   return faces
 }
 
-/** A family as the pickers list it. */
+/** A font family with its styles, as font pickers show it. */
 export interface FontFamilyGroup {
   family: string
   styles: string[]
@@ -155,7 +160,7 @@ export interface FontFamilyGroup {
   popularity?: number
 }
 
-/** A fixed order, so that a list doesn't jump when the language changes. */
+/** Sorts families in the same order for every language, so that a list stays the same when the language is changed. */
 export const compareFamilies = (a: string, b: string): number =>
   compareNames(a, b) || (a < b ? -1 : a > b ? 1 : 0)
 

@@ -1,15 +1,16 @@
 import { type FontBytes, isCollection, tablesAt } from './font-file.ts'
 
-/** Which signs a font can draw, read from its file without loading the font. */
+/** Finds out which characters a font contains. This reads only a part of its file, without loading the font. */
 
-/** Pairs of the first and last code point of each stretch, rising. */
+/** Ranges of characters, in ascending order. Each has two entries: its first and its last code point. */
 export type Signs = Uint32Array
 
-/** The largest fonts list theirs in a tenth of it. */
+/** The most bytes that are read of a font's character table. The largest fonts need a tenth of this. */
 const LARGEST_MAP = 4 << 20
 const LAST = 0x10ffff
 const NONE: Signs = new Uint32Array()
 
+/** Whether a font with these ranges contains a character. */
 export function hasSign(signs: Signs, codePoint: number): boolean {
   let low = 0
   let high = signs.length / 2 - 1
@@ -22,7 +23,9 @@ export function hasSign(signs: Signs, codePoint: number): boolean {
   return false
 }
 
-/** The signs of a file's face; none where the file is broken or names them in a way of the past. */
+/**
+ * Returns the characters of one face in a font file. Empty if the file is damaged or uses an outdated kind of table.
+ */
 export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
   const header = await font.read(0, 12)
   if (header.byteLength < 12) return NONE
@@ -38,7 +41,7 @@ export async function signsOf(font: FontBytes, index: number): Promise<Signs> {
   try {
     return readMap(map)
   } catch (error) {
-    // it points past its own end
+    // the font is damaged: its table refers to data beyond its end
     if (error instanceof RangeError) return NONE
     throw error
   }
@@ -48,7 +51,7 @@ function readMap(map: DataView): Signs {
   const stretches: number[] = []
   const add = (first: number, last: number) => {
     const end = stretches.length - 1
-    // a stretch that doesn't rise is a broken one: what is read of the rest stays in order
+    // A range that doesn't follow the previous one is damaged and skipped, so that the list stays sorted.
     if (first > last || last > LAST || (end > 0 && first <= stretches[end]!)) return
     if (end > 0 && first === stretches[end]! + 1) stretches[end] = last
     else stretches.push(first, last)
@@ -59,7 +62,10 @@ function readMap(map: DataView): Signs {
   return Uint32Array.from(stretches)
 }
 
-/** Where the map of Unicode lies: the one that goes beyond its first 65,536 signs, if there are two. */
+/**
+ * Returns which of the font's character tables to read. Format 12 is preferred, because it also contains characters
+ * above U+FFFF.
+ */
 function bestOf(map: DataView): { format: 4 | 12; at: number } | null {
   let best: { format: 4 | 12; at: number } | null = null
   for (let i = 0; i < map.getUint16(2); i++) {
@@ -67,7 +73,7 @@ function bestOf(map: DataView): { format: 4 | 12; at: number } | null {
     if (platform !== 0 && !(platform === 3 && (encoding === 1 || encoding === 10))) continue
     const at = map.getUint32(8 + i * 8)
     const format = map.getUint16(at)
-    // others map to one picture for all, or are for variants of signs
+    // the other formats map all characters to one glyph, or only contain variants of characters
     if (format === 12 || (format === 4 && !best)) best = { format, at }
   }
   return best
@@ -80,7 +86,7 @@ function readGroups(map: DataView, at: number, add: Add) {
   for (let i = 0; i < count; i++) {
     const group = at + 16 + i * 12
     const first = map.getUint32(group)
-    // the first glyph of every font is the box for what it lacks
+    // glyph 0 is the placeholder for missing characters
     add(map.getUint32(group + 8) === 0 ? first + 1 : first, map.getUint32(group + 4))
   }
 }

@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../schema/index.ts'
 import { type GridAxis, MAX_GRID_TRACKS, tracksOf } from './grid-tracks.ts'
 import { sizingOf } from './sizing.ts'
 
-/** Where a child stands in a grid: first column and row, and how many it covers. */
+/** The cells that a child occupies: the first column and row, and how many of each. */
 export interface Place {
   column: number
   row: number
@@ -10,15 +10,19 @@ export interface Place {
   rows: number
 }
 
+/** The cells that a child asks for. */
 export interface Wanted {
-  /** Track it is anchored to; -1 for none. */
+  /** The index of the column to which the child is anchored, or -1 if there is none. */
   column: number
   row: number
   columns: number
   rows: number
 }
 
-/** Gives every child its cells. Rows come as needed; what starts behind the last column is cut. */
+/**
+ * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
+ * With `reflow`, each child gets the next free cells, whichever column and row it is anchored to.
+ */
 export function placeItems(items: readonly Wanted[], columns: number, reflow: boolean): Place[] {
   const width = Math.max(1, columns)
   if (!reflow) {
@@ -56,18 +60,21 @@ function isFree(taken: boolean[][], row: number, column: number, rows: number, c
 }
 
 export interface GridPlaces {
-  /** In the order of the children. */
+  /** The cells of each child, in the order of the children. */
   places: readonly Place[]
   /**
-   * Tracks that hold nothing but what fills them: those share the room that the others leave. Rows that came as they
-   * were needed are among them.
+   * Which columns and rows contain only children that fill them. These share the space that the others leave. Rows that
+   * were added as needed are included.
    */
   open: Readonly<Record<GridAxis, readonly boolean[]>>
-  /** Up to the last one that holds something. */
+  /** The number of rows up to the last one with a child. */
   usedRows: number
 }
 
-/** Where the children of a grid stand, by the fields of `GRID_CELL_FIELDS`. */
+/**
+ * Returns which cells the children of a grid occupy. This depends only on the fields in `GRID_CELL_FIELDS` of each
+ * child.
+ */
 export function gridPlaces(grid: EngineNodeChange, cells: readonly EngineNodeChange[]): GridPlaces {
   const [columns, rows] = [tracksOf(grid, 'columns'), tracksOf(grid, 'rows')]
   const wanted = cells.map((cell) => ({

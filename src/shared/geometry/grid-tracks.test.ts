@@ -40,7 +40,7 @@ test.each([
   ['5.', null],
 ])('a track typed as %s', (text, sizing) => expect(parseTrackInput(text)).toEqual(sizing))
 
-test('a count is held between one and the most; children of removed tracks move to the last one', () => {
+test('limits the number of tracks, and moves the children of removed tracks to the last one', () => {
   expect(ids(setTrackCount(grid(3), 'columns', 0, 7).frame as EngineNodeChange)).toHaveLength(1)
   expect(ids(setTrackCount(grid(1), 'columns', 3.6, 7).frame as EngineNodeChange)).toHaveLength(4)
   expect(ids(setTrackCount(grid(1), 'columns', 9999, 7).frame as EngineNodeChange)).toHaveLength(
@@ -67,7 +67,7 @@ test('rows take ids that no column has', () => {
   })
 })
 
-test('the only track stays; the first one hands its children on', () => {
+test('keeps the only track, and moves the children of a removed first track to the next', () => {
   expect(removeTrackAt(grid(1), 'columns', 0)).toBeNull()
   const two = grid(2)
   const [first, second] = ids(two)
@@ -77,14 +77,14 @@ test('the only track stays; the first one hands its children on', () => {
   ])
 })
 
-test('tracks move together in their old order', () => {
+test('keeps the order of tracks that are moved together', () => {
   const node = grid(4)
   const [a, b, c, d] = ids(node)
   expect(ids(reorderTracks(node, 'columns', [0], 3) as EngineNodeChange)).toEqual([b, c, a, d])
   expect(ids(reorderTracks(node, 'columns', [2, 0], 1) as EngineNodeChange)).toEqual([a, c, b, d])
 })
 
-test('a span ends with the last track, unless rows come as needed', () => {
+test('a child spans tracks up to the last one, or more rows if they are added as needed', () => {
   const node = grid(5)
   const item = { gridColumnAnchor: ids(node)[2] }
   expect(spanMax(node, item, 'columns')).toBe(3)

@@ -7,8 +7,8 @@ import {
 } from '../schema/index.ts'
 
 /**
- * The columns and rows of a grid frame. Everybody who changes them, from the design panel to plugins, writes
- * what these functions answer, in one step with the fields of the children that have to move.
+ * The columns and rows (tracks) of a grid frame. The design panel, plugins and agents all write the changes that these
+ * functions return, together with the fields of the children that have to move.
  */
 export type GridAxis = 'columns' | 'rows'
 
@@ -20,15 +20,17 @@ export interface Track {
   sizing: { type: GridTrackSizingType; value: number }
 }
 
-/** A child of the grid, or the fields it gets. */
+/** A child of the grid. */
 export interface GridItem {
   guid: GuidText
   node: EngineNodeChange
 }
+/** New values for the fields of a child. */
 export interface ItemFields {
   guid: GuidText
   fields: Partial<EngineNodeChange>
 }
+/** A change of the grid's tracks, and the changes of its children that result from it. */
 export interface TrackChange {
   frame: Partial<EngineNodeChange>
   items: ItemFields[]
@@ -43,6 +45,7 @@ const FIELDS = {
 
 export const isAutoRows = (grid: EngineNodeChange): boolean => grid.gridAutoTracks === 'ROWS'
 
+/** Returns the grid's columns or rows in their order, with their sizes. */
 export function tracksOf(node: EngineNodeChange, axis: GridAxis): Track[] {
   const { list, sizes } = FIELDS[axis]
   const byId = new Map(node[sizes]?.entries?.map((entry) => [entry.id, entry.trackSize]))
@@ -60,13 +63,18 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
   value: sizing?.value ?? 1,
 })
 
-/** What the tracks at some places are called wherever they go; rows that are there for their content have no ids yet. */
+/**
+ * Returns ids for the tracks at these indices, which stay valid when the tracks are moved. Rows that were added for
+ * their content have no id yet, so their index is used.
+ */
 export function trackNames(node: EngineNodeChange, axis: GridAxis, places: readonly number[]): string[] {
   const tracks = tracksOf(node, axis)
   return places.map((place) => tracks[place]?.id ?? String(place))
 }
 
-/** Where those are by now, without the ones that are gone. */
+/**
+ * Returns the present indices of the tracks with these names from `trackNames`. Tracks that were removed are left out.
+ */
 export function tracksNamed(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
   const tracks = tracksOf(node, axis)
   const places = names.map((name) => {
@@ -76,7 +84,7 @@ export function tracksNamed(node: EngineNodeChange, axis: GridAxis, names: reado
   return places.filter((place) => place >= 0).sort((a, b) => a - b)
 }
 
-/** The two fields of an axis as its tracks say. */
+/** Returns the fields that store an axis's tracks. */
 export function trackFields(axis: GridAxis, tracks: readonly Track[]): Partial<EngineNodeChange> {
   const { list, sizes } = FIELDS[axis]
   return {
@@ -87,7 +95,7 @@ export function trackFields(axis: GridAxis, tracks: readonly Track[]): Partial<E
   }
 }
 
-/** What a user typed as a track's size; null for anything that isn't one. */
+/** Parses the size of a track that a user typed, such as "2fr" or "100px". Returns null if the text is invalid. */
 export function parseTrackInput(text: string): Track['sizing'] | null {
   const typed = text.trim().toLowerCase()
   if (typed === 'a' || typed === 'auto') return { type: 'FLEX', value: 1 }
@@ -96,6 +104,7 @@ export function parseTrackInput(text: string): Track['sizing'] | null {
   return match && { type: match[2] ? 'FLEX' : 'FIXED', value: Math.max(0, Number(match[1])) }
 }
 
+/** Adds tracks at the end or removes the last ones. The children of removed tracks move to the last remaining one. */
 export function setTrackCount(
   node: EngineNodeChange,
   axis: GridAxis,
@@ -119,6 +128,10 @@ export function setTrackCount(
   }
 }
 
+/**
+ * Removes a track. Its children move to the one before it, or to the next if it was the first. Returns null if it can't
+ * be removed.
+ */
 export function removeTrackAt(
   node: EngineNodeChange,
   axis: GridAxis,
@@ -144,7 +157,7 @@ function anchored(
     .map(({ guid }) => ({ guid, fields: { [anchor]: to } }))
 }
 
-/** Moves tracks, in their old order, in front of the one that now stands at `to`. */
+/** Moves tracks in front of the one that is now at the index `to`, and keeps their order. */
 export function reorderTracks(
   node: EngineNodeChange,
   axis: GridAxis,
@@ -175,14 +188,17 @@ export function setTrackSizing(
   )
 }
 
-/** What takes its size from its tracks has no room to share out among them. */
+/**
+ * Makes flexible tracks as large as their content. This is necessary if the grid's own size depends on its tracks,
+ * because there is no remaining space to distribute.
+ */
 export function huggingTracks(node: EngineNodeChange, axis: GridAxis): Partial<EngineNodeChange> {
   const tracks = tracksOf(node, axis)
   const flexible = tracks.flatMap(({ sizing }, i) => (sizing.type === 'FLEX' ? [i] : []))
   return flexible.length > 0 ? setTrackSizing(node, axis, flexible, { type: 'HUG', value: 1 }) : {}
 }
 
-/** How many tracks a child may cover from where it starts. */
+/** Returns how many tracks a child can span from the one where it starts. */
 export function spanMax(grid: EngineNodeChange, item: EngineNodeChange, axis: GridAxis): number {
   if (axis === 'rows' && isAutoRows(grid)) return MAX_GRID_TRACKS
   const tracks = tracksOf(grid, axis)
@@ -190,7 +206,7 @@ export function spanMax(grid: EngineNodeChange, item: EngineNodeChange, axis: Gr
   return Math.max(1, tracks.length - Math.max(0, start))
 }
 
-/** What turns a frame into a grid; a former grid keeps its tracks and settings. */
+/** Returns the fields that turn a frame into a grid. If it has been a grid before, its tracks and settings are kept. */
 export function gridDefaults(
   node: EngineNodeChange,
   sessionID: number,
@@ -211,7 +227,7 @@ export function gridDefaults(
   }
 }
 
-/** The session for a grid's new tracks: that of the grid's own id; 1 when it has none to read. */
+/** Returns the session number for the ids of new tracks: that of the grid's own id, or 1 if it has none. */
 export function sessionOf(guid: GuidText | undefined): number {
   const session = Number(/^I?(\d+):/.exec(guid ?? '')?.[1])
   return Number.isFinite(session) ? session : 1

@@ -2,33 +2,38 @@ import type { Box } from './matrix.ts'
 
 export type Axis = 'x' | 'y'
 
-/** What moves as one along an axis: a layer, or a whole column or row of a grid. */
+/**
+ * Layers that move together when the spacing along an axis changes: a single layer, or a whole column or row of a grid.
+ */
 export interface Lane<Item> {
   start: number
   end: number
   items: Item[]
 }
 
-/** Places closer than this count as the same. */
+/** Positions that differ by less than this count as equal. */
 const EPS = 0.01
 
 const startOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x : box.y)
 const endOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x + box.width : box.y + box.height)
 
-/** Layers that start together keep the order they have. */
+/** Sorts layers by where they start. Those that start at the same position keep their order. */
 export const inOrder = <Item extends { box: Box }>(items: readonly Item[], axis: Axis): Item[] =>
   items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 
 const SIDES = [0, 0.5, 1] as const
 
-/** Whether all share their first edges, their middles or their last edges. */
+/** Whether all layers are aligned at their first edges, their centres or their last edges. */
 const areAligned = (items: readonly { box: Box }[], axis: Axis) =>
   SIDES.some((side) => {
     const places = items.map((item) => startOf(item, axis) * (1 - side) + endOf(item, axis) * side)
     return places.every((place) => Math.abs(place - places[0]!) <= EPS)
   })
 
-/** Layers that are aligned on this axis and apart on the other stand in one lane. */
+/**
+ * Groups layers into lanes. Layers share a lane if they are aligned along this axis and don't overlap along the other
+ * one.
+ */
 export function lanesOf<Item extends { box: Box }>(items: readonly Item[], axis: Axis): Lane<Item>[] {
   const lanes: Lane<Item>[] = []
   for (const item of inOrder(items, axis)) {

@@ -1,6 +1,9 @@
 import { IDENTITY, type Matrix, type Vector } from '../schema/index.ts'
 
-/** Places and sizes of layers: upright boxes, and affine matrices x' = m00·x + m01·y + m02, y' = m10·x + m11·y + m12. */
+/**
+ * Functions for the positions and sizes of layers. Boxes aren't rotated. A matrix maps a point by x' = m00·x + m01·y +
+ * m02 and y' = m10·x + m11·y + m12.
+ */
 
 export type Point = Vector
 export interface Box {
@@ -12,7 +15,7 @@ export interface Box {
 
 export { IDENTITY, type Matrix }
 
-/** First `b`, then `a`. */
+/** Returns the transform that applies first `b`, then `a`. */
 export function multiply(a: Matrix, b: Matrix): Matrix {
   return {
     m00: a.m00 * b.m00 + a.m01 * b.m10,
@@ -24,10 +27,13 @@ export function multiply(a: Matrix, b: Matrix): Matrix {
   }
 }
 
-/** Whether it leaves nothing of a layer but a line or a point, as motion may for a moment. */
+/** Whether a transform reduces a layer to a line or a point, as an animation may do for a moment. */
 export const isFlat = ({ m00, m01, m10, m11 }: Matrix): boolean => Math.abs(m00 * m11 - m01 * m10) < 1e-9
 
-/** A matrix without an inverse counts as the identity, so that what lies under it stays reachable. */
+/**
+ * Returns the inverse of a matrix. If it has none, returns the identity, so that a layer's contents can still be
+ * selected.
+ */
 export function invert(m: Matrix): Matrix {
   const det = m.m00 * m.m11 - m.m01 * m.m10
   if (!Number.isFinite(1 / det)) return IDENTITY
@@ -52,14 +58,17 @@ export function translation(x: number, y: number): Matrix {
 
 export const scaling = (x: number, y: number): Matrix => ({ m00: x, m01: 0, m02: 0, m10: 0, m11: y, m12: 0 })
 
-/** Turned clockwise on screen by an angle in radians, about a point. */
+/** Returns a clockwise rotation around a point. The angle is in radians. */
 export function rotation(angle: number, x = 0, y = 0): Matrix {
   const cos = Math.cos(angle)
   const sin = Math.sin(angle)
   return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
 }
 
-/** A line along the x axis of a matrix that may stretch and slant it: its length there, and how a layer lies so. */
+/**
+ * Converts a line along the x axis of a matrix that may stretch and skew it. Returns the line's real length, and a
+ * transform that only rotates and moves it.
+ */
 export function straightened(m: Matrix, length: number): { length: number; transform: Matrix } {
   const by = Math.hypot(m.m00, m.m10)
   if (by === 0) return { length: 0, transform: { ...IDENTITY, m02: m.m02, m12: m.m12 } }
@@ -73,7 +82,7 @@ export function straightened(m: Matrix, length: number): { length: number; trans
 
 const settled = (part: number) => Math.round(part * 1e12) / 1e12 + 0
 
-/** Without the traces of rounding: a layer that was turned back stands upright again. */
+/** Removes rounding errors from the rotation, so that a layer which is rotated back is exactly upright again. */
 export const settleTurn = (m: Matrix): Matrix => ({
   ...m,
   m00: settled(m.m00),
@@ -82,7 +91,7 @@ export const settleTurn = (m: Matrix): Matrix => ({
   m11: settled(m.m11),
 })
 
-/** Lays the square from 0 to 1 on a box. */
+/** Returns the transform that maps the square from 0 to 1 to a box. */
 export const fromUnitBox = ({ x, y, width, height }: Box): Matrix => ({
   m00: width,
   m01: 0,
@@ -92,7 +101,7 @@ export const fromUnitBox = ({ x, y, width, height }: Box): Matrix => ({
   m12: y,
 })
 
-/** The upright box around a box under a matrix. */
+/** Returns the smallest box, not rotated, that contains a transformed box. */
 export function boundsOf(m: Matrix, x: number, y: number, width: number, height: number): Box {
   const left = m.m00 * x + m.m01 * y + m.m02
   const top = m.m10 * x + m.m11 * y + m.m12
@@ -105,10 +114,10 @@ export function boundsOf(m: Matrix, x: number, y: number, width: number, height:
   return { x: x0, y: y0, width: Math.abs(ax) + Math.abs(bx), height: Math.abs(ay) + Math.abs(by) }
 }
 
-/** The upright box of a layer of that size under a matrix. */
+/** Returns the smallest box, not rotated, that contains a layer of this size after its transform. */
 export const placedBox = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
 
-/** The same turn, with the corner of the layer's upright box at a point. */
+/** Keeps a layer's rotation, but moves the top left corner of its surrounding box to a point. */
 export function placedAt(m: Matrix, size: Vector, { x, y }: Point): Matrix {
   const box = placedBox({ ...m, m02: 0, m12: 0 }, size)
   return { ...m, m02: x - box.x, m12: y - box.y }
@@ -138,7 +147,7 @@ export function unionBoxes(boxes: readonly Box[]): Box | null {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-/** The box with so much more on each side. */
+/** Returns the box, larger by `by` on each side. */
 export function grown(box: Box, by: number): Box {
   return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
 }
@@ -156,7 +165,7 @@ export function contains(outer: Box, inner: Box): boolean {
   )
 }
 
-/** What two boxes have in common; its sides are negative where they lie apart. */
+/** Returns the intersection of two boxes. Its width or height is negative if they don't overlap. */
 export function cut(a: Box, b: Box): Box {
   const x = Math.max(a.x, b.x)
   const y = Math.max(a.y, b.y)
@@ -180,7 +189,7 @@ export function sameMatrix(a: Matrix, b: Matrix): boolean {
   )
 }
 
-/** As exact as a file holds it. */
+/** Rounds a matrix to the precision with which files store it. */
 export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix => ({
   m00: Math.fround(m00),
   m01: Math.fround(m01),
@@ -190,7 +199,10 @@ export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix =
   m12: Math.fround(m12),
 })
 
-/** The matrix itself where a file can hold it as it is: most of a large step's are, and needn't be copied. */
+/**
+ * Returns the same matrix if a file can store it without rounding, otherwise a rounded copy. Large steps contain
+ * thousands, most of which needn't be copied.
+ */
 export function exactMatrix(m: Matrix): Matrix {
   const exact =
     Math.fround(m.m02) === m.m02 &&
@@ -202,7 +214,7 @@ export function exactMatrix(m: Matrix): Matrix {
   return exact ? m : storedMatrix(m)
 }
 
-/** The same for a size. */
+/** Returns the same size if a file can store it without rounding, otherwise a rounded copy. */
 export function exactSize(size: Vector): Vector {
   const [x, y] = [Math.fround(size.x), Math.fround(size.y)]
   return x === size.x && y === size.y ? size : { x, y }

@@ -1,6 +1,9 @@
 import type { Box } from './matrix.ts'
 
-/** A line in page space that measures the distance between two boxes; a guide only leads the eye to the box. */
+/**
+ * A line on the canvas that shows the distance between two boxes, in page coordinates. A `guide` has no value: it only
+ * extends a box's edge to where the distance is measured.
+ */
 export interface Redline {
   x1: number
   y1: number
@@ -10,7 +13,7 @@ export interface Redline {
   guide?: true
 }
 
-/** A box seen along one axis: from `a` to `b`, and from `c` to `d` across. */
+/** A box along one axis: from `a` to `b` on that axis, and from `c` to `d` on the other. */
 interface Span {
   a: number
   b: number
@@ -21,7 +24,7 @@ interface Span {
 const holds = (outer: Span, inner: Span) =>
   inner.a >= outer.a && inner.b <= outer.b && inner.c >= outer.c && inner.d <= outer.d
 
-/** How far a selection lies from another box: the lines to draw between them. */
+/** Returns the lines that show the distances between the selection and the layer under the pointer. */
 export function redlines(selection: Box, hovered: Box): Redline[] {
   const s = {
     a: selection.x,

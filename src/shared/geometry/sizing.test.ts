@@ -12,7 +12,7 @@ import {
 const row: SizingNode = { type: 'FRAME', stackMode: 'HORIZONTAL' }
 const box: SizingNode = { type: 'ROUNDED_RECTANGLE', size: { x: 120, y: 50 } }
 
-test('a child that fills makes a hugging parent fixed on that axis', () => {
+test('a child that fills its parent gives a hugging parent a fixed size on that axis', () => {
   expect(sizingChanges(box, row, 'x', 'FILL')).toEqual({
     node: { stackChildPrimaryGrow: 1 },
     parent: { stackPrimarySizing: 'FIXED' },
@@ -33,13 +33,13 @@ test.each([
   expect(sizingChanges({ type: 'TEXT', textAutoResize }, null, axis, mode).node.textAutoResize).toBe(next)
 })
 
-test('absent sizing hugs along the flow and is fixed across; a grid counts its width as along', () => {
+test('without sizing fields, a container hugs along its direction and is fixed across, and a grid hugs its width', () => {
   expect([hugs(row, 'x'), hugs(row, 'y')]).toEqual([true, false])
   expect(hugs({ stackMode: 'GRID' }, 'x')).toBe(true)
   expect(sizingOf({ ...box, stackChildPrimaryGrow: 1, stackPositioning: 'ABSOLUTE' }, row, 'x')).toBe('FIXED')
 })
 
-test('a broken limit takes the size along, a cleared one never does', () => {
+test('a new limit changes a size that exceeds it, and a removed one never does', () => {
   expect(withLimit(box, 'max', 'x', 80)).toEqual({
     maxSize: { value: { x: 80, y: 0 } },
     size: { x: 80, y: 50 },
@@ -49,7 +49,7 @@ test('a broken limit takes the size along, a cleared one never does', () => {
   })
 })
 
-test('a flow that turns keeps how wide and how high everything is, there and back', () => {
+test('changing the direction of auto layout keeps all widths and heights, also when it is changed back', () => {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
   const sides = (frame: SizingNode, child: SizingNode) =>
     (['x', 'y'] as const).flatMap((axis) => [sizingOf(frame, null, axis), sizingOf(child, frame, axis)])

@@ -2,13 +2,16 @@ import { isFlow } from '../document/kinds.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 
 /**
- * How a layer takes its size on an axis: as it is, from its content, or from its container. Panel, plugins,
- * agents and the canvas all write what these functions answer.
+ * How the size of a layer is determined on one axis: it is fixed, fits the content (hug) or fills the parent. The
+ * design panel, plugins, agents and the canvas all write the changes that these functions return.
  */
 export type Sizing = 'FIXED' | 'HUG' | 'FILL'
 export type Axis = 'x' | 'y'
 
-/** These have the same form in stored records and in what pages read. */
+/**
+ * The fields that determine a layer's sizing. They have the same form in stored records and in the layers that pages
+ * read.
+ */
 export type SizingNode = Pick<
   EngineNodeChange,
   | 'type'
@@ -26,14 +29,17 @@ export type SizingNode = Pick<
 
 const hasLayout = (node: SizingNode | null | undefined): node is SizingNode => isFlow(node?.stackMode)
 
-/** Which of its own sizing fields rules an axis. A grid's columns go with the primary one. */
+/**
+ * Whether a container's primary sizing field applies to this axis. The other field applies to the other axis. In a
+ * grid, the primary axis is horizontal.
+ */
 const isPrimary = (node: SizingNode, axis: Axis) => (node.stackMode === 'VERTICAL') === (axis === 'y')
 
-/** Whether a layer stands in the row, the column or a cell of its parent. */
+/** Whether the parent positions a layer automatically, in a row, a column or a grid. */
 export const isInFlow = (node: SizingNode, parent: SizingNode | null | undefined): parent is SizingNode =>
   hasLayout(parent) && node.stackPositioning !== 'ABSOLUTE'
 
-/** Whether a layer takes its size on an axis from its content. */
+/** Whether a layer's size on an axis fits its content. */
 export function hugs(node: SizingNode, axis: Axis): boolean {
   if (node.type === 'TEXT')
     return node.textAutoResize === 'WIDTH_AND_HEIGHT' || (axis === 'y' && node.textAutoResize === 'HEIGHT')
@@ -43,6 +49,7 @@ export function hugs(node: SizingNode, axis: Axis): boolean {
     : (node.stackCounterSizing ?? 'FIXED') !== 'FIXED'
 }
 
+/** Returns how a layer's size on an axis is determined. */
 export function sizingOf(node: SizingNode, parent: SizingNode | null | undefined, axis: Axis): Sizing {
   if (isInFlow(node, parent)) {
     const fills = isPrimary(parent, axis)
@@ -58,7 +65,10 @@ export interface SizingChanges {
   parent: Partial<SizingNode> | null
 }
 
-/** What a sizing writes on a layer, and on a parent that would otherwise hug the child that fills it. */
+/**
+ * Returns the fields that give a layer this sizing. A parent can't fit a child that fills it, so such a parent gets a
+ * fixed size.
+ */
 export function sizingChanges(
   node: SizingNode,
   parent: SizingNode | null | undefined,
@@ -82,7 +92,7 @@ export function sizingChanges(
   return { node: fields, parent: parentFields }
 }
 
-/** What gives a layer a size of its own on a side that fills its container. */
+/** Returns the fields that give a layer a fixed size on an axis if it fills its parent there. Otherwise none. */
 export const ownSize = (
   node: SizingNode,
   parent: SizingNode | null | undefined,
@@ -99,7 +109,10 @@ function textSizing(now: NonNullable<SizingNode['textAutoResize']>, axis: Axis, 
   return now === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : now
 }
 
-/** Sets or, with null, drops a limit on one axis; a size that breaks the new one follows it. */
+/**
+ * Sets the minimum or maximum size on one axis, or removes it if `value` is null. If the layer's size exceeds the new
+ * limit, it is changed too.
+ */
 export function withLimit(
   node: SizingNode,
   which: 'min' | 'max',
@@ -116,11 +129,14 @@ export function withLimit(
   return fields
 }
 
-/** Whether a flow of one kind stores as along what one of the other stores as across. */
+/** Whether changing the direction of auto layout swaps the primary and the other axis. */
 const isTurned = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
   isFlow(from) && (from === 'VERTICAL') !== (to === 'VERTICAL')
 
-/** What a container needs besides its new direction, so that its width and height go on as they are. */
+/**
+ * Returns the fields that a container needs in addition to its new direction, so that its width and height are
+ * determined as before.
+ */
 export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
   if (!isTurned(node.stackMode, to)) return {}
   return {
@@ -129,7 +145,10 @@ export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Par
   }
 }
 
-/** The same for a layer in it; null when it fills neither side, or both. */
+/**
+ * Returns the fields that a child needs when its parent's direction changes, so that it fills the same axis as before.
+ * Null if nothing changes, because it fills both axes or neither.
+ */
 export function turnedFill(
   node: SizingNode,
   parent: SizingNode,

@@ -1,4 +1,4 @@
-/** The areas of an auto-layout frame that the canvas can highlight, as bits of one mask. */
+/** The spacing of an auto-layout frame that the canvas can highlight. Each area is one bit, so they can be combined. */
 export const SPACING_HIGHLIGHT = {
   left: 1,
   top: 2,
@@ -9,6 +9,6 @@ export const SPACING_HIGHLIGHT = {
 } as const
 export type SpacingArea = keyof typeof SPACING_HIGHLIGHT
 
-/** What an inline field on the canvas edits. */
+/** The spacing that a number field on the canvas edits. */
 export type SpacingField =
   'GAP' | `PADDING_${'LEFT' | 'TOP' | 'RIGHT' | 'BOTTOM' | 'HORIZONTAL' | 'VERTICAL' | 'ALL'}`

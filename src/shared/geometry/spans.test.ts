@@ -17,7 +17,7 @@ test.each([
   expect(fit.shift).toBeCloseTo(shift, 6)
 })
 
-test('shrinking past what a turned layer needs goes on without a jump', () => {
+test('shrinks without a jump beyond the size that a rotated layer needs', () => {
   const spans = [span(0, 80, true), span(60, 100)]
   const steps = Array.from({ length: 100 }, (_, i) => fitSpans(spans, 100 - i).by)
   for (const [i, by] of steps.slice(1).entries()) expect(Math.abs(by - steps[i]!)).toBeLessThan(0.05)

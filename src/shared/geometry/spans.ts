@@ -1,23 +1,24 @@
 import { least, most } from '../extremes.ts'
 
-/** The room that a layer takes along one axis of its group. */
+/** The space that a layer occupies along one axis of its group. */
 export interface Span {
   from: number
   to: number
-  /** Lies aslant in the group: it keeps its size, and only its middle moves. */
+  /** Whether the layer is rotated in the group. Resizing the group then keeps its size and only moves its centre. */
   turned: boolean
-  /** For a group with turned layers in it, which may keep it from getting as short as wanted. */
+  /** Set for a nested group that contains rotated layers. These can prevent it from becoming as short as wanted. */
   content?: GroupContent
 }
 
+/** The layers of a group whose length is limited by rotated ones. */
 export interface GroupContent {
   spans: readonly Span[]
   length: number
-  /** Its length with all its layers around one middle. */
+  /** The length of the group if all its layers had the same centre. It can't be shorter. */
   shortest: number
 }
 
-/** From old places along the axis to new ones: `place * by + shift`. */
+/** Maps old positions along the axis to new ones: `position * by + shift`. */
 export interface Fit {
   by: number
   shift: number
@@ -39,7 +40,7 @@ const lengthAt = (spans: readonly Span[], by: number) => {
   return to - from
 }
 
-/** The layers in a group as its `content`, or undefined when the group can take any length. */
+/** Returns a group's layers for the `content` of its span, or undefined if the group can have any length. */
 export function groupContent(spans: readonly Span[]): GroupContent | undefined {
   if (!spans.some(resists)) return
   return { spans, length: lengthAt(spans, 1), shortest: lengthAt(spans, 0) }
@@ -51,15 +52,18 @@ export const lengthOfGroup = ({ spans, length, shortest }: GroupContent, wanted:
 
 const resists = ({ turned, content }: Span) => turned || !!content
 
-/** Where turned layers leave the others too little room, these keep at least this share of their part of it. */
+/** If rotated layers leave too little space for the other layers, these keep at least this share of their length. */
 const LEAST_SHARE = 0.5
 
-/** Crossed bars are seldom drawn around exactly one middle: this share of the shortest lies between them at most. */
+/**
+ * Crossed bars are rarely drawn around exactly the same centre. They still count as crossed if their centres are at
+ * most this share of the shortest bar apart.
+ */
 const CROSSED = 0.25
 
 /**
- * Whether moving and growing makes the spans longer together: turned ones around one middle stay as they are.
- * `together`: those that nearly share a middle don't come apart either.
+ * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
+ * With `together`, neither can rotated layers whose centres are almost the same.
  */
 export function canFit(spans: readonly Span[], together: boolean): boolean {
   const near = together ? CROSSED * least(spans.map(({ from, to }) => to - from)) : 0
@@ -68,16 +72,25 @@ export function canFit(spans: readonly Span[], together: boolean): boolean {
   return spans.some((span) => !span.turned || apart(span))
 }
 
-/** What is no longer has no room there, as a line that stands upright: turning leaves traces of rounding. */
+/**
+ * Anything shorter counts as having no length, for example the width of a vertical line. Rotating it leaves rounding
+ * errors.
+ */
 const NO_ROOM = 1e-6
 
-/** Records keep lengths a little less exactly than layout counts them. */
+/**
+ * Whether a length equals the wanted one, except for rounding: records store lengths less precisely than layout
+ * computes them.
+ */
 const isLong = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
 
-/** Makes all spans together `wanted` long and keeps where they begin; turned layers may be too long for that. */
+/**
+ * Scales layers so that together they have the length `wanted`, and keeps the position where they start. If there are
+ * rotated layers, the result may be longer.
+ */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)
-  // beside a turned layer that is as long by itself the others could grow for nothing
+  // if a rotated layer alone has this length, the other layers could grow without changing anything
   if (isLong(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
   const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
   const isLimited = spans.some(resists)
@@ -87,7 +100,10 @@ export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length
   return { by, shift: isLimited ? now.from - ends(spans, by).from : 0, length: lengthAt(spans, by) }
 }
 
-/** The further apart their places, the longer the spans are together; null where nothing makes them so long. */
+/**
+ * Finds the factor for the distances between layers with which they have the wanted length together. The length grows
+ * with the factor. Returns null if no factor is enough.
+ */
 function solve(lengthAt: (by: number) => number, wanted: number): number | null {
   const shortest = lengthAt(0) + 1e-9
   let [low, high] = [0, 1]

@@ -1,6 +1,6 @@
 /**
- * Texts and languages: wrap every text a person reads in `t`, counted ones in `tp`.
- * `TR` (in `./tr/index.ts`) is loaded on its own, when Turkish is first needed.
+ * Translation. Wrap every text that users read in `t`, or in `tp` if it depends on a number. The Turkish catalogue,
+ * `TR` in `./tr/index.ts`, is loaded separately, when it is first needed.
  */
 export {
   type Catalogue,

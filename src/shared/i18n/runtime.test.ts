@@ -10,7 +10,7 @@ afterEach(() => setLocale('en'))
 it('translates, by context where there is one, and fills placeholders', () => {
   setLocale('tr')
   expect([t('Open'), tx('state', 'Open'), tx('verb', 'Open')]).toEqual(['Aç', 'Açık', 'Aç'])
-  // what has no translation shows in English, and words of JavaScript are words
+  // A text without a translation stays English, and "constructor" is treated as a text, not as an inherited property.
   expect([t('Empty'), t('Close'), t('constructor')]).toEqual(['Empty', 'Close', 'constructor'])
   expect(tp(1, '{n} file', '{n} files')).toBe('1 dosya')
   expect(tp(1.5, '{n} file', '{n} files')).toBe('1.5 files')
@@ -18,7 +18,7 @@ it('translates, by context where there is one, and fills placeholders', () => {
   expect(t('{toString}', {})).toBe('{toString}')
 })
 
-it('tells of a change once, also to listeners that come and go meanwhile', () => {
+it('notifies listeners of a change once, even if some are added or removed meanwhile', () => {
   const heard: string[] = []
   const off = onLocaleChange((locale) => {
     heard.push(locale)
@@ -35,7 +35,7 @@ it('keeps every placeholder of a text in its translation', () => {
   const names = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort().join()
   const broken = Object.entries(TR).filter(([text, turkish]) => {
     const [wanted, given] = [names(text), names(turkish)]
-    // a counted text may say "1" itself
+    // the singular may contain "1" instead of the placeholder
     return wanted !== given && !(given === '{n}' && wanted === '')
   })
   expect(broken).toEqual([])

@@ -1,6 +1,6 @@
 /**
- * The look-up through which every text passes that a person reads. English is in the code itself; a
- * catalogue maps it to another language. Pages, the main process and the store each run this module.
+ * Translates texts for users. The code contains the English texts, and a catalogue maps them to another language.
+ * Pages, the main process and the store process each load this module.
  */
 
 export const LOCALES = [
@@ -9,7 +9,10 @@ export const LOCALES = [
 ] as const
 
 export type Locale = (typeof LOCALES)[number]['id']
-/** English text, placeholders included, to its translation. `context|text` translates a text in one place. */
+/**
+ * Maps English texts, including their placeholders, to translations. A key of the form `context|text` applies only to
+ * that context.
+ */
 export type Catalogue = Readonly<Record<string, string>>
 export type Values = Readonly<Record<string, unknown>>
 
@@ -18,22 +21,25 @@ let active: Catalogue | undefined
 const catalogues = new Map<Locale, Catalogue>()
 const listeners = new Set<(locale: Locale) => void>()
 
-/** The text in the current language, with `{name}` replaced by the value of that name. */
+/** Returns a text in the current language, with each `{name}` replaced by the value of that name. */
 export function t(text: string, values?: Values): string {
   return fill(translation(text) ?? text, values)
 }
 
-/** A text that means different things in different places: the context's translation wins. */
+/**
+ * Translates a text that has different meanings in different places. If there is no translation for the context, the
+ * general one is used.
+ */
 export function tx(context: string, text: string, values?: Values): string {
   return fill(translation(`${context}|${text}`) ?? translation(text) ?? text, values)
 }
 
-/** A counted text; `{n}` is the count. */
+/** Translates a text that depends on a number. `{n}` is replaced by the number. */
 export function tp(n: number, one: string, other: string, values?: Values): string {
   return t(n === 1 ? one : other, { n, ...values })
 }
 
-// texts such as "constructor" are words, not inherited properties
+// `hasOwn`, since a text such as "constructor" would otherwise be found as an inherited property
 const translation = (text: string): string | undefined =>
   active && Object.hasOwn(active, text) ? active[text] || undefined : undefined
 
@@ -45,7 +51,7 @@ const fill = (text: string, values?: Values): string =>
     : text
 
 export const getLocale = (): Locale => locale
-/** The tag for formatting numbers and dates and for sorting. */
+/** Returns the language tag for formatting numbers and dates and for sorting. */
 export const intlLocale = (): string => (locale === 'tr' ? 'tr-TR' : 'en-US')
 export const parseLocale = (value: unknown): Locale => (value === 'tr' ? 'tr' : 'en')
 
@@ -57,7 +63,10 @@ export function setLocale(code: unknown): void {
   for (const listener of [...listeners]) listener(next)
 }
 
-/** A catalogue of the current language is used at once; nobody is told. */
+/**
+ * Adds the translations for a language. If it is the current language, they are used from now on, but listeners aren't
+ * notified.
+ */
 export function registerCatalogue(code: Locale, catalogue: Catalogue): void {
   catalogues.set(code, catalogue)
   if (code === locale) active = catalogue

@@ -1,4 +1,7 @@
-/** Times in words, in the chosen language: how long ago something was, by each way of rounding, and when. In ms. */
+/**
+ * Returns times as text in the current language: when something happened, or how long ago. All times are in
+ * milliseconds. The functions differ in how they round.
+ */
 import { getLocale, intlLocale, t, tp, tx } from './runtime.ts'
 
 const SECOND = 1000
@@ -6,7 +9,7 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-/** How long ago something happened, to the nearest unit: "3 hours ago", "yesterday", "last month". */
+/** Returns how long ago something happened, rounded to the nearest unit: "3 hours ago", "yesterday", "last month". */
 export function timeAgo(then: number | Date, now: number | Date = Date.now()): string {
   const age = Math.max(0, Number(now) - Number(then))
   if (age < 45 * SECOND) return t('just now')
@@ -20,7 +23,10 @@ export function timeAgo(then: number | Date, now: number | Date = Date.now()): s
   return years === 1 ? t('last year') : tp(years, '{n} year ago', '{n} years ago')
 }
 
-/** Whole elapsed units; a single day, month or year has a word of its own. */
+/**
+ * Returns how long ago something happened, in complete units: 59 minutes and 50 seconds are "59 minutes ago". One day,
+ * month or year is "yesterday", "last month" or "last year".
+ */
 export function wholeTimeAgo(then: number, now = Date.now()): string {
   const seconds = Math.floor(Math.max(0, now - then) / 1000)
   const minutes = Math.floor(seconds / 60)
@@ -36,7 +42,9 @@ export function wholeTimeAgo(then: number, now = Date.now()): string {
   return years <= 1 ? t('last year') : tp(years, '{n} year ago', '{n} years ago')
 }
 
-/** How long ago something happened; each step is rounded from the one before. Times in ms. */
+/**
+ * Returns how long ago something happened. Minutes are rounded from seconds, hours from the rounded minutes, and so on.
+ */
 export function steppedTimeAgo(at: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.round((now - at) / 1000))
   if (seconds < 60) return t('Just now')
@@ -47,7 +55,7 @@ export function steppedTimeAgo(at: number, now = Date.now()): string {
   return tp(Math.round(hours / 24), '{n} day ago', '{n} days ago')
 }
 
-/** In whole days, for long lists. */
+/** Returns how long ago something happened, in complete days, months or years. Used in long lists. */
 export function daysAgo(ms: number | null, now = Date.now()): string {
   if (ms === null) return tx('ago', 'Never')
   const days = Math.floor((now - ms) / DAY)
@@ -68,7 +76,10 @@ const AGO = [
   [60, 'Edited {n} minute ago', 'Edited {n} minutes ago'],
 ] as const
 
-/** How long ago a layer was edited; `now` in milliseconds. */
+/**
+ * Returns how long ago a layer was edited, or null if that is unknown. Takes the time of the edit in seconds, but `now`
+ * in milliseconds.
+ */
 export function editedAgo(unixSeconds: number | undefined, now = Date.now()): string | null {
   if (!unixSeconds) return null
   const elapsed = Math.max(0, Math.round(now / 1000 - unixSeconds))
@@ -76,7 +87,7 @@ export function editedAgo(unixSeconds: number | undefined, now = Date.now()): st
   return unit ? tp(Math.floor(elapsed / unit[0]), unit[1], unit[2]) : t('Edited just now')
 }
 
-// ---------------------------------------------------------------- when
+// ---------------------------------------------------------------- dates and times
 
 export const dateText = (ms: number): string =>
   new Date(ms).toLocaleDateString(intlLocale(), { month: 'short', day: 'numeric', year: 'numeric' })
@@ -84,7 +95,7 @@ export const dateText = (ms: number): string =>
 export const momentText = (ms: number): string =>
   new Date(ms).toLocaleString(intlLocale(), { dateStyle: 'medium', timeStyle: 'short' })
 
-/** The time of today's, else the day too. */
+/** Returns the time if it is today, otherwise the date and the time. */
 export function versionTime(at: number, now = Date.now()): string {
   const [date, today] = [new Date(at), new Date(now)]
   const time = { hour: 'numeric', minute: '2-digit' } as const
@@ -94,7 +105,7 @@ export function versionTime(at: number, now = Date.now()): string {
   return new Intl.DateTimeFormat(intlLocale(), isToday ? time : { ...day, ...year, ...time }).format(date)
 }
 
-/** The time for today's entries, else the day. */
+/** Returns the time if it is today, otherwise only the date. */
 export function notificationDate(at: number, now: number): string {
   const date = new Date(at)
   const today = new Date(now)

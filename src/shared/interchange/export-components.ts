@@ -1,4 +1,5 @@
-// Components as other programs keep them: the properties of a set stand on each of its variants once more.
+// Converts components for files that other programs read. These programs need a component set's properties on each of
+// its variants as well.
 import { type MapHook, mapValue } from '../document/index.ts'
 import { isComponent, isComponentSet, isInstance } from '../document/kinds.ts'
 import {
@@ -22,16 +23,19 @@ import { withLines } from './export-nodes.ts'
 type Ids = ReadonlyMap<GuidText, GUID>
 const NO_IDS: Ids = new Map()
 
-/** How far up a tree is looked for a component: deeper trees are broken ones. */
+/** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
 
-/** The node as a record of the given definition field, mapped at every depth. */
+/** Replaces all values of the `targets` types in a node, at any depth. */
 const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: MapHook) =>
   mapValue(MODEL, 'NodeChange', node, targets, hook) as NodeChange
 
 // ---------------------------------------------------------------- variants
 
-/** Variant properties of one name have one id in every set. */
+/**
+ * Returns the id of a variant property. It is computed from the name, so a property has the same id in every component
+ * set.
+ */
 export async function vuzirVariantDefId(name: string): Promise<GUID> {
   const digest = new DataView(await crypto.subtle.digest('SHA-1', new TextEncoder().encode(name)))
   return {
@@ -64,12 +68,15 @@ async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
   )
 }
 
-// ---------------------------------------------------------------- references to properties
+// ---------------------------------------------------------------- references to component properties
 
 const referenceOf = ({ variableData }: VariableDataMapEntry): GUID | undefined =>
   variableData?.value?.propRefValue?.defId
 
-/** Points references at the properties of the component they lie in; those that find none there go. */
+/**
+ * Makes each layer refer to the properties of the component that contains it. A reference to another component's
+ * property is replaced by one to the property with the same name and type, or removed if there is none.
+ */
 function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
   const byGuid = new Map<GuidText, NodeChange>()
   const defined = new Map<GuidText, ComponentPropDef>()
@@ -113,7 +120,10 @@ function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
 
 const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
 
-/** The node with the references in its bindings and in what its instances change pointed elsewhere. */
+/**
+ * Returns a node whose references to component properties are replaced by those in `ids`, including the references in
+ * its overrides.
+ */
 function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
   const { parameterConsumptionMap, componentPropAssignments, symbolData } = node
   const part = { parameterConsumptionMap, componentPropAssignments, symbolData }
@@ -124,9 +134,9 @@ function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
   return mapped === part ? node : { ...node, ...mapped }
 }
 
-// ---------------------------------------------------------------- values
+// ---------------------------------------------------------------- values of properties
 
-/** A property's value as variables have theirs. */
+/** Converts the value of a component property to the form that variables have. */
 function defaultVar(
   type: ComponentPropType | undefined,
   value: ComponentPropValue | undefined,
@@ -178,9 +188,9 @@ function vuzirPropDef(def: ComponentPropDef): ComponentPropDef {
   return withVar(next, defaultVar(def.type, initialValue))
 }
 
-// ---------------------------------------------------------------- the properties of a set on its variants
+// ---------------------------------------------------------------- copying a set's properties to its variants
 
-/** Makes ids that nothing in the document has. */
+/** Returns a function that creates ids which the document doesn't contain yet. */
 function freshIds(nodes: NodeChange[]) {
   const highest = new Map<number, number>()
   const see = (id: GUID | undefined) => {
@@ -197,11 +207,12 @@ function freshIds(nodes: NodeChange[]) {
   }
 }
 
+/** The nodes after each variant got copies of its set's properties, and the ids of the copies. */
 interface Spread {
   nodes: NodeChange[]
-  /** by variant: the ids there of its set's properties */
+  /** For each variant: the ids of its copies, by the ids of the set's properties. */
   ofVariant: Map<GuidText, Ids>
-  /** those that occur in one set only */
+  /** The ids of the copies, by the ids of the set's properties, for all properties that occur in only one set. */
   anywhere: Ids
 }
 
@@ -238,7 +249,8 @@ function spreadToVariants(source: NodeChange[]): Spread {
       ofVariant.set(guidKey(variant.guid), ids)
       nodes[at] = { ...variant, componentPropDefs: [...(variant.componentPropDefs ?? []), ...implicit] }
       const open = new Set([at])
-      // a set grows while it is walked, and holds none twice: circles of parents end
+      // New layers are added to the set while the loop runs. It contains each only once, so the loop ends even if
+      // layers are inside each other.
       for (const next of open) {
         nodes[next] = remapPropRefs(nodes[next]!, ids)
         for (const child of below(nodes[next]!)) open.add(child)
@@ -273,7 +285,10 @@ function withComponentKey(node: NodeChange): NodeChange {
   return node.sourceLibraryKey ? { ...named, sharedSymbolVersion: version } : { ...named, version }
 }
 
-/** The nodes in the same order, their components, instances and properties in the other programs' form. */
+/**
+ * Converts all components, instances and component properties to the form that other programs read. The order of the
+ * nodes stays the same.
+ */
 export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[]> {
   const { nodes, ofVariant, anywhere } = spreadToVariants(resolvePropRefs(await vuzirVariantIds(source)))
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))

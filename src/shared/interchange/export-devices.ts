@@ -1,10 +1,10 @@
-// The devices that prototypes are shown on, as other programs name them.
+// Converts the devices on which prototypes are shown to the names that other programs use.
 import type { PrototypeDevice } from '../schema/index.ts'
 
 interface Device {
   preset: string
   theirs: string
-  /** our name and theirs; the first is the default */
+  /** Our name of each colour, and the other programs' name. The first one is the default. */
   models: readonly (readonly [string, string])[]
 }
 
@@ -47,7 +47,7 @@ const DEVICES: readonly Device[] = [
   {
     preset: 'SURFACE_PRO_8',
     theirs: 'MICROSOFT_SURFACE_PRO_8',
-    // their spelling
+    // misspelled in the format itself
     models: [['PLATINUM', 'PLATNUM'], ...same('GRAPHITE')],
   },
   {
@@ -63,7 +63,7 @@ const THEIRS: ReadonlySet<string> = new Set(
   DEVICES.flatMap(({ theirs, models }) => models.map(([, model]) => `${theirs}_${model}`)),
 )
 
-/** The other programs' identifier for one of ours, if they have that device. */
+/** Returns the other programs' id for one of our devices, or undefined if they don't have it. */
 export function vuzirPresetIdentifier(id: string | undefined): string | undefined {
   if (!id || THEIRS.has(id)) return id || undefined
   const [device] = DEVICES.filter(({ preset }) => id === preset || id.startsWith(`${preset}_`)).sort(
@@ -75,7 +75,7 @@ export function vuzirPresetIdentifier(id: string | undefined): string | undefine
   return `${device.theirs}_${model}`
 }
 
-/** A device that the others don't have stays as a screen of its size. */
+/** Converts the device of a prototype. If other programs don't have it, it becomes a custom screen of the same size. */
 export function vuzirPrototypeDevice(device: PrototypeDevice): PrototypeDevice {
   const { presetIdentifier, ...rest } = device
   const theirs = vuzirPresetIdentifier(presetIdentifier)

@@ -2,12 +2,12 @@ import { isLayer, isSizedByContent } from '../document/kinds.ts'
 import { boundsOf, moved, multiply, translation, unionBoxes } from '../geometry/matrix.ts'
 import { type GuidText, guidKey, IDENTITY, type NodeChange } from '../schema/index.ts'
 
-/** Smaller differences come of single precision alone. */
+/** Smaller differences are rounding errors of single precision. */
 const TOLERANCE = 0.001
 
 /**
- * A group's record says what the places in it count from, wherever its first layer lies by now. For other programs that is
- * the corner of its box.
+ * Moves the origin of each group to the top left corner of its contents, where other programs expect it. In our
+ * documents, a group keeps its origin when its layers are moved. No layer moves on the page.
  */
 export function withGroupCorners(nodes: readonly NodeChange[]): NodeChange[] {
   const layers = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
@@ -19,7 +19,7 @@ export function withGroupCorners(nodes: readonly NodeChange[]): NodeChange[] {
     if (others) others.push(key)
     else inside.set(parent, [key])
   }
-  // what lies in another first: it tells where that begins
+  // Nested groups first, since the outer group's box depends on them.
   const within = (keys: readonly GuidText[]) => keys.flatMap((key) => (inside.has(key) ? key : []))
   const groups = [...inside.keys()].filter((key) => !inside.has(parentOf(layers.get(key)!)))
   for (const group of groups) groups.push(...within(inside.get(group)!))

@@ -5,7 +5,7 @@ import { withGroupCorners } from './export-groups.ts'
 import { vuzirNode } from './export-nodes.ts'
 import { withPlainPaths } from './export-paths.ts'
 
-/** What can name an asset of a library by its key. */
+/** The types of references that can identify a library's asset by its key. */
 const REFERENCES: ReadonlySet<string> = new Set(['StyleId', 'VariableID', 'VariableSetID'])
 const ASSET_REFS: ReadonlySet<string> = new Set(['AssetRef'])
 
@@ -20,7 +20,7 @@ function isLibraryCopy(node: NodeChange): boolean {
     : isStyle(node) && (!!sourceLibraryKey || isPublishable === false)
 }
 
-/** References to copies of library variables and styles name the library's own. */
+/** Replaces references to local copies of library variables and styles by references to the library's originals. */
 function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
   const copies = new Map<string, AssetRef>()
   for (const node of nodes) {
@@ -35,7 +35,10 @@ function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
   return nodes.map((node) => mapValue(MODEL, 'NodeChange', node, REFERENCES, hook) as NodeChange)
 }
 
-/** The file's own variables and styles: published under new keys where the copy is opened. */
+/**
+ * Removes the keys of the file's own variables and styles, so that they get new ones when the exported file is opened
+ * and published.
+ */
 function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
   return nodes.map((node) => {
     if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryCopy(node)) return node
@@ -49,7 +52,7 @@ const withAssetVersions = (node: NodeChange): NodeChange =>
     value.key && value.version === undefined ? { ...value, version: '' } : value,
   ) as NodeChange
 
-/** The document as other programs read it. */
+/** Converts a document to the form that other programs read. */
 export async function toVuzirMessage(message: Message): Promise<Message> {
   const table = NodeTable.fromMessage(message)
   const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION

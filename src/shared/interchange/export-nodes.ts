@@ -1,4 +1,5 @@
-// Layers as other programs expect them: nothing of this program's own, and the values written out that they need.
+// Converts layers for other programs. Fields that only this application has are removed, and default values that the
+// others need are written out.
 import {
   DEFAULTS,
   FLOW_FIELDS,
@@ -13,7 +14,7 @@ import { vuzirPrototypeDevice } from './export-devices.ts'
 const OUR_TRIGGERS: ReadonlySet<string> = new Set(OUR_ENUM_VALUES.InteractionType)
 const FLOW: ReadonlySet<string> = new Set(FLOW_FIELDS)
 
-/** The node itself when it has none of the prototype triggers that only this program knows. */
+/** Removes prototype triggers that only this application has. Returns the same node if there are none. */
 export function withoutOurTriggers(node: NodeChange): NodeChange {
   const kept = node.prototypeInteractions?.filter(
     ({ event }) => !event?.interactionType || !OUR_TRIGGERS.has(event.interactionType),
@@ -23,13 +24,19 @@ export function withoutOurTriggers(node: NodeChange): NodeChange {
   return kept?.length ? { ...node, prototypeInteractions: kept } : rest
 }
 
-/** Sections lay nothing out in other programs: there the layout would be another's. The node itself without one. */
+/**
+ * Removes auto layout from sections. Other programs don't support it there, and would show a different layout. Returns
+ * the same node if there is none.
+ */
 export function withoutSectionLayout(node: NodeChange): NodeChange {
   if (node.type !== 'SECTION' || !FLOW_FIELDS.some((name) => name in node)) return node
   return pick(node, (name) => !FLOW.has(name))
 }
 
-/** What instances change of their layers; an entry that changes nothing any more goes. */
+/**
+ * Removes our own fields from the overrides of an instance. Overrides that don't change anything afterwards are
+ * removed.
+ */
 function withoutOurFields(entries: NodeChange[]): NodeChange[] {
   return entries.flatMap((entry) => {
     const plain = withoutOurTriggers(entry)
@@ -54,13 +61,14 @@ const PLAIN_LINE = {
   isFirstLineOfList: false,
 } as const
 
-/** Text with a record for each of its paragraphs. */
+/** Adds a record for each paragraph to a text that has none. */
 export function withLines(text: TextData | undefined): TextData {
   if (text?.lines?.length) return text
   const characters = text?.characters ?? ''
   return { ...text, characters, lines: characters.split('\n').map(() => ({ ...PLAIN_LINE })) }
 }
 
+/** Converts one layer, as described above. */
 export function vuzirNode(source: NodeChange): NodeChange {
   const node = pick(withoutSectionLayout(withoutOurTriggers(source)), (name) => !OUR_NODE_FIELDS.has(name))
   if (node.symbolData?.symbolOverrides) {
@@ -73,7 +81,9 @@ export function vuzirNode(source: NodeChange): NodeChange {
   return { ...defaultsOf(node), ...node, ...(node.type === 'TEXT' && { textData: withLines(node.textData) }) }
 }
 
-/** What absent fields say here: elsewhere they may say something else. */
+/**
+ * Returns the values that missing fields have in this application. In other programs, the defaults may be different.
+ */
 function defaultsOf({ type }: NodeChange): NodeChange {
   const layer: NodeChange = { visible: true, opacity: 1, transform: IDENTITY }
   if (type === 'DOCUMENT' || type === 'CANVAS') {

@@ -2,8 +2,8 @@ import { isComponent } from '../document/kinds.ts'
 import { type GUID, type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
 
 /**
- * Changes made to an instance name layers by a key that outlives copying. Other programs don't get these keys, so
- * the paths name the layers themselves.
+ * Overrides of instances identify layers by a key that stays the same when layers are copied. Other programs don't know
+ * these keys, so this function replaces them by the ids of the layers.
  */
 export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
   const keyed = nodes.filter((node) => node.layerKey && node.guid)
@@ -24,7 +24,7 @@ export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
       const path = guids.map((key, at): GUID => {
         const name = guidKey(key)
         const own = main && layers.get(guidKey(main))?.get(name)
-        // a component that a property swapped in isn't told by the instance
+        // the instance doesn't say which component a property has swapped in, so the key is searched in all components
         const layer = own ?? byGuid.get(name) ?? anywhere.get(name)
         if (layer) main = swappedAt(entries, guids.slice(0, at + 1)) ?? layer.symbolData?.symbolID ?? main
         return layer?.guid ?? key
@@ -51,14 +51,14 @@ function swappedAt(entries: NodeChange[], path: GUID[]): GUID | undefined {
   )?.overriddenSymbolID
 }
 
-/** The layers of each component by the names that changes give them. */
+/** Returns the layers in each component by the keys that overrides use for them. */
 function layersByComponent(nodes: NodeChange[], byGuid: ReadonlyMap<GuidText, NodeChange>) {
   const components = new Map<NodeChange, NodeChange | null>()
   const componentOf = (node: NodeChange): NodeChange | null => {
     const way: NodeChange[] = []
     let at: NodeChange | undefined = node
     while (at && !components.has(at) && !isComponent(at)) {
-      // circles of parents end here
+      // stops the loop if layers are inside each other
       components.set(at, null)
       way.push(at)
       at = at.parentIndex && byGuid.get(guidKey(at.parentIndex.guid))

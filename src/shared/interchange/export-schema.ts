@@ -1,4 +1,4 @@
-// The schema of copies for other programs: the document's, without what only this program knows.
+// Provides the schema of exported files. It is the document's schema without the fields that only this application has.
 import { Projector } from '../document/index.ts'
 import { ImportReport } from '../document/project.ts'
 import {
@@ -43,12 +43,12 @@ function makeSchema(): Uint8Array {
 let schema: Uint8Array | undefined
 let codec: SchemaCodec | undefined
 
-/** The same bytes for the life of the process. */
+/** Returns the schema of exported files in binary form. It is created once and then reused. */
 export const vuzirExportSchema = (): Uint8Array => (schema ??= makeSchema())
 
 /**
- * Encodes a message under the export schema. One value that the schema lacks, at any depth, would make the whole
- * file unreadable elsewhere: whatever it can't hold is left out first.
+ * Encodes a message with the schema of exported files. A single value that this schema doesn't contain would make the
+ * whole file unreadable for other programs, so such values are removed first.
  */
 export function encodeForExport(message: Message): Uint8Array {
   codec ??= SchemaCodec.fromBinary(vuzirExportSchema())

@@ -8,18 +8,20 @@ import {
 } from '../container/index.ts'
 import { base64ToBytes } from '../schema/index.ts'
 
-/** A design file: an archive around one canvas container, with a picture, a description and images. */
+/**
+ * The contents of a `.fig` file. This is a ZIP archive with the document, a thumbnail, a description and the images.
+ */
 export interface FigFile {
   canvas: Uint8Array
   meta: Record<string, unknown> | null
   thumbnail: Uint8Array | null
-  /** By name: the digest of the image's bytes where this program wrote the file. */
+  /** Images by their name. In files that this application wrote, the name is the hash of the image. */
   images: Map<string, Uint8Array>
 }
 
 const IMAGES = 'images/'
 
-/** One transparent pixel. */
+/** A single transparent pixel, for files without a thumbnail. */
 const BLANK_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
 

@@ -22,18 +22,21 @@ import { boundedCodecs, MOST_BYTES, tooLarge } from './unpack.ts'
 export const MAX_FIG_BYTES = 2 ** 30
 
 export interface PreparedFigImport {
-  /** The document, encoded in the current schema, its layers in the import's session. */
+  /** The document, encoded in the current schema. All its layers have new ids. */
   message: Uint8Array
   name: string
   thumbnail: Uint8Array | null
-  /** By digest. */
+  /** Images by their hash. */
   images: Map<string, Uint8Array>
   blobRefs: string[]
   derivedDataVersion: number
   report: ImportReport | null
 }
 
-/** Reads a design file into what a store can keep. Nothing is kept before this has succeeded. */
+/**
+ * Reads a `.fig` file and converts it to a document that the store can save. Nothing is saved yet, so a damaged file
+ * leaves nothing behind.
+ */
 export async function prepareFigImport(
   bytes: Uint8Array,
   options: { name: string; sessionID: number },
@@ -41,7 +44,7 @@ export async function prepareFigImport(
 ): Promise<PreparedFigImport> {
   if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
   if (bytes.length > MAX_FIG_BYTES) throw tooLarge()
-  // images are as large unpacked as they are packed
+  // images are already compressed, so they don't become larger when unpacked
   const codecs = boundedCodecs(MOST_BYTES + 2 * bytes.length)
   try {
     const file = readFigFile(bytes, codecs)
@@ -60,7 +63,7 @@ export async function prepareFigImport(
       images,
       blobRefs: [...table.imageHashes()].sort(),
       derivedDataVersion: table.derivedDataVersion,
-      // a file of this very schema needs no conversion
+      // a file that already has the current schema needs no conversion
       report: report.nodesIn > 0 ? report : null,
     }
   } catch (error) {
@@ -72,7 +75,7 @@ export async function prepareFigImport(
   }
 }
 
-/** The last part of a path without its extension. */
+/** Returns a file's name without its folder and the extension. */
 function figBaseName(path: string): string {
   const name = path.split(/[\\/]/).at(-1) ?? ''
   return name.replace(/\.fig$/i, '').trim()
@@ -91,7 +94,10 @@ async function byDigest(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array
   return { images, renames }
 }
 
-/** A page that lies in a layer would hold itself once that layer is looked for in it. */
+/**
+ * Moves pages that a damaged file has put into a layer back to the document. Otherwise a search for the layer's page
+ * could end in a cycle.
+ */
 function pagesInPlace(message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((node): NodeChange => {
     const parent = node.type === 'CANVAS' && node.parentIndex?.guid
@@ -104,8 +110,8 @@ function pagesInPlace(message: Message): Message {
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
 /**
- * Gives every layer an id of the import's own session, the nodes first and in their order, and every reference
- * the same one. Reserved ids mean the same in all documents and stay.
+ * Replaces the ids of all layers by new ones with the session number `sessionID`, and updates all references. Reserved
+ * ids have the same meaning in every document and stay the same.
  */
 function remapSessions(message: Message, sessionID: number): Message {
   const allocator = new GuidAllocator(sessionID)
@@ -132,7 +138,10 @@ const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16)
 const fromHex = (text: string) =>
   Uint8Array.from(text.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
 
-/** Points at images by their real digests, and drops small previews that didn't come along. */
+/**
+ * Makes references to images use the images' real hashes, and removes references to small previews that the file
+ * doesn't contain.
+ */
 function fixImages(
   message: Message,
   renames: ReadonlyMap<string, string>,

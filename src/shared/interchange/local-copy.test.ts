@@ -74,7 +74,7 @@ async function copyOf(
   return { counts, canvas, written: written.nodeChanges as NodeChange[], prepared, read, byName }
 }
 
-test('a copy for other programs comes back with its layers, texts, variables, styles and pictures', async () => {
+test('an exported copy contains all layers, texts, variables, styles and images when it is read again', async () => {
   const picture = new Uint8Array([1, 2, 3])
   const hash = await sha1(picture)
   const fill = { type: 'IMAGE', image: { hash: Buffer.from(hash, 'hex') } } as const
@@ -135,14 +135,14 @@ test('a copy for other programs comes back with its layers, texts, variables, st
   expect(words.styleIdForFill).toEqual({ assetRef: { key: 'brand', version: '' } })
   expect(written.find(({ name }) => name === 'Gap')).toMatchObject({ isPublishable: true })
   expect(written.find(({ name }) => name === 'Gap')).not.toHaveProperty('key')
-  // an absent weight is a line of one pixel, and must stay one
+  // a missing stroke weight means 1 and must still do so after the conversion
   expect(byName('Line')).toMatchObject({ strokeWeight: 1, strokeAlign: 'INSIDE' })
   expect(byName('Words').styleIdForFill).toEqual({ guid: byName('Brand').guid })
   expect(byName('Words').parentIndex!.guid).toEqual(byName('Frame').guid)
   expect(byName('Gap').variableDataValues!.entries![0]!.variableData!.value).toEqual({ floatValue: 8 })
 })
 
-test('properties of a set stand on each variant in the copy, and on the set again when it is read', async () => {
+test('properties of a component set are copied to each variant, and are only on the set when the copy is read', async () => {
   const [size, shown] = [id(20), id(21)]
   const variant = (localID: number, value: string) => [
     layer(localID, id(10), {
@@ -215,7 +215,7 @@ test('properties of a set stand on each variant in the copy, and on the set agai
   )
 })
 
-test('ids of variant properties and of devices are those that other programs know', async () => {
+test('variant properties and devices get the ids that other programs use', async () => {
   expect(await vuzirVariantDefId('abc')).toEqual({ sessionID: 3934324295, localID: 910072232 })
   const devices = {
     IPHONE_16_PRO_DESERT_TITANIUM: 'APPLE_IPHONE_16_PRO_DESERTTITANIUM',
@@ -227,7 +227,7 @@ test('ids of variant properties and of devices are those that other programs kno
   for (const [ours, theirs] of Object.entries(devices)) expect(vuzirPresetIdentifier(ours)).toBe(theirs)
 })
 
-test('a group begins at its first layer in the copy, wherever the places in it count from here', async () => {
+test('the origin of a group is at the corner of its contents in the copy', async () => {
   const at = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
   const group = { type: 'FRAME', resizeToFit: true } as const
   const { written } = await copyOf([
@@ -248,7 +248,7 @@ test('a group begins at its first layer in the copy, wherever the places in it c
   ])
 })
 
-test('a page that a damaged file puts into a layer is a page again', async () => {
+test('restores a page that a damaged file has put into a layer', async () => {
   const { byName } = await copyOf([
     layer(1, PAGE, { type: 'FRAME', name: 'Frame' }),
     layer(2, id(1), { type: 'CANVAS', name: 'Lost' }),

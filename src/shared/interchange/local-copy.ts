@@ -14,22 +14,23 @@ export interface LocalCopyInput {
   meta: { name: string; thumbnail: ThumbnailRecord | null }
   thumbnail: Uint8Array | null
   blobRefs: string[]
-  /** An image's bytes, or null when it can't be had. */
+  /** Returns the bytes of an image, or null if it isn't available. */
   blob: (id: string) => Promise<Uint8Array | null>
   now: number
 }
 
 export interface LocalCopy {
   bytes: Uint8Array
-  /** how many images it holds, and how many of the document's couldn't be had */
+  /** The number of images in the file. */
   images: number
+  /** The number of images that the document uses but that weren't available. */
   missing: number
 }
 
-/** Of the design files that the copies are written for. */
+/** The version number of the exported file format. */
 const VUZIR_FILE_VERSION = 1
 
-/** A document with its images in one file, which other programs open too. */
+/** Writes a document and its images to a single file, which other programs can open too. */
 export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
   const images = new Map<string, Uint8Array>()
   let missing = 0
@@ -74,7 +75,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
   return { bytes, images: images.size, missing }
 }
 
-/** The colour behind the first page that people see. */
+/** Returns the background colour of the first visible page. */
 function backgroundOf({ nodeChanges = [] }: Message) {
   const [first] = nodeChanges
     .filter(isShownPage)

@@ -13,7 +13,10 @@ const layer = (localID: number, parent: number | null, more: Partial<NodeChange>
   ...more,
 })
 
-/** Components, each with an instance of the next in a frame; the last may show the first. */
+/**
+ * Returns components that each contain a frame with an instance of the next component. With `isCircle`, the last
+ * contains an instance of the first.
+ */
 const components = (count: number, isCircle = false) =>
   Array.from({ length: count }, (_, i) => {
     const [component, frame, instance] = [3 * i + 1, 3 * i + 2, 3 * i + 3]
@@ -30,9 +33,9 @@ const components = (count: number, isCircle = false) =>
 test('counts the levels of documents through their instances', () => {
   expect(isTooDeep(table(components(256)))).toBe(false)
   expect(isTooDeep(table(components(257)))).toBe(true)
-  // whichever component comes first
+  // the order of the components in the document doesn't matter
   expect(isTooDeep(table(components(1500).reverse()))).toBe(true)
-  // a component that shows itself ends there, and one that many show isn't deeper for it
+  // A component that contains itself doesn't count as deep. Neither does a component that many others use.
   expect(isTooDeep(table(components(40, true)))).toBe(false)
   const icon = layer(1, null, { type: 'SYMBOL' })
   const users = Array.from({ length: 1000 }, (_, i) => [
@@ -42,7 +45,7 @@ test('counts the levels of documents through their instances', () => {
   expect(isTooDeep(table([icon, ...users.flat()]))).toBe(false)
 })
 
-test('counts layers in one another, and ends at circles of parents', () => {
+test('counts nested layers, and stops if layers are inside each other', () => {
   const nested = (count: number) => Array.from({ length: count }, (_, i) => layer(i + 1, i || null))
   expect(isTooDeep(table(nested(4096)))).toBe(false)
   expect(isTooDeep(table(nested(4097)))).toBe(true)

@@ -1,23 +1,29 @@
 import type { NodeTable } from '../document/index.ts'
 import { type GUID, guidKey } from '../schema/index.ts'
 
-/** Layers in one another that an editor can still open. Honest documents have some dozens. */
+/**
+ * How deeply layers can be nested so that an editor can still open the document. Normal documents have a few dozen
+ * levels.
+ */
 const MOST_LEVELS = 4096
-/** Components that show each other by instances: deeper ones could be neither drawn nor changed. */
+/**
+ * How deeply components can be nested, where each contains an instance of the next. Deeper ones can't be drawn or
+ * edited.
+ */
 const MOST_COMPONENTS = 256
 
 type Nodes = Pick<NodeTable, 'nodes'>
 
-/** Whether layers lie deeper in one another, also by what instances show, than an editor can handle. */
+/** Whether a document's layers or components are nested more deeply than an editor can handle. */
 export function isTooDeep({ nodes }: Nodes): boolean {
   const levels = new Map<string, number>()
-  /** The component that each layer lies in, itself included. */
+  /** The component that contains each layer. A component contains itself. */
   const components = new Map<string, string | null>()
   for (const start of nodes.keys()) {
     const way: string[] = []
     let key: string | undefined = start
     while (key !== undefined && !levels.has(key)) {
-      // circles of parents end here
+      // stops the loop if layers are inside each other
       levels.set(key, 0)
       way.push(key)
       const parent: GUID | undefined = nodes.get(key)?.parentIndex?.guid
@@ -35,7 +41,7 @@ export function isTooDeep({ nodes }: Nodes): boolean {
   return longestChain(shownIn({ nodes }, components)) > MOST_COMPONENTS
 }
 
-/** What the instances in each component show. */
+/** Returns the components whose instances each component contains. */
 function shownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null>) {
   const shown = new Map<string, Set<string>>()
   for (const [key, { type, symbolData }] of nodes) {
@@ -47,7 +53,10 @@ function shownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null
   return shown
 }
 
-/** How many components show one another in a row, counted without recursion: files of others choose the length. */
+/**
+ * Returns how many components are nested in each other through instances. Not recursive, since a file from elsewhere
+ * could nest enough of them to overflow the stack.
+ */
 function longestChain(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
   const lengths = new Map<string, number>()
   let longest = 0
@@ -57,7 +66,7 @@ function longestChain(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
       const component = open.at(-1)!
       const inner = shown.get(component) ?? []
       if (lengths.has(component)) {
-        // all that it shows was counted since, but for components that show themselves
+        // by now all components inside this one were counted, unless they contain each other
         open.pop()
         let length = 1
         for (const each of inner) length = Math.max(length, 1 + (lengths.get(each) ?? 0))

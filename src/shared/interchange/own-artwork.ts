@@ -7,8 +7,8 @@ const isOwn = (node: NodeChange): boolean =>
   node.strokeBrush !== undefined ||
   (node.type === 'TEXT_PATH' && node.textPathStart !== undefined) ||
   (node.stackMode === 'GRID' && hasSizes(node)) ||
-  // an instance's changes don't say of which kind their layers are
+  // overrides don't say what kind of layer they change, so any of them may concern such artwork
   (node.symbolData?.symbolOverrides ?? []).some((each) => each.strokeBrush !== undefined || hasSizes(each))
 
-/** Whether a document holds artwork that other programs can't keep as it is. */
+/** Whether a document contains artwork that other programs can't represent, so that it must be converted for them. */
 export const holdsOwnArtwork = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isOwn)

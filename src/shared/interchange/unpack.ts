@@ -4,7 +4,10 @@ import { joinBytes } from '../bytes.ts'
 import type { CanvasCodecs } from '../container/index.ts'
 import { StoreError } from '../store/index.ts'
 
-/** All that a document may unpack to. A few kilobytes can be made to fill any memory. */
+/**
+ * The maximum size of an unpacked document in bytes. A malicious file of a few kilobytes could otherwise fill the
+ * memory.
+ */
 export const MOST_BYTES = 2 ** 28
 
 export const tooLarge = () => new StoreError('too-large', 'This file is too large to import')
@@ -13,7 +16,7 @@ interface Unpacker {
   push(chunk: Uint8Array, final: boolean): void
 }
 
-/** Decompressors that stop when everything unpacked so far is more than a file may hold. */
+/** Returns decompressors that fail if all data unpacked so far exceeds `most` bytes. */
 export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
   let left = most
   const unpack = (make: (take: (chunk: Uint8Array) => void) => Unpacker) => (bytes: Uint8Array) => {
@@ -23,7 +26,7 @@ export function boundedCodecs(most = MOST_BYTES): CanvasCodecs {
       if (left < 0) throw tooLarge()
       chunks.push(chunk)
     })
-    // in pieces: the limit must hold before everything is unpacked
+    // unpacked piece by piece, so that the limit applies before the memory is full
     for (let at = 0; at === 0 || at < bytes.length; at += PIECE) {
       unpacker.push(bytes.subarray(at, at + PIECE), at + PIECE >= bytes.length)
     }

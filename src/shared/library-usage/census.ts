@@ -7,17 +7,20 @@ import { idText } from '../variables/values.ts'
 import { VARIABLE_SOURCES, varsOf } from './references.ts'
 import { type AssetType, MOST_USED, type UsageSnapshot, type UsedAsset, type UsedMode } from './usage.ts'
 
-/** Ancestors that are looked at: damaged documents have circles. */
+/** How many ancestors are searched at most. In damaged documents, layers can be inside each other. */
 const DEEPEST = 4096
 
-/** Which assets and modes of an organisation's libraries a document's layers use. Libraries' copies don't count. */
+/**
+ * Counts how many layers use each asset and each variable mode of the organisation's libraries. Layers inside the local
+ * copies of library assets aren't counted.
+ */
 function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
   const byId = new Map<string, NodeChange>()
   for (const node of nodes) if (node.guid) byId.set(guidKey(node.guid), node)
   const copy = (id: string | null) => {
     const node = id === null ? undefined : byId.get(id)
     if (!node?.key) return null
-    // variants came with their set
+    // A variant has no source library of its own, but its component set has.
     const set = byId.get(idText(node.parentIndex?.guid) ?? '')
     const library = node.sourceLibraryKey || (node.type === 'SYMBOL' && set?.sourceLibraryKey)
     if (!library || isLocalLibraryKey(library)) return null
@@ -31,7 +34,7 @@ function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     if (!used) return
     const { library, asset, set } = used
     count(assets, { library, asset, type })
-    // a set is used wherever one of its variants is
+    // using a variant also counts as using its component set
     if (set) count(assets, { library, asset: set, type })
   }
 
@@ -51,13 +54,17 @@ function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
   return { assets: sorted(assets), modes: sorted(modes) }
 }
 
+/** Counts which library assets a document uses. If there are too many, only the most used are returned. */
 export function usageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
   const { assets, modes } = usageRows(nodes)
   const rows = { assets: mostUsed(assets, MOST_USED.assets), modes: mostUsed(modes, MOST_USED.modes) }
   return { ...rows, hash: sha1(new TextEncoder().encode(JSON.stringify(rows))) }
 }
 
-/** Whether a node is a library's copy or lies in one. Each node on the way is asked once. */
+/**
+ * Returns a function that tells whether a node is a copy of a library's asset or inside one. Results are remembered for
+ * all nodes on the way up.
+ */
 function copiesAbove(byId: ReadonlyMap<string, NodeChange>) {
   const known = new Map<string, boolean>()
   return (id: string): boolean => {
@@ -79,14 +86,14 @@ function copiesAbove(byId: ReadonlyMap<string, NodeChange>) {
 }
 
 function count<Row extends { instances: number }>(rows: Map<string, Row>, of: Omit<Row, 'instances'>) {
-  // in the order in which lists are sorted
+  // the key is also used to sort the rows
   const key = Object.values(of).join('\0')
   const row = rows.get(key)
   if (row) row.instances++
   else rows.set(key, { ...of, instances: 1 } as Row)
 }
 
-/** By code units: every computer has the same order, and so the same hash. */
+/** Sorts rows by their keys, independently of the language, so that the hash is the same on every device. */
 const sorted = <Row>(rows: ReadonlyMap<string, Row>): Row[] =>
   [...rows].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
 

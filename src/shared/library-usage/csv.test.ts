@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { formatCsv, parseCsv, plainCell } from './csv.ts'
 
-test('any name comes back whole, and none is run by a spreadsheet', () => {
+test('names are read as they were written, and spreadsheets run none as a formula', () => {
   const names = ['Plain', 'a,b', 'say "hi"', 'two\r\nlines', '=SUM(A1)', '+1', '-1', '@me', '\tx', '']
   const text = formatCsv(
     ['name', 'n'],

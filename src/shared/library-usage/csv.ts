@@ -1,5 +1,6 @@
-/** What spreadsheets would run instead of showing it. */
+/** Matches a text that spreadsheets would run as a formula. */
 const FORMULA = /^[=+\-@\t\r]/
+/** Matches a text that was protected from this by an apostrophe. */
 const GUARDED = /^'[=+\-@\t\r]/
 const QUOTED = /[",\r\n]/
 
@@ -9,16 +10,22 @@ function cell(value: string | number): string {
   return QUOTED.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
-/** The columns' names and then a line for each row. Names that look like formulas get an apostrophe before them. */
+/**
+ * Returns rows as CSV, after a line with the names of the columns. Texts that look like formulas get a leading
+ * apostrophe, so that spreadsheets don't run them.
+ */
 export const formatCsv = (
   columns: readonly string[],
   rows: readonly (readonly (string | number)[])[],
 ): string => [columns, ...rows].map((row) => `${row.map(cell).join(',')}\r\n`).join('')
 
-/** A cell's text without the apostrophe that keeps spreadsheets from running it. */
+/** Removes the apostrophe that `formatCsv` adds to texts that look like formulas. */
 export const plainCell = (text: string): string => (GUARDED.test(text) ? text.slice(1) : text)
 
-/** Each row by the names of the columns. Blank lines don't count, and what a short row lacks is empty. */
+/**
+ * Parses CSV with a header line. Each row becomes an object with the column names as keys. Empty lines are skipped, and
+ * missing cells are empty texts.
+ */
 export function parseCsv(text: string): Record<string, string>[] {
   const [header, ...rows] = rowsOf(text).filter((row) => row.length > 1 || row[0] !== '')
   if (!header) return []

@@ -3,7 +3,7 @@ import type { NodeChange } from '../schema/index.ts'
 import { STYLE_SLOT, STYLE_SLOTS, type StyleSlot, styleIdOf } from '../styles/styles.ts'
 import { type Id, idText } from '../variables/values.ts'
 
-/** Where variables are bound: to plain properties, or inside paints and effects. */
+/** The fields of a layer in which variables are bound: directly to properties, or inside fills, strokes and effects. */
 export const VARIABLE_FIELDS = {
   params: 'parameterConsumptionMap',
   fill: 'fillPaints',
@@ -13,15 +13,18 @@ export const VARIABLE_FIELDS = {
 export type VariableSource = keyof typeof VARIABLE_FIELDS
 export const VARIABLE_SOURCES = Object.keys(VARIABLE_FIELDS) as VariableSource[]
 
-/** What a layer refers to, by the nodes' ids. Of a changed layer only what the change carries. */
+/**
+ * The ids of the component, styles and variables that a layer uses. For a changed layer, only those in the changed
+ * fields.
+ */
 export interface NodeRefs {
-  /** The main component of an instance. */
+  /** The main component of an instance. Null for other layers. */
   symbol?: string | null
   styles: Partial<Record<StyleSlot, string | null>>
   vars: Partial<Record<VariableSource, readonly string[]>>
 }
 
-/** The variables bound in one place of a layer, each once. */
+/** Returns the ids of the variables that are bound in one of these fields, without duplicates. */
 export function varsOf(node: NodeChange, source: VariableSource): string[] {
   const bound: (Id | undefined)[] | undefined =
     source === 'params'
@@ -30,7 +33,10 @@ export function varsOf(node: NodeChange, source: VariableSource): string[] {
   return [...new Set(bound?.flatMap((id) => idText(id) ?? []))]
 }
 
-/** `all`: the layer is new, or was read whole. */
+/**
+ * Returns the library assets that a layer uses. With `all`, fields that `node` lacks count as empty, because the layer
+ * is new or was read completely. Otherwise only its changed fields are returned.
+ */
 export function refsIn(node: NodeChange, all: boolean): NodeRefs {
   const changed = all ? null : new Set(fieldsOfChange(node))
   const has = (field: keyof NodeChange) => changed?.has(field) ?? true

@@ -1,17 +1,17 @@
 import { DAY, utcDay } from './weeks.ts'
 
-/** What is counted of a library: variants count as components too. */
+/** The kinds of library assets whose usage is counted. Variants count as components. */
 export const ASSET_TYPES = ['component', 'style', 'variable'] as const
 export type AssetType = (typeof ASSET_TYPES)[number]
 
 export const USAGE_ACTIONS = ['insert', 'detach'] as const
 export type UsageAction = (typeof USAGE_ACTIONS)[number]
 
-/** Days that figures can be asked for. */
+/** The periods for which usage can be shown, in days. */
 export const RANGES = [30, 60, 90, 365] as const
 export type Range = (typeof RANGES)[number]
 
-/** How often something was done with an asset, as an editor tells the store. */
+/** How often an asset was inserted or detached, as an editor reports it to the store. */
 export interface LibraryUsageEvent {
   fileKey: string
   libraryKey: string
@@ -19,14 +19,14 @@ export interface LibraryUsageEvent {
   assetType: AssetType
   action: UsageAction
   count: number
-  /** ms since 1970 */
+  /** In milliseconds since 1970. */
   at: number
 }
 
-/** The same added up for one day and file, as the store tells the service. */
+/** How often an asset was inserted or detached in one file on one day, as the store reports it to the service. */
 export interface UsageRow {
   day: string
-  /** The file's key in the cloud. */
+  /** The file's key at the service. */
   file: string
   library: string
   asset: string
@@ -35,10 +35,11 @@ export interface UsageRow {
   count: number
 }
 
+/** The highest count that the service accepts in one row. */
 export const MOST_OF_A_ROW = 10_000
-/** Older days aren't told any more. */
+/** Usage that is older than this isn't reported any more. */
 const USAGE_KEEP_DAYS = 30
-/** Rows that go to the service at once. */
+/** The most rows that are sent to the service in one request. */
 export const USAGE_BATCH_ROWS = 500
 
 export const usageRowKey = ({ day, file, library, asset, type, action }: Omit<UsageRow, 'count'>): string =>
@@ -48,10 +49,10 @@ export const isAssetType = (value: unknown): value is AssetType => ASSET_TYPES.i
 export const isUsageAction = (value: unknown): value is UsageAction =>
   USAGE_ACTIONS.includes(value as UsageAction)
 
-/** The first day that still counts. */
+/** Returns the first day whose usage is still reported. */
 export const firstUsageDay = (now: number): string => utcDay(now - USAGE_KEEP_DAYS * DAY)
 
-/** How many layers use an asset of a library. */
+/** How many layers of a file use an asset of a library. */
 export interface UsedAsset {
   library: string
   asset: string
@@ -59,22 +60,22 @@ export interface UsedAsset {
   instances: number
 }
 
-/** How many layers choose a mode of a library's collection. */
+/** How many layers of a file use a mode of a library's variable collection. */
 export interface UsedMode {
   library: string
   collection: string
-  /** The mode's id, as text. */
+  /** The id of the mode. */
   mode: string
   instances: number
 }
 
-/** Rows of one file that are told, so that a message stays below what the service takes. */
+/** The most rows that are reported for one file, so that the request doesn't exceed the service's limit. */
 export const MOST_USED = { assets: 5000, modes: 2000 } as const
 
-/** What one file uses of libraries. */
+/** The library assets and modes that one file uses. */
 export interface UsageSnapshot {
   assets: UsedAsset[]
   modes: UsedMode[]
-  /** Equal for equal lists. */
+  /** A hash of both lists. If it is the same as before, they needn't be sent again. */
   hash: string
 }

@@ -1,6 +1,6 @@
 export const DAY = 24 * 60 * 60 * 1000
 
-/** The day in UTC, as 2026-12-28. */
+/** Returns the date in UTC, in the form 2026-12-28. */
 export const utcDay = (time: number): string => new Date(time).toISOString().slice(0, 10)
 export const formatDay = utcDay
 export const parseDay = (day: string): number => Date.parse(`${day}T00:00:00Z`)
@@ -8,7 +8,7 @@ export const parseDay = (day: string): number => Date.parse(`${day}T00:00:00Z`)
 const SATURDAY = 6
 export const isSaturday = (day: string): boolean => new Date(parseDay(day)).getUTCDay() === SATURDAY
 
-/** Weeks go by their first day, a Sunday. */
+/** Returns the first day of a date's week. Weeks start on Sunday and are identified by this day. */
 export function weekOf(day: string): string {
   const at = parseDay(day)
   return formatDay(at - new Date(at).getUTCDay() * DAY)

@@ -21,7 +21,7 @@ import { writeAnimatedSvg } from './svg.ts'
 
 const SECOND = 1_000_000
 
-test('settings go through a document', () => {
+test('settings can be stored in a document and read again', () => {
   for (const format of ['MP4', 'SVG', 'LOTTIE'] as const) {
     const settings = { ...DEFAULT_ANIMATED, format, quality: 'MEDIUM', loop: false } as const
     expect(isAnimatedSetting(settingOf(settings))).toBe(true)
@@ -35,7 +35,7 @@ test('settings go through a document', () => {
   })
 })
 
-test('frames of a timeline, also of one that runs to and fro', () => {
+test('plans the frames of a timeline, also if it plays forwards and backwards', () => {
   const plan = planFrames(5 * SECOND, 'PING_PONG', 30)!
   expect([plan.frames, plan.rangeUs]).toEqual([300, 10 * SECOND])
   expect(frameUs(plan, 200)).toBe(3_333_333)
@@ -45,13 +45,13 @@ test('frames of a timeline, also of one that runs to and fro', () => {
     planFrames(SECOND, 'LOOP', 0),
     planFrames(3600 * SECOND, 'ONCE', 60),
   ]).toEqual([null, null, null])
-  // what happens at the 25th frame of television's timeline shows in the film's 25th
+  // a keyframe at frame 25 of a timeline with 29.97 frames per second is shown by frame 25 of the video
   const [ntsc, keyUs] = [30_000 / 1001, 834_167]
   expect(frameUs(planFrames(5 * SECOND, 'ONCE', filmRate(30, ntsc))!, 25)).toBe(keyUs)
   expect([filmRate(30, 60), filmRate(25, 24)]).toEqual([30, 25])
 })
 
-test('samples become the fewest keyframes', () => {
+test('reduces samples to the fewest keyframes', () => {
   const line = (...values: number[]) =>
     keysOf(
       values.map((_, i) => i),
@@ -65,8 +65,8 @@ test('samples become the fewest keyframes', () => {
 test.each([
   ['turns once', (time: number) => Math.abs(time - 1800), 3, 3],
   ['never fits a line', Math.sin, 3000, 3601],
-])('a long move that %s is read a few times, however long it is', (_, move, fewest, most) => {
-  // a minute at sixty frames a second
+])('a long movement that %s is read only a few times', (_, move, fewest, most) => {
+  // one minute at 60 frames per second
   const times = Array.from({ length: 3601 }, (_, i) => i)
   let reads = 0
   const values = new Proxy(
@@ -107,7 +107,7 @@ const square = {
 } as const
 const EASE = [0.42, 0, 0.58, 1] as const
 
-/** A square that goes a hundred to the right in a second, with an easing, and comes back. */
+/** Returns a scene in which a square moves to the right by 100 within a second, with an easing, and then moves back. */
 function scene() {
   const plan = planFrames(SECOND, 'PING_PONG', 30)!
   const box = shape('box', 'root', { paths: [square], turns: [0, SECOND], curves: [EASE] })
@@ -135,7 +135,7 @@ function easeInOut(x: number) {
   return cubic(low, EASE[1], EASE[3])
 }
 
-test('an easing stays one in Lottie and in CSS, there and back', () => {
+test('an easing is written as a curve in Lottie and CSS, forwards and backwards', () => {
   const document = writeLottie(scene(), 'Test', 2, new Map()) as {
     w: number
     op: number
@@ -159,7 +159,7 @@ test('an easing stays one in Lottie and in CSS, there and back', () => {
   expect(svg).toContain('2000ms linear infinite both')
 })
 
-test('a line that draws itself is closed in Lottie as players see it, by its first key', () => {
+test('a line that is closed only at the end stays open in Lottie, since players check only its first keyframe', () => {
   const key = (at: number) => ({ timeUs: at * SECOND, at, value: [], way: 'HOLD' as const })
   const data = ['M0 0L9 0', 'M0 0L9 0L9 9Z', 'M0 0L9 0L9 9ZM2 2L5 2']
   const shapes = pathShapes(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
@@ -167,12 +167,12 @@ test('a line that draws itself is closed in Lottie as players see it, by its fir
   }[]
   const [first, second] = shapes.map(({ k }) => k.map(({ s }) => s[0]!))
   expect(first!.map(({ c }) => c)).toEqual([false, false, false])
-  // a little further than its start, for the corner there
+  // it continues a little beyond its start, so that the corner there is drawn
   expect(first![1]!.v.slice(-2)).toEqual([
     [0, 0],
     [0.45, 0],
   ])
-  // where the second line isn't there yet, it hides below the first
+  // as long as the second line doesn't exist, it is hidden under the first
   expect(second!.map(({ v }) => v[1])).toEqual([
     [9, 0],
     [9, 0],
@@ -180,7 +180,7 @@ test('a line that draws itself is closed in Lottie as players see it, by its fir
   ])
 })
 
-test('what lies in a shadowed card goes on moving; what stands still with its shadow is a picture', () => {
+test('layers in a card with a shadow keep moving, and a still layer with a shadow becomes an image', () => {
   const place = { width: 40, transform: [1, 0, 0, 1, 0, 0] } as const
   const list = [{ type: 'DROP_SHADOW', radius: 8 }] as const
   const cast = { whole: true, spreads: true, covered: true, isOutline: true }
@@ -224,11 +224,11 @@ test('what lies in a shadowed card goes on moving; what stands still with its sh
   expect(layers.find(({ nm }) => nm === 'box')).toMatchObject({ bm: 1, ks: { p: { a: 1 } } })
 })
 
-test('GIFs keep their speed and what can be seen through', async () => {
+test('GIFs keep their speed and their transparent pixels', async () => {
   const delays = Array.from({ length: 30 }, (_, i) => gifDelay(i, 30))
   expect(delays.reduce((a, b) => a + b)).toBe(1000)
   const pixels = (alpha: number) => Uint8ClampedArray.from([255, 0, 0, 255, 0, 0, 255, alpha])
-  // only the last frame has a hole
+  // only the last frame has a transparent pixel
   const frames = {
     count: 12,
     at: async (i: number) => ({ width: 2, height: 1, pixels: pixels(i === 11 ? 0 : 255) }),
@@ -240,8 +240,8 @@ test('GIFs keep their speed and what can be seen through', async () => {
   expect(String.fromCharCode(...(await encodeGif(frames, { fps: 10, loop: true }))!)).toContain('NETSCAPE')
 })
 
-test('frames of a GIF that have other colours than the rest bring them along', async () => {
-  // each frame has more shades than its share of one palette, and a flat one comes first
+test('frames of a GIF with other colours than the rest have their own palettes', async () => {
+  // each frame has more shades than a common palette could give it, and the first has only one colour
   const frame = (i: number) =>
     Uint8ClampedArray.from({ length: 64 * 64 * 4 }, (_, at) => {
       const [pixel, part] = [at >> 2, at & 3]
@@ -257,7 +257,7 @@ test('frames of a GIF that have other colours than the rest bring them along', a
   const palettes = async (count: number) => {
     const frames = { count, at: async (i: number) => ({ width: 64, height: 64, pixels: frame(i) }) }
     const gif = (await encodeGif(frames, { fps: 10, loop: false }))!
-    // a frame's head: its corner and size, and whether colours of its own follow
+    // the header of a frame: its position and size, and whether it has its own palette
     const heads = String.fromCharCode(...gif).match(/,\0\0\0\0@\0@\0[\s\S]/g) ?? []
     return heads.map((head) => head.charCodeAt(9) >> 7)
   }
@@ -265,7 +265,7 @@ test('frames of a GIF that have other colours than the rest bring them along', a
   expect(await palettes(10)).toEqual([0, 1, 1, 1, 1, 1, 1, 1, 1, 1])
 })
 
-test('a pixel of an edge doesn’t decide what the area beside it looks like', () => {
+test('a pixel at an edge doesn’t determine the colour of the area next to it', () => {
   const indexOf = lookUp([
     [0, 0, 0],
     [8, 0, 0],
@@ -273,7 +273,7 @@ test('a pixel of an edge doesn’t decide what the area beside it looks like', (
   expect([indexOf(5, 0, 0), indexOf(0, 0, 0)]).toEqual([1, 0])
 })
 
-test('several animations share one archive, each with its own pictures', () => {
+test('several animations share one archive, each with its own images', () => {
   const png = Uint8Array.of(1, 2, 3)
   const one = (name: string) => {
     const document = strToU8(JSON.stringify({ assets: [{ id: 'image_0', p: 'image_0.png' }] }))

@@ -1,8 +1,8 @@
 import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
 
-/** dotLottie archives: a manifest, Lottie documents and their pictures. */
+/** Writes dotLottie archives, which contain a manifest, Lottie documents and their images. */
 
-/** The name of an animation's document in its archive; `index` tells those of one name apart. */
+/** Returns the name of an animation's document in the archive. `index` distinguishes animations with the same name. */
 const animationId = (name: string, index: number): string => {
   const plain = name.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'animation'
   return index ? `${plain}_${index + 1}` : plain
@@ -11,17 +11,19 @@ const animationId = (name: string, index: number): string => {
 function archiveOf(ids: readonly string[], files: Zippable): Uint8Array {
   const animations = ids.map((id) => ({ id, speed: 1, loop: true }))
   const manifest = { version: '1', generator: 'Mirelo', author: 'Mirelo', animations }
-  // the same design makes the same file
+  // a fixed date, so that exporting a design again results in the same file
   return zipSync(
     { 'manifest.json': strToU8(JSON.stringify(manifest)), ...files },
     { mtime: new Date(1980, 0, 2) },
   )
 }
 
-// pictures are packed already
+// PNG images are already compressed
 const picture = (png: Uint8Array) => [png, { level: 0 }] as const satisfies Zippable[string]
 
-/** A Lottie document with its pictures as `image_0.png` and so on. */
+/**
+ * Creates an archive from a Lottie document and its images, which are called `image_0.png`, `image_1.png` and so on.
+ */
 export function writeDotLottie(
   name: string,
   document: Uint8Array,
@@ -34,7 +36,7 @@ export function writeDotLottie(
   })
 }
 
-/** Several archives of one animation each as one. */
+/** Combines several archives, each with one animation, into one. */
 export function joinDotLotties(archives: readonly { name: string; bytes: Uint8Array }[]): Uint8Array {
   const ids: string[] = []
   const files: Zippable = {}

@@ -2,58 +2,76 @@ import { isRound, type MotionSample, type MotionSamples, type RasterPart } from 
 import type { Effect } from '../../schema/index.ts'
 import type { Scene, SceneLayer } from './scene.ts'
 
-/** Shadows, blurs and pictures: what of a design a format says by itself, and what it needs pixels for. */
+/**
+ * Decides how a layer's shadows, blurs and images are exported: as effects if the format supports them, otherwise as
+ * pixels.
+ */
 
+/** An image that must be rendered for the export: of which layer, and of which part of it. */
 export interface Picture {
   node: string
   part: RasterPart
 }
+/** What the format can't represent as shapes and effects. */
 export interface Said {
   pictures: Picture[]
-  /** Names of layers that do more than the format can say. */
+  /** Names of layers that will look different, because the format doesn't support everything in them. */
   lost: string[]
 }
 
 export const isBlur = ({ type, blurOpType }: Effect) =>
   type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
-/** They change what lies under a layer, which no picture of the layer has. */
+/** Whether an effect changes what is behind the layer. An image of the layer can't contain that. */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
-/** What filters say, and what has values that can move: a filter in CSS, an effect in Lottie. */
+/** The effects that each format supports: as filters in SVG, and as layer effects in Lottie. */
 const WORDS = {
   SVG: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW' || one.type === 'INNER_SHADOW',
   LOTTIE: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW',
 }
+/** Whether an effect's values can be animated, with CSS filters in SVG or with Lottie's effects. */
 const isMovable = WORDS.LOTTIE
 
 const isMoving = ({ samples, children }: SceneLayer): boolean => samples.length > 1 || children.some(isMoving)
 
-/** Lottie's round gradients are circles, which draw lines out unevenly where they are ovals. */
+/**
+ * Whether a stroke has an elliptical gradient. Lottie only has circular ones, and stretching them would also stretch
+ * the width of the stroke.
+ */
 const hasOvalLine = ({ samples, shape }: SceneLayer): boolean =>
   samples.some(({ gradients }) =>
     gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isRound(place)),
   )
 
-/** Whether it looks as it does at rest at all times, wherever it goes. */
+/** Whether a layer only moves and fades during the animation, but otherwise looks as it does without it. */
 function keepsLook({ samples }: SceneLayer, rest = samples[0]!): boolean {
   const look = ({ t: _, o: __, ...own }: MotionSample) => JSON.stringify(own)
   const known = look(rest)
   return samples.every((sample) => sample === rest || look(sample) === known)
 }
 
-/** Whether its outline, lines and effects stay as they rest, wherever it goes and whatever its colours. */
+/**
+ * Whether a layer's outline, stroke weight and effects stay the same during the animation. Its position and colours may
+ * change.
+ */
 export const keepsShape = ({ samples }: SceneLayer): boolean =>
   samples.every(
     ({ paths, effects, w, h, sw }) =>
       !paths && !effects && w === samples[0]!.w && h === samples[0]!.h && sw === samples[0]!.sw,
   )
 
-/** A shadow is cut out where its layer lies; Lottie's shines through a fill that fades. */
+/**
+ * Whether Lottie would show a shadow through a semi-transparent fill. The application doesn't draw shadows below their
+ * layer.
+ */
 const shinesThrough = ({ shape, samples }: SceneLayer, kept: readonly Effect[]): boolean =>
   shape.effects!.isOutline &&
   kept.some(({ type, showShadowBehindNode }) => type === 'DROP_SHADOW' && !showShadowBehindNode) &&
   samples.some(({ fills }) => fills.some((color) => color && color.a < 1))
 
-/** Takes away from the scene what its format can't say, and puts pictures in its place where one tells the same. */
+/**
+ * Removes effects that the format doesn't support, or replaces them by images. Modifies the scene. Returns the images
+ * to render, and the layers that will look different.
+ */
 export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: keyof typeof WORDS): Said {
   const said: Said = { pictures: [], lost: [] }
   const nodes = new Set<string>()
@@ -71,7 +89,7 @@ export function sayEffects({ root }: Scene, { layers }: MotionSamples, format: k
     for (const child of children) visit(child)
   }
   visit(root)
-  // what moves within something that is a picture
+  // layers that move inside a layer which has become an image
   for (const { node, name } of layers) if (!nodes.has(node)) said.lost.push(name)
   return { ...said, lost: [...new Set(said.lost)] }
 }
@@ -109,23 +127,23 @@ function sayOne(
   return kept.length ? { ...plain, effects: { ...effects!, list: kept } } : plain
 }
 
-/** The effects that a shape kept, as they are at a time. */
+/** Returns the exported effects of a layer at one time of the animation. */
 export const effectsAt = ({ effects }: SceneLayer['shape'], sample: MotionSample): readonly Effect[] =>
   sample.effects ? sample.effects.filter(isMovable) : effects!.list
 
-/** All that moves of an effect, as numbers. */
+/** Returns those values of an effect that can be animated. */
 export const effectValues = ({ color, offset, radius = 0 }: Effect): number[] => {
   const { r = 0, g = 0, b = 0, a = 0.25 } = color ?? {}
   return [r, g, b, a, offset?.x ?? 0, offset?.y ?? 0, radius]
 }
 
-/** Whether something in it looks at what lies below. */
+/** Whether any layer inside this one has a blend mode, and so mixes with what is behind it. */
 export const mixesIn = ({ children }: SceneLayer): boolean =>
   children.some((child) => child.shape.blend !== undefined || mixesIn(child))
 
 /**
- * What is cut off together is set apart from what lies below. So a layer that blends is cut off by itself, and what is
- * cut off blends; what blends with an opaque ground may be cut off with that.
+ * Groups the children of a layer that clips them. Layers that are clipped together can't blend with anything behind the
+ * group. So each layer with a blend mode is clipped alone, and the clipped result is blended.
  */
 export function cutParts(layers: readonly SceneLayer[]): { layers: SceneLayer[]; blend?: string }[] {
   if (!layers.some(({ shape }) => shape.blend) || layers.some(({ shape }) => shape.mask))
@@ -141,5 +159,9 @@ export function cutParts(layers: readonly SceneLayer[]): { layers: SceneLayer[];
   return parts
 }
 
+/**
+ * Whether a layer has an opaque fill. Its children can only blend with this fill, so they can be clipped together with
+ * it.
+ */
 export const hasOpaqueGround = ({ shape }: SceneLayer): boolean =>
   shape.paths.some(({ source, paint }) => source === 'fills' && paint.type === 'SOLID' && paint.color.a === 1)

@@ -4,32 +4,46 @@ import { joinBytes } from '../../bytes.ts'
 export interface Picture {
   width: number
   height: number
-  /** Straight RGBA. */
+  /** Four bytes for each pixel: red, green, blue and alpha. Colours aren't premultiplied. */
   pixels: Uint8ClampedArray<ArrayBuffer>
 }
-/** The frames of an export one by one, each until the next is asked for; null once there are no more to be had. */
+/**
+ * The frames of an export. A frame is valid only until the next is requested. `at` returns null if the export was
+ * stopped.
+ */
 export interface Frames {
   count: number
   at(index: number): Promise<Picture | null>
 }
 
-/** The last place of the palette shows what lies behind. */
+/** The index for transparent pixels, which is the last one of the palette. */
 const CLEAR = 255
-/** Nobody sees colours that are this far apart: the mean of the squares. */
+/**
+ * The mean squared difference between a frame's colours and those of the palette up to which no difference is visible.
+ */
 const WELL_FITTING = 20
+/** How many frames the common palette is computed from. */
 const SAMPLED_FRAMES = 10
+/** About how many pixels of each frame are used to compute a palette. */
 const SAMPLED_PIXELS = 40_000
 
-/** Players count in hundredths of a second, and take shorter ones than two for ten. */
+/**
+ * The highest frame rate for GIFs. Frames last whole hundredths of a second, and players show a frame for ten of them
+ * if it should last less than two.
+ */
 export const MOST_GIF_FPS = 50
 
-/** In milliseconds: each frame ends where the hundredth nearest to its own end lies. */
+/**
+ * Returns how long a frame is shown, in milliseconds. It ends at the hundredth of a second that is nearest to its exact
+ * end, so that rounding errors don't add up.
+ */
 export const gifDelay = (frame: number, fps: number): number =>
   10 * (Math.round(((frame + 1) * 100) / fps) - Math.round((frame * 100) / fps))
 
 /**
- * Frames share one palette, so that still areas don't flicker; those that it fits badly, such as photos that fade, bring
- * their own. What is more than half transparent stays so.
+ * Encodes frames as a GIF, or returns null if the export was stopped. The frames share a palette, so that still areas
+ * don't flicker. Frames that it doesn't suit, such as those of fading photos, get their own. Pixels that are more than
+ * half transparent become fully transparent.
  */
 export async function encodeGif(
   frames: Frames,
@@ -53,7 +67,7 @@ export async function encodeGif(
     const { palette, indices } = fit
     if (i === 0) first = palette
     gif.writeFrame(indices, frame.width, frame.height, {
-      // the first one's is that of all frames without
+      // frames without a palette use that of the first frame
       ...((i === 0 || palette !== first) && {
         palette: [...palette, ...Array(256 - palette.length).fill([0, 0, 0])],
       }),
@@ -61,7 +75,7 @@ export async function encodeGif(
       repeat: loop ? 0 : -1,
       transparent: true,
       transparentIndex: CLEAR,
-      // each frame starts from nothing
+      // each frame starts with an empty image
       dispose: 2,
     })
     onFrame(i + 1)
@@ -70,7 +84,10 @@ export async function encodeGif(
   return gif.bytes()
 }
 
-/** A picture in the colours of a palette, and how far these are from its own: the mean of the squares. */
+/**
+ * Converts an image to the colours of a palette. `apart` is the mean squared difference between the old and the new
+ * colours.
+ */
 function fitTo(palette: number[][], indexOf: ReturnType<typeof lookUp>, { pixels }: Picture) {
   const indices = new Uint8Array(pixels.length / 4).fill(CLEAR)
   let [sum, seen] = [0, 0]
@@ -87,11 +104,12 @@ function fitTo(palette: number[][], indexOf: ReturnType<typeof lookUp>, { pixels
 }
 
 /**
- * The place of the nearest colour. Colours are looked up whole: were near ones taken together, the first pixel of an edge
- * would decide for an area beside it, in one frame so and in the next otherwise.
+ * Returns a function that finds the index of the nearest colour in a palette. Each colour is looked up separately. If
+ * similar colours shared a result, the first pixel of an edge would determine the colour of the area next to it, and
+ * differently in each frame.
  */
 export function lookUp(palette: readonly number[][]): (r: number, g: number, b: number) => number {
-  /** By colour, one more than its place; 0: not looked up yet. */
+  /** The palette's index for each colour, plus one. 0 means that the colour wasn't looked up yet. */
   const known = new Uint8Array(1 << 24)
   const [reds, greens, blues] = [0, 1, 2].map((part) => Int32Array.from(palette, (each) => each[part]!))
   return (r, g, b) => {
@@ -123,7 +141,7 @@ async function paletteOf(frames: Frames): Promise<number[][] | null> {
   return quantized(joinBytes(colors))
 }
 
-/** Some of a picture's colours that can be seen. */
+/** Returns a sample of an image's visible colours. */
 function sampled({ pixels }: Picture): Uint8Array {
   const step = Math.max(1, Math.floor(pixels.length / 4 / SAMPLED_PIXELS)) * 4
   const colors = new Uint8Array(Math.ceil(pixels.length / step) * 4).fill(255)
@@ -136,6 +154,9 @@ function sampled({ pixels }: Picture): Uint8Array {
   return colors.subarray(0, end)
 }
 
-/** The library reads whole buffers: a part has to be one of its own. */
+/**
+ * Computes a palette for these colours. They are copied first, since the library reads the whole buffer behind an
+ * array.
+ */
 const quantized = (colors: Uint8Array): number[][] =>
   colors.length ? quantize(colors.slice(), CLEAR) : [[0, 0, 0]]

@@ -1,27 +1,27 @@
 import { cubicBezierAt } from '../../motion/curves.ts'
 import type { Curve } from '../../motion/scene.ts'
 
-/** Samples of a value as the fewest keyframes that say the same. */
+/** Reduces a value that was sampled over time to as few keyframes as possible. */
 
 export interface ValueKey {
   timeUs: number
-  /** The sample that it is. */
+  /** The index of the sample that became this keyframe. */
   at: number
   value: readonly number[]
-  /** To the next one; absent: straight. */
+  /** The easing to the next keyframe. Missing if the value changes at a constant speed. */
   way?: Curve | 'HOLD'
 }
 type Values = readonly (readonly number[])[]
 
-/** Further than that nobody finds one movement over several keyframes. */
+/** One easing may replace up to this many original keyframes. Looking for longer movements finds hardly any. */
 const TURNS_AHEAD = 6
 
 const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
   a === b || (a.length === b.length && a.every((value, i) => Math.abs(value - b[i]!) <= miss))
 
 /**
- * Null where the value never changes by more than `miss`. Between `turns`, indices among the times, one of the
- * `curves` may say the whole way.
+ * Returns keyframes for a sampled value, or null if it never changes by more than `miss`. `turns` contains the indices
+ * of the original keyframes. One of the `curves` may describe the whole movement between two of them.
  */
 export function keysOf(
   times: readonly number[],
@@ -54,7 +54,7 @@ export function keysOf(
       if (isWay(from, end)) return { to }
       const way = curves.find((curve) => isWay(from, end, curve))
       if (way) return { to, way }
-      // a value that stands till it jumps
+      // a value that stays the same until it jumps
       if (to === start + 1 && isStill(from, end)) return { to, way: 'HOLD' }
     }
     return null
@@ -81,8 +81,9 @@ export function keysOf(
 }
 
 /**
- * The samples that straight lines between them need, without the end's. Each start keeps the slopes that still meet
- * all samples since: however long a line is, no sample is looked at twice.
+ * Returns the samples that must become keyframes if the value is interpolated linearly between them. The last sample
+ * isn't included. For each start, the function remembers which slopes fit all samples since, so that it examines each
+ * sample only once.
  */
 function thinned(
   times: readonly number[],

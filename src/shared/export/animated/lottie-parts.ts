@@ -3,7 +3,7 @@ import type { ScenePaint, ScenePath } from '../../motion/scene.ts'
 import type { Effect } from '../../schema/index.ts'
 import type { ValueKey } from './keys.ts'
 
-/** Values as Lottie documents hold them. */
+/** Converts values to the JSON of Lottie documents. */
 
 export type Json = Record<string, unknown>
 
@@ -13,7 +13,10 @@ export const stillList = (value: readonly number[]): Json => still(value.map(rou
 
 const STRAIGHT = [0, 0, 1, 1] as const
 
-/** `one` makes a key's value out of its numbers; a bend counts for all of them at once, or for each by itself. */
+/**
+ * Returns an animated value. `one` converts each keyframe's numbers to the value that Lottie expects. With `whole`, an
+ * easing applies to all numbers together, otherwise it is repeated for each.
+ */
 export function moving(
   keys: readonly ValueKey[],
   fps: number,
@@ -31,6 +34,10 @@ export function moving(
   return { a: 1, k: frames }
 }
 
+/**
+ * A contour in Lottie: whether it is closed, its vertices, and the control points before and after each vertex,
+ * relative to it.
+ */
 export interface Contour {
   c: boolean
   v: number[][]
@@ -39,7 +46,7 @@ export interface Contour {
 }
 const NOTHING: Contour = { c: false, v: [[0, 0]], i: [[0, 0]], o: [[0, 0]] }
 
-/** Players want as many corners at each time: the last one stands for those that lack. */
+/** Repeats the last vertex of a contour, since players need the same number of vertices in each keyframe. */
 function withCorners({ c, v, i, o }: Contour, count: number): Contour {
   const more = Array.from({ length: count - v.length }, () => [0, 0])
   const last = v.at(-1)!
@@ -51,7 +58,10 @@ function withCorners({ c, v, i, o }: Contour, count: number): Contour {
   }
 }
 
-/** The same line without being closed: it goes back to its start, and on a little, so that the corner there is one. */
+/**
+ * Converts a closed contour to an open one that looks the same. It returns to its start and continues a little, so that
+ * a corner is drawn there.
+ */
 function opened(contour: Contour): Contour {
   const { c, v, i, o } = contour
   if (!c) return contour
@@ -62,7 +72,7 @@ function opened(contour: Contour): Contour {
   return { c: false, v: [...v, from, end], i: [still, ...i.slice(1), i[0]!, still], o: [...o, still, still] }
 }
 
-/** `shift` is added to both directions. */
+/** Converts SVG path data to contours. `shift` is added to all coordinates. */
 export function contoursOf(data: string, shift = 0): Contour[] {
   const path = parsePathText(data)
   const all: Contour[] = []
@@ -93,7 +103,7 @@ export function contoursOf(data: string, shift = 0): Contour[] {
 }
 const rounded = (point: number[]) => point.map(round)
 
-/** A last corner on the first one is that. */
+/** Closes a contour. If its last vertex is at the same point as the first, it is removed. */
 function close(contour: Contour) {
   const { v, i, o } = contour
   contour.c = true
@@ -103,7 +113,7 @@ function close(contour: Contour) {
   for (const list of [v, i, o]) list.pop()
 }
 
-/** One path shape for each contour. */
+/** Returns a shape for each contour of a path, animated if there are keyframes. */
 export function pathShapes(
   data: readonly string[],
   keys: readonly ValueKey[] | null,
@@ -114,9 +124,10 @@ export function pathShapes(
   const each = keys.map(({ at }) => contoursOf(data[at]!, shift))
   const most = Math.max(...each.map((all) => all.length))
   return Array.from({ length: most }, (_, k) => {
-    // round ends make a dot of a line without length: one that isn't there lies below another
+    // A line that doesn't exist at some keyframe is hidden under the first one. With a length of zero it would still be
+    // visible as a dot, if it has round ends.
     const contours = each.map((all) => all[k] ?? (isLine ? all[0]! : NOTHING))
-    // players ask only the first key whether a line is closed
+    // players check only in the first keyframe whether a line is closed
     const isMixed = new Set(contours.map(({ c }) => c)).size > 1
     const alike = isMixed ? contours.map(opened) : contours
     const corners = Math.max(...alike.map(({ v }) => v.length))
@@ -124,7 +135,7 @@ export function pathShapes(
   })
 }
 
-/** Its colours; where they lie moves. */
+/** Returns the kind and the colours of a gradient. Its position is written separately, since it can be animated. */
 export function gradient(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
   const { type, stops } = paint
   const colors = stops.flatMap(({ position, color }) => [position, color.r, color.g, color.b])
@@ -156,13 +167,20 @@ const BLENDS = [
 ]
 export const blendNumber = (mode: string): number => Math.max(0, BLENDS.indexOf(mode))
 
-/** How players read the strength of a blur, and the softness of a shadow. */
+/**
+ * Players multiply the strength of a blur and the softness of a shadow by these factors to get the standard deviation.
+ */
 const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
 
-/** Players cut effects off a little beside their layers, if nobody says how far those reach. */
+/**
+ * How far an effect may extend beyond its layer. Without this information, players cut effects off close to the layer.
+ */
 const FARTHEST = 150
 
-/** `value` reads one thing of the effect over time. */
+/**
+ * Converts a shadow or a blur to a Lottie effect. `value` returns one property of the effect, with keyframes if it
+ * changes.
+ */
 export function effectOf(
   { type }: Effect,
   value: (read: (effect: Effect) => readonly number[]) => Json,

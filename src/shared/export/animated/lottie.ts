@@ -29,7 +29,7 @@ import {
   weightAt,
 } from './scene.ts'
 
-/** A picture of a layer, as the document's `assets` list it. */
+/** An image of a layer, as listed in the `assets` of a Lottie document. */
 export interface LottieImage extends Json {
   id: string
   w: number
@@ -47,7 +47,10 @@ const RESTING: Json = {
 }
 const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
 
-/** Layers draw their first on top; a layer's opacity isn't its children's, which a composition of theirs mends. */
+/**
+ * Writes the layers of a scene. In Lottie, the first layer is on top, and a layer's opacity doesn't apply to its
+ * children. If it should, the layer and its children are put into a composition.
+ */
 class Writer {
   readonly compositions: Json[] = []
   readonly #keys: Keys
@@ -64,12 +67,13 @@ class Writer {
     this.#end = scene.plan.frames
   }
 
+  /** Returns a Lottie layer with default values, changed by `more`. */
   entry(name: string, type: number, parent: number | null, more: Json): Json & { ind: number } {
     const common = { ddd: 0, ty: type, nm: name, sr: 1, ao: 0, bm: 0, ip: 0, op: this.#end, st: 0 }
     return { ...common, ind: ++this.#last, ...(parent !== null && { parent }), ks: RESTING, ...more }
   }
 
-  /** One after the other from the back; what follows a mask shows through it. */
+  /** Writes layers from back to front. Those that follow a mask are visible only within its shape. */
   siblings(layers: readonly SceneLayer[], parent: number, out: Json[]) {
     const rest = [...layers]
     for (let layer = rest.shift(); layer; layer = rest.shift()) {
@@ -99,7 +103,7 @@ class Writer {
     const isPlain = samples.every(({ o }) => o > 0.999) && !isWhole && !shape.blend && !shape.isolates
     if (!children.length || isPlain)
       return this.#own(layer, this.#transform(layer, places), opacity, parent, out, { ...laid, ...ef })
-    // what lies in it fades, blends and throws its shadow as one with it
+    // the children fade, blend and cast a shadow together with their layer
     const all = this.#composition(shape.name, layer, (inner, origin) => {
       if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [roomFor(shape, reach)] }))
       this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef)
@@ -108,9 +112,10 @@ class Writer {
     out.push(this.entry(shape.name, 0, parent, { ...all.look, ks, ...laid, ...(isWhole && ef) }))
   }
 
+  /** Writes the paints and the image of a layer, and its children. */
   #own(layer: SceneLayer, ks: Json, opacity: Json, parent: number, out: Json[], laid: Json = {}) {
     const { shape, children } = layer
-    // a frame's lines lie over what is in it
+    // a frame's strokes are drawn above its children
     const isOver = ({ source }: ScenePath) => children.length > 0 && source === 'strokes'
     const groups = (over: boolean): Json[] =>
       shape.paths
@@ -162,7 +167,7 @@ class Writer {
     put(groups(true), out, origin.ind)
   }
 
-  /** Shadows and blurs, as players know them. */
+  /** Returns a layer's shadows and blurs as Lottie effects. */
   #effects(layer: SceneLayer): Json {
     const { effects } = layer.shape
     if (!effects) return {}
@@ -180,7 +185,10 @@ class Writer {
     }
   }
 
-  /** Compositions end at their edges: theirs lie far outside of what shows. */
+  /**
+   * Puts layers into a composition of their own. Players cut off everything outside a composition, so it is made much
+   * larger than the visible area.
+   */
   #composition(name: string, { shape }: SceneLayer, fill: (inner: Json[], origin: number) => void) {
     const { width, height } = this.scene.root.shape
     const shift = Math.ceil(Math.max(width, height, shape.width, shape.height))
@@ -246,7 +254,7 @@ class Writer {
   #trim(layer: SceneLayer, { stroke }: ScenePath): Json[] {
     const trims = layer.samples.map(({ trim }) => trim ?? [0, 1])
     if (!stroke || trims.every(([start, end]) => start === 0 && end === 1)) return []
-    // past its end a line runs on through its start, which only an offset says
+    // A line that continues beyond its end appears again at its start. Only an offset can express this.
     const runsOn = trims.some(([, end]) => end > 1)
     const part = (read: (trim: readonly number[]) => number, times: number) =>
       this.#number(layer, ({ trim }) => read(trim ?? [0, 1]), MISS.share, times)
@@ -263,7 +271,7 @@ class Writer {
       w: this.#number(layer, (at) => weightAt(path, at), MISS.place),
     }
     const how = line ?? { r: evenOdd ? 2 : 1 }
-    // round ends make a dot of nothing
+    // a line with a length of zero would be visible as a dot if it has round ends
     const isGone = ({ paths }: MotionSample) => !!stroke && (paths?.[index] ?? path.data) === NO_PATH
     const o = this.#number(layer, (sample) => (isGone(sample) ? 0 : alphaAt(path, sample)), MISS.share, 100)
     if (paint.type !== 'SOLID') {
@@ -290,7 +298,7 @@ class Writer {
   }
 }
 
-/** How far the layer shows beside itself once it is blurred, at most. */
+/** Returns how far a layer's blur extends beyond the layer at most. */
 function blurReach({ shape, samples }: SceneLayer): number {
   const radius = (sample: MotionSample) =>
     shape.effects ? effectsAt(shape, sample).map((effect) => (isBlur(effect) ? (effect.radius ?? 0) : 0)) : []
@@ -298,7 +306,10 @@ function blurReach({ shape, samples }: SceneLayer): number {
   return most && 1.5 * most + Math.max(...samples.map(({ sw }) => sw))
 }
 
-/** Players measure how far effects reach by the layer's box, a blur by that alone, and show nothing of a level line. */
+/**
+ * Returns an invisible rectangle that extends a layer's box by `reach` on all sides. Players cut off effects outside
+ * the box, and show nothing if the box has no height, as that of a horizontal line.
+ */
 function roomFor({ width, height }: SceneLayer['shape'], reach: number): Json {
   const [left, right, bottom] = [-reach, Math.max(1, width) + reach, Math.max(1, height) + reach]
   const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
@@ -307,7 +318,7 @@ function roomFor({ width, height }: SceneLayer['shape'], reach: number): Json {
   return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...RESTING }] }
 }
 
-/** `images` are pictures of layers by their ids. */
+/** Converts a scene to a Lottie document. `images` contains the images of layers, by layer id. */
 export function writeLottie(
   scene: Scene,
   name: string,

@@ -11,11 +11,14 @@ import type {
 import { keysOf, type ValueKey } from './keys.ts'
 import { type FramePlan, timelineUs } from './settings.ts'
 
-/** A design as a tree of shapes with what each does over time, for formats without pixels. */
+/**
+ * An animated design as a tree of shapes whose values were sampled over time. Vector formats such as SVG and Lottie are
+ * written from it.
+ */
 
 export interface SceneLayer {
   shape: MotionShape
-  /** At each of the scene's times; one for a layer that rests. */
+  /** The layer's values at each of the scene's times. A layer that isn't animated has only one sample. */
   samples: readonly MotionSample[]
   children: SceneLayer[]
 }
@@ -25,10 +28,13 @@ export interface Scene {
   times: readonly number[]
 }
 
-/** More of them would cost more than the keyframes that they save. */
+/** If a timeline has more keyframes than this, their exact times aren't sampled. That would cost more than it saves. */
 const MOST_TURNS = 2000
 
-/** Times of the file to sample at: its frames, and whenever something begins or ends. */
+/**
+ * Returns the times at which to sample a scene, in microseconds since the start of the exported animation. They include
+ * every frame and every keyframe.
+ */
 export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): number[] {
   const { frames, fps, rangeUs, durationUs, playback } = plan
   const times = new Set([rangeUs])
@@ -43,11 +49,14 @@ export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): num
   return [...times].filter((time) => time <= rangeUs).sort((a, b) => a - b)
 }
 
-/** What a path is at each time. */
+/** Returns the data of a path at each time. */
 export const pathData = ({ samples }: SceneLayer, path: ScenePath, index: number): string[] =>
   samples.map(({ paths }) => paths?.[index] ?? path.data)
 
-/** What cuts a layer's content off; null where the picture's own edge does. */
+/**
+ * Returns the path that clips a layer's children at each time. Null if nothing needs to be clipped, for example because
+ * the exported image ends at the same edge.
+ */
 export function clipData({ shape, samples }: SceneLayer): string[] | null {
   const { clip } = shape
   if (!clip || (shape.parent === null && !/[QC]/.test(clip))) return null
@@ -65,7 +74,7 @@ const restOf = (shape: MotionShape): MotionSample => ({
   trim: null,
 })
 
-/** Several samplings of one design, one after the other. */
+/** Joins samples that were taken of the same design one after another. */
 export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
   const moving = new Map(all.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
   const found = all.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
@@ -80,6 +89,7 @@ export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
   }
 }
 
+/** Builds the tree of layers from their shapes and samples. Returns null if there is no outermost layer. */
 export function sceneOf(
   plan: FramePlan,
   times: readonly number[],
@@ -89,7 +99,7 @@ export function sceneOf(
   const samples = new Map(moving.layers.map((layer) => [layer.node, layer.samples]))
   const layers = new Map<string, SceneLayer>()
   let root: SceneLayer | null = null
-  // parents come first
+  // parents come before their children
   for (const shape of shapes) {
     const moves = samples.get(shape.node)
     const layer: SceneLayer = moves
@@ -107,31 +117,35 @@ function withoutHidden(shape: MotionShape): MotionShape {
   return paths.length < shape.paths.length ? { ...shape, paths } : shape
 }
 
-/** The timeline's times for those of the file. */
+/** Converts times of the exported animation to times of the timeline. */
 export const timelineTimes = (plan: FramePlan, times: readonly number[]): number[] =>
   times.map((time) => timelineUs(plan, time))
 
-/** How far a value may be off, in its own unit. */
+/** How far each kind of value may deviate from the samples, in its own unit. */
 export const MISS = { place: 0.05, turn: 0.05, scale: 0.0005, share: 0.002, path: 0.05 }
 
-/** The keyframes of a layer's values. */
+/** Computes keyframes from a layer's samples. */
 export class Keys {
   readonly #turns: Map<readonly number[], number[]> = new Map()
 
   constructor(readonly scene: Scene) {}
 
-  /** Null for a value that stays. */
+  /** Returns the keyframes of one value, or null if the value doesn't change. */
   of(layer: SceneLayer, read: (sample: MotionSample) => readonly number[], miss: number): ValueKey[] | null {
     return this.series(layer, layer.samples.map(read), miss)
   }
 
+  /** Returns the keyframes for values that were already read from the samples. Null if they don't change. */
   series({ shape }: SceneLayer, values: readonly (readonly number[])[], miss: number): ValueKey[] | null {
     if (values.length < 2) return null
     const { times, plan } = this.scene
     return keysOf(times, values, miss, this.#turnsOf(shape), bothWays(shape.curves, plan))
   }
 
-  /** Of paths, by their data: those with other corners than the last one can't be reached gradually. */
+  /**
+   * Returns the keyframes of a path, whose data is given for each time. A path can't change gradually into one with
+   * another number or kind of segments, so it jumps.
+   */
   paths(layer: SceneLayer, data: readonly string[]): ValueKey[] | null {
     if (data.length < 2) return null
     if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1) return this.jumps(data)
@@ -139,7 +153,7 @@ export class Keys {
     return this.series(layer, values, MISS.path)
   }
 
-  /** Of what can only be one thing or another. */
+  /** Returns the keyframes of a value that can't change gradually, for example a text. */
   jumps(all: readonly string[]): ValueKey[] | null {
     if (all.every((one) => one === all[0])) return null
     const last = all.length - 1
@@ -164,24 +178,25 @@ export class Keys {
   }
 }
 
-/** On the way back a curve runs from its end. */
+/** Adds the reversed easings if the timeline also plays backwards. */
 function bothWays(curves: readonly Curve[], { playback }: FramePlan): readonly Curve[] {
   if (playback !== 'PING_PONG') return curves
   const back = curves.map(([x1, y1, x2, y2]): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1])
   return [...curves, ...back]
 }
 
+/** The parts of a layer's transform. */
 export interface Placed {
-  /** Where the anchor lies in the parent. */
+  /** The position of the layer's anchor point in its parent. */
   place: readonly number[]
-  /** Degrees, clockwise. */
+  /** The rotation in degrees, clockwise. */
   turn: number
   scale: readonly number[]
-  /** How far a unit down goes to the right, before the turn. */
+  /** The skew before the rotation: how far to the right one unit downwards leads. */
   slant: number
 }
 
-/** Each matrix by its parts, turning on without jumps. */
+/** Splits each transform into its parts. A rotation may exceed 360° instead of jumping back to 0°. */
 export function placesOf({
   samples,
   shape,
@@ -194,7 +209,7 @@ export function placesOf({
   return samples.map(({ t: [a, b, c, d, e, f] }) => {
     const sx = Math.hypot(a, b)
     const area = a * d - b * c
-    // a side without any length has no direction: it keeps the last one
+    // A side without length has no direction. The other side is used then, or else the last rotation.
     let turn =
       sx > 1e-9
         ? (Math.atan2(b, a) * 180) / Math.PI
@@ -214,27 +229,30 @@ export function placesOf({
   })
 }
 
-/** A path's colour at a time. */
+/** Returns a path's colour at one time. */
 export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
   const found = path.source && sample[path.source][path.index]
   if (found) return found
   return path.paint.type === 'SOLID' ? path.paint.color : path.paint.stops[0]!.color
 }
 
-/** How much of a path's paint shows: round ends make a dot even of a line that didn't begin yet. */
+/**
+ * Returns the opacity of a path's paint at one time. It is 0 for a line of length zero, which would otherwise be
+ * visible as a dot if it has round ends.
+ */
 export function alphaAt(path: ScenePath, sample: MotionSample): number {
   if (path.stroke && sample.trim && sample.trim[0] === sample.trim[1]) return 0
   return path.paint.type === 'SOLID' ? colorAt(path, sample).a : 1
 }
 
-/** Where a path's gradient lies at each time; null where it stays. */
+/** Returns the position of a path's gradient at each time, or null if the gradient doesn't move. */
 export function gradientPlaces({ shape, samples }: SceneLayer, index: number): GradientPlace[] | null {
   const { paint } = shape.paths[index]!
   if (paint.type === 'SOLID' || !samples.some(({ gradients }) => gradients?.[index])) return null
   return samples.map(({ gradients }) => gradients?.[index] ?? paint)
 }
 
-/** The line's weight at a time. */
+/** Returns the weight of a stroke at one time. */
 export const weightAt = (path: ScenePath, sample: MotionSample): number => sample.sw || path.stroke!.weight
 
 export const isIdentity = (m: Six): boolean =>

@@ -2,7 +2,7 @@ import type { Playback } from '../../motion/fields.ts'
 import type { ExportSettings } from '../../schema/index.ts'
 import type { Constraint, Setting } from '../settings.ts'
 
-/** Exports of a timeline: their formats and settings, and the frames that they show. */
+/** The formats and settings for exporting a timeline, and the times of the exported frames. */
 
 const FORMATS = {
   MP4: { label: 'MP4', extension: '.mp4', mime: 'video/mp4' },
@@ -15,18 +15,21 @@ const FORMATS = {
 export type AnimatedFormat = keyof typeof FORMATS
 export const ANIMATED_FORMATS = Object.keys(FORMATS) as AnimatedFormat[]
 export const animatedLabel = (format: AnimatedFormat): string => FORMATS[format].label
-/** A "/" in a layer's name stands for folders. */
+/** Returns the file name for an exported layer. A "/" in the layer's name creates folders. */
 export const animatedFileName = (name: string, { format }: Pick<AnimatedSettings, 'format'>): string =>
   `${name}${FORMATS[format].extension}`
 export const animatedMime = (extension: string): string | undefined =>
   Object.values(FORMATS).find((one) => one.extension === extension)?.mime
 
 export const FRAME_RATES = [24, 25, 30, 50, 60]
-/** On a timeline of 29.97 frames a second, 30 mean those: else each keyframe would show a frame late. */
+/**
+ * Returns the exact frame rate of an export. If the timeline has 29.97 frames per second, choosing 30 means the same
+ * rate. Otherwise each keyframe would appear one frame late.
+ */
 export const filmRate = (fps: number, snappingFps: number): number =>
   Math.abs(fps - snappingFps) < fps / 500 ? snappingFps : fps
 
-/** As documents hold them: each level up to its own number. */
+/** The numbers that documents store for each quality. Any number up to one of these means that quality. */
 const QUALITIES = { LOW: 0.25, MEDIUM: 0.5, HIGH: 1 }
 export type Quality = keyof typeof QUALITIES
 
@@ -34,9 +37,9 @@ export interface AnimatedSettings {
   format: AnimatedFormat
   size: Constraint
   fps: number
-  /** Of videos. */
+  /** Only for videos. */
   quality: Quality
-  /** Of GIFs; the others follow the timeline. */
+  /** Only for GIFs. Other formats repeat if the timeline does. */
   loop: boolean
 }
 export const DEFAULT_ANIMATED: AnimatedSettings = {
@@ -47,10 +50,14 @@ export const DEFAULT_ANIMATED: AnimatedSettings = {
   loop: true,
 }
 
-/** Exports of motion share a layer's list with the still ones, and come last in it. */
+/**
+ * Whether an export setting of a layer exports an animation. Such settings are in the same list as those for images,
+ * after them.
+ */
 export const isAnimatedSetting = ({ imageType, svgAnimated }: Setting): boolean =>
   imageType === 'SVG' ? svgAnimated === true : imageType !== undefined && imageType in FORMATS
 
+/** Converts settings to the form in which documents store them. */
 export const settingOf = ({ format, size, fps, quality, loop }: AnimatedSettings): Setting => ({
   imageType: format as ExportSettings['imageType'],
   ...(format === 'SVG' && { svgAnimated: true }),
@@ -60,6 +67,7 @@ export const settingOf = ({ format, size, fps, quality, loop }: AnimatedSettings
   loopCount: loop ? 0 : 1,
 })
 
+/** Reads settings that `settingOf` has stored. Invalid values are replaced by defaults. */
 export function animatedOf(setting: Setting): AnimatedSettings {
   const { imageType, constraint, frameRate = 0, quality = 1, loopCount = 0 } = setting
   return {
@@ -71,6 +79,7 @@ export function animatedOf(setting: Setting): AnimatedSettings {
   }
 }
 
+/** Returns the factor by which a design of this size must be scaled to fit the size setting. */
 export function scaleFor({ type, value }: Constraint, width: number, height: number): number {
   if (type === 'CONTENT_SCALE') return value
   return value / Math.max(1, type === 'CONTENT_WIDTH' ? width : height)
@@ -78,29 +87,36 @@ export function scaleFor({ type, value }: Constraint, width: number, height: num
 
 const BITS: Record<Quality, number> = { LOW: 0.05, MEDIUM: 0.1, HIGH: 0.2 }
 
-/** Of a video, in bits a second: for each pixel less when there are many, since more of them are alike. */
+/**
+ * Returns the bit rate of a video, in bits per second. Large videos need fewer bits for each pixel, since more of their
+ * pixels are alike.
+ */
 export function bitrateFor(width: number, height: number, fps: number, quality: Quality): number {
   const pixels = width * height
   const alike = Math.min(2, (1920 * 1080) / pixels) ** 0.25
   return Math.max(200_000, Math.round(pixels * fps * BITS[quality] * alike))
 }
-/** No common player takes larger ones. */
+/** The largest width or height of a video, in pixels. Common players don't support more. */
 export const MOST_VIDEO_SIDE = 4096
 
-/** Ten minutes at the highest rate. */
+/** The most frames of an export: ten minutes at 60 frames per second. */
 const MOST_FRAMES = 36_000
+/** The maximum duration of an export: ten minutes, in microseconds. */
 const MOST_US = 600_000_000
 
 export interface FramePlan {
   fps: number
   frames: number
-  /** Of the file: a timeline that runs to and fro takes twice its length. */
+  /** The duration of the exported animation. If the timeline plays forwards and backwards, it is twice `durationUs`. */
   rangeUs: number
   durationUs: number
   playback: Playback
 }
 
-/** Null for what is too long, and for what has no length. */
+/**
+ * Returns how many frames an export has, and what is needed to find their times. Null if the timeline is too long or
+ * has no duration.
+ */
 export function planFrames(durationUs: number, playback: Playback, fps: number): FramePlan | null {
   const rangeUs = playback === 'PING_PONG' ? 2 * durationUs : durationUs
   if (!(fps > 0 && durationUs > 0 && rangeUs <= MOST_US)) return null
@@ -108,9 +124,10 @@ export function planFrames(durationUs: number, playback: Playback, fps: number):
   return frames > MOST_FRAMES ? null : { fps, frames, rangeUs, durationUs, playback }
 }
 
-/** What the timeline shows at a time of the file. */
+/** Converts a time of the exported animation to the time that the timeline shows then. */
 export const timelineUs = ({ durationUs }: FramePlan, timeUs: number): number =>
   timeUs > durationUs ? 2 * durationUs - timeUs : timeUs
 
+/** Returns the time of the timeline that a frame shows, in microseconds. */
 export const frameUs = (plan: FramePlan, frame: number): number =>
   timelineUs(plan, Math.min(plan.rangeUs, Math.round((frame * 1_000_000) / plan.fps)))

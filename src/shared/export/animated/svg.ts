@@ -27,7 +27,7 @@ import {
   weightAt,
 } from './scene.ts'
 
-/** A picture of a layer as a data address, with its own width in pixels. */
+/** An image of a layer as a data URL, with its own size in pixels. */
 export interface SvgImage {
   href: string
   width: number
@@ -48,7 +48,7 @@ const cssEffect = ({ type, color, offset, radius = 0 }: Effect) => {
   return `drop-shadow(${n(x)}px ${n(y)}px ${n(radius / 2)}px rgba(${[r, g, b].map(channel).join()},${fine(a)}))`
 }
 const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-// control characters may not stand in XML at all
+// control characters aren't allowed in XML, even if they are escaped
 const escaped = (text: string) =>
   text.replace(/[&<>"]/g, (letter) => ESCAPED[letter]!).replace(/\p{Cc}/gu, ' ')
 
@@ -61,7 +61,7 @@ const tag = (
   return content === undefined ? `<${name}${own.join('')}/>` : `<${name}${own.join('')}>${content}</${name}>`
 }
 
-/** What a document writes of one element's motion. */
+/** Collects the CSS of one element: fixed properties and animations. */
 class Motion {
   readonly animations: string[] = []
   readonly still: string[] = []
@@ -71,7 +71,7 @@ class Motion {
   }
 }
 
-/** CSS plays it, in any browser and without a script. */
+/** Writes a scene as SVG elements. They are animated with CSS, which browsers play without a script. */
 class Writer {
   readonly rules: string[] = []
   readonly defs: string[] = []
@@ -87,6 +87,7 @@ class Writer {
 
   #id = (prefix: string) => `${prefix}${this.#last++}`
 
+  /** Adds an animation of one CSS property to an element. `css` returns the property's value at a keyframe. */
   #add(motion: Motion, property: string, keys: readonly ValueKey[], css: (key: ValueKey) => string) {
     const { rangeUs, playback } = this.scene.plan
     const name = this.#id('k')
@@ -101,7 +102,7 @@ class Writer {
     motion.animations.push(`${name} ${n(rangeUs / 1000)}ms linear ${often} both`)
   }
 
-  /** Whether the value moves. */
+  /** Animates a CSS property if the value changes. Returns whether it does. */
   #number(
     motion: Motion,
     layer: SceneLayer,
@@ -115,6 +116,7 @@ class Writer {
     return keys !== null
   }
 
+  /** Returns the path data of the first sample, and animates it if it changes. */
   #data(motion: Motion, layer: SceneLayer, data: readonly string[]): string {
     const keys = this.#keys.paths(layer, data)
     if (keys) this.#add(motion, 'd', keys, ({ at }) => `path('${data[at]!}')`)
@@ -193,7 +195,7 @@ class Writer {
     }
     if (!keys.translate && !keys.rotate && !keys.scale)
       return { still: isIdentity(first) ? null : matrix(first), wrap: same }
-    // the three apply in this order, around the anchor
+    // CSS applies these three properties in this order, around the anchor point.
     const css = {
       translate: ([x, y]: readonly number[]) => `${n(x!)}px ${n(y!)}px`,
       rotate: ([turn]: readonly number[]) => `${n(turn!)}deg`,
@@ -212,7 +214,7 @@ class Writer {
 
   #content(layer: SceneLayer): string {
     const { shape, children } = layer
-    // a frame's lines lie over what is in it
+    // a frame's strokes are drawn above its children
     const shadows = keepsShape(layer) ? shape.effects?.shadows : undefined
     const isOver = ({ source }: ScenePath) => (children.length > 0 || !!shadows) && source === 'strokes'
     const draw = (over: boolean) =>
@@ -230,7 +232,7 @@ class Writer {
     return shape.effects && !ownEffects ? this.#filtered(layer, all) : all
   }
 
-  /** `own` with what lies in the layer. */
+  /** Returns `own`, the layer's own elements, followed by its children, which are clipped if necessary. */
   #inner(layer: SceneLayer, own: string): string {
     const { children } = layer
     const clip = children.length ? clipData(layer) : null
@@ -262,7 +264,8 @@ class Writer {
       return tag('g', { style: motion.style }, content)
     }
     const filter = this.#filter(layer, effects.list)
-    // browsers leave a black spot where all that they filter has faded
+    // if everything in a filtered group is transparent, browsers draw a black spot unless the group contains this
+    // invisible path
     const corner = tag('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
     return tag('g', { filter }, (effects.isOutline ? '' : corner) + content)
   }
@@ -283,7 +286,10 @@ class Writer {
     return `url(#${id})`
   }
 
-  /** No filter can cut it off: in the picture of a see-through layer its edge looks like its middle. */
+  /**
+   * Draws a shadow as a shape that is blurred and clipped. A filter can't clip it precisely, since it can't distinguish
+   * the edge of a semi-transparent layer from its inside.
+   */
   #shadow(layer: SceneLayer, { area, clip, color, radius }: SceneShadow): string {
     if (!area.data) return ''
     const look = { fill: rgb(parts(color)), 'fill-opacity': color.a < 1 ? fine(color.a) : null }
@@ -344,8 +350,8 @@ class Writer {
     )
     const trimOf = ({ trim }: MotionSample) => trim ?? [0, 1]
     const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
-    // where dash and gap are the whole line together, a part that runs past its end comes round to its start;
-    // elsewhere the next dash lies beyond the end, where its round cap doesn't show
+    // The dash is the visible part of the line. With a period of 1, a part that runs past the end continues at the
+    // start. Otherwise the period is 2, so that the next dash is beyond the end and its round cap doesn't show.
     const period = samples.some((sample) => trimOf(sample)[1] > 1) ? 1 : 2
     const dash = (sample: MotionSample) => {
       const [start, end] = trimOf(sample)
@@ -367,7 +373,10 @@ class Writer {
     }
   }
 
-  /** One that changes its place is several, which share their stops: no style moves a gradient in all browsers. */
+  /**
+   * Returns the reference to a gradient. Not all browsers can animate a gradient's position, so a moving one becomes
+   * several gradients that share their stops.
+   */
   #gradient(
     { type, stops, ...place }: Gradient,
     places: readonly GradientPlace[] | null,
@@ -383,7 +392,7 @@ class Writer {
       }),
     )
     const made = new Map<string, string>()
-    // one takes from the first what it doesn't say itself, a matrix too
+    // a gradient inherits all attributes that it lacks from the first one, so both need the same set of attributes
     const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isRound)
     const put = (at: GradientPlace): string => {
       const lies = placeOf(type, at, isCircle)
@@ -418,7 +427,7 @@ function placeOf(
 }
 type Pair = readonly [number, number]
 
-/** `images` are pictures of layers by their ids. */
+/** Converts an animated scene to an SVG document. `images` contains the images of layers, by layer id. */
 export function writeAnimatedSvg(scene: Scene, scale: number, images: ReadonlyMap<string, SvgImage>): string {
   const { width, height } = scene.root.shape
   const writer = new Writer(scene, images)
