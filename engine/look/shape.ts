@@ -6,6 +6,7 @@ import { dashedPath } from '../geom/measure.ts'
 import { bentLineArea, type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
+import { NEARER } from './demand.ts'
 import { kit } from './kit.ts'
 import { Lately } from './lately.ts'
 import type { Outline } from './outline.ts'
@@ -79,8 +80,12 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
   else fillPath(canvas, piece.path, paint)
 }
 
-/** Whether a line of this width is thinner than a pixel on a page that is zoomed out. */
-const isThin = (width: number, look: StrokeLook): boolean => !!look.isFar && width * look.scale < HAIRLINE
+/**
+ * Whether a line of this width is thinner than a pixel on a page that is zoomed out, also where its recording is reused
+ * after zooming in.
+ */
+const isThin = (width: number, look: StrokeLook): boolean =>
+  !!look.isFar && width * look.scale * NEARER < HAIRLINE
 
 /** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
 interface DrawnLine {

@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
+import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 import { open } from './chance/play.ts'
-import { clock, type Stage, startStage, WIDTH } from './chance/stage.ts'
+import { clock, Stage, startStage, WIDTH } from './chance/stage.ts'
 
 beforeAll(startStage)
 
@@ -34,6 +35,47 @@ test('a view at a new zoom is painted on as few tiles as can hold it, wherever i
   } finally {
     stage.end()
   }
+})
+
+test('icons with narrow bends look the same after zooming in as in a document that was opened there', () => {
+  const style = 0
+  const icon = encodeNetwork({
+    vertices: [
+      { x: 12, y: 17, style },
+      { x: 4, y: 17, style },
+      { x: 4, y: 5, style },
+    ],
+    segments: [
+      { a: 0, b: 1, ax: 10, ay: 13, bx: -2, by: 0, style },
+      { a: 1, b: 2, ax: 11, ay: -8, bx: -4, by: 2, style },
+    ],
+    regions: [],
+  })
+  const icons = Array.from({ length: 8 }, (_, i) =>
+    layer(`2:${i}`, '1:1', `${i}`, {
+      type: 'VECTOR',
+      size: { x: 30, y: 30 },
+      transform: { m00: 1, m01: 0, m02: i * 32, m10: 0, m11: 1, m12: 0 },
+      vectorData: { vectorNetworkBlob: 0, normalizedSize: { x: 30, y: 30 } },
+      strokePaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
+      strokeWeight: 1,
+      strokeJoin: 'ROUND',
+    }),
+  )
+  const frame = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 100 } })
+  const stage = new Stage()
+  const blobs = [btoa(String.fromCharCode(...icon))]
+  stage.call('load', { ...documentOf(frame, ...icons), blobs })
+  stage.call('setCamera', { x: 0, y: 0, zoom: 0.7 })
+  stage.rested()
+  // layers are recorded once they haven't changed for a while
+  clock.now += 1000
+  stage.anew()
+  stage.call('setCamera', { x: 0, y: 0, zoom: 1 })
+  const opened = stage.fresh()
+  expect(stage.rested()).toEqual(opened.rested())
+  opened.end()
+  stage.end()
 })
 
 test('a step before the surroundings of a new zoom are painted shows the page there, not what the memory held', () => {
