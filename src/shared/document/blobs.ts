@@ -4,7 +4,7 @@ import { bytesEqual } from './values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
 const HASHED_WHOLE = 4096
-/** Replaces a blob in `items` that was dropped, or that is stored only as its difference from another one. */
+/** A placeholder in `items` for a blob that was dropped, or that is stored only as its difference from another one. */
 const NOTHING = new Uint8Array()
 
 /**

@@ -45,10 +45,12 @@ interface Made extends Shown {
   guid: GUID
 }
 
-/** The layers that replaced those inside detached instances, by instance. */
+/** For each detached instance, the layers that replaced its contents. */
 export type MadeLayers = Map<GuidText, Made[]>
 
-/** Collects the layers with which a message replaces those inside detached instances, and adds them to `into`. */
+/**
+ * Collects the layers that a message creates in place of the contents of detached instances, and adds them to `into`.
+ */
 export function madeIn({ itemChanges = [] }: Message, into: MadeLayers = new Map()): MadeLayers {
   for (const { guid, field, keys = [] } of itemChanges) {
     const [instance, key, scale, ...bound] = keys
@@ -110,9 +112,8 @@ export function forMade(message: Message, made: MadeLayers): Message[] {
 const INSIDE = ['symbolData', 'componentPropAssignments'] as const
 
 /**
- * Does the same as `forMade` on the client that detached the instances, and also sends the edits to the instances
- * themselves again. Detaching had cleared what these instances stored after the other client's edit, but undo restores
- * the instances, which then must show the edit.
+ * Like `forMade`, for the client that detached the instances. It also sends the edits to the instances again: detaching
+ * has cleared them there, and undoing it must restore them.
  */
 export function forMadeHere(
   message: Message,
@@ -203,7 +204,7 @@ class Changes {
     this.#nodes.set(top!, change)
     if (path.length === 0) {
       Object.assign(change, { [field]: value })
-      // lists and texts are merged with what the new layer contains by now
+      // the new layer's own list or text is merged with the edit, item by item
       if (SHAPES.has(field)) this.#note(top!, field, item, text && { data: text.data })
       return
     }

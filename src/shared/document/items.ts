@@ -166,7 +166,7 @@ export function withItems(
       named.has(within(at, 'textData')) !== others
     )
       parts.set('name', nameOfMerged(name, given.get('textData') as TextData, text as TextData))
-    // without changes by others, the result is exactly the given value, in its own order
+    // if nobody else has changed the field, the result is exactly the given value, in its own order
     const isAsGiven = shape.isLoose ? parts.size > 0 && isInOrder(parts, given) : parts.size === given.size
     if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined

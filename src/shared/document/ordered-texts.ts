@@ -16,8 +16,8 @@ import { isTakenApart } from '../text/taken-apart.ts'
 import { itemAt, mergerOf, nameOfMerged, textAt, withItemAt, withItems } from './items.ts'
 
 /**
- * Identifies one text of a document by its layer, the field, and the item in that field. It is either a layer's own
- * text or one that an instance shows instead of its component's.
+ * Where a text is in a document: the layer, the field, and the item in that field. The text belongs to a layer itself,
+ * or to an instance that shows it instead of its component's text.
  */
 export interface TextPlace {
   guid: GUID
@@ -36,15 +36,12 @@ export interface TextPlace {
 export type TextSeen = TextBase & Pick<TextPlace, 'isShown'>
 
 /**
- * Texts in a form that can be stored as JSON: each encoded as Base64, or null if an instance shows its component's
- * text.
+ * Texts by their place in the document, as JSON can store them: each encoded as Base64, or null if an instance shows
+ * its component's text.
  */
 export type KeptTexts = Record<string, string | null>
 
-/**
- * A text as it is in the room, the file's live session at the service. It doesn't include this client's unacknowledged
- * changes.
- */
+/** A text as the service has it, so without this client's unacknowledged changes. */
 interface KnownText {
   text: TextData | undefined
   /** The number of the last change that is included. */
@@ -111,20 +108,23 @@ const isOf = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a
 const MOST_REDONE = 16
 
 /**
- * Merges other people's typing with this client's unacknowledged changes of the same texts. The room, which is the
- * file's live session at the service, will put the others' changes first. So this class keeps each text as it is in the
- * room, and applies the unacknowledged changes to it again whenever a change arrives.
+ * Merges other people's typing with those changes of this client that the service hasn't acknowledged yet. The service
+ * will put the others' changes first. So this class keeps each text as the service has it, and applies the
+ * unacknowledged changes to it again whenever another change arrives.
  */
 export class OrderedTexts {
   readonly #texts = new Map<string, KnownText>()
-  /** Texts with collected changes that `joined` hasn't returned yet, and the last new name of each text's layer. */
+  /**
+   * Texts for which `gather` has collected changes that `joined` hasn't returned yet. `named` contains the last new
+   * name of the text's layer.
+   */
   readonly #gathered = new Map<
     string,
     { place: TextPlace; named?: { name: string; by: Message } | undefined }
   >()
   /**
-   * Texts for which many unacknowledged changes were combined. The room merges each change separately, which can give a
-   * different text, so `joined` returns these texts again when few changes are left.
+   * Texts for which many unacknowledged changes were combined. The service merges each change separately, which can
+   * give a different text, so `joined` returns these texts again when few changes are left.
    */
   readonly #approximate = new Map<string, TextPlace>()
 
@@ -173,8 +173,8 @@ export class OrderedTexts {
   }
 
   /**
-   * Returns the texts that both the incoming change and unacknowledged ones (`waiting`) write to, if it isn't known yet
-   * how these texts are in the room.
+   * Returns the texts that both the incoming change and unacknowledged changes (`waiting`) write to, and whose state at
+   * the service isn't known yet.
    */
   unknown(incoming: Message, waiting: readonly Message[]): TextPlace[] {
     return placesOf(waiting).filter(
@@ -182,15 +182,15 @@ export class OrderedTexts {
     )
   }
 
-  /** Sets a text to its state in the room. */
+  /** Stores how a text is at the service. */
   know(place: TextPlace, text: TextData | undefined): void {
     this.#texts.set(placeKey(place), { text, upTo: 0 })
   }
 
   /**
-   * Returns messages that set the known texts to their state in the room. They are needed after reading a document from
-   * the journal without the `waiting` changes, since the journal only contains other people's typing merged with these
-   * changes.
+   * Returns messages that set the known texts to their state at the service. They are needed after reading a document
+   * from the journal without the `waiting` changes, since the journal only contains other people's typing merged with
+   * these changes.
    */
   corrections(waiting: readonly Message[]): Message[] {
     return placesOf(waiting).flatMap((place) => {
@@ -218,8 +218,8 @@ export class OrderedTexts {
   }
 
   /**
-   * Applies a change to the known texts, after the room has put it in order. A change with a number (`seq`) is applied
-   * only once.
+   * Applies a change to the known texts as soon as its position among everybody's changes is final. A change with a
+   * number (`seq`) is applied only once.
    */
   follow(message: Message, seq?: number): void {
     for (const [key, known] of this.#texts) {
@@ -231,9 +231,9 @@ export class OrderedTexts {
   }
 
   /**
-   * Updates the texts in another person's change so that they include the unacknowledged changes. `left` is the encoded
-   * part of that change which local changes don't overwrite. Texts of layers that were deleted here (`removed`) aren't
-   * merged: undo restores these layers with the other person's text.
+   * Adds this client's unacknowledged typing to the texts in another person's change. `left` is the encoded part of
+   * that change which local changes don't overwrite. Texts of layers that were deleted here (`removed`) stay as the
+   * other person wrote them, since undo restores the layers with these texts.
    */
   together(
     left: Uint8Array,
@@ -259,8 +259,8 @@ export class OrderedTexts {
   }
 
   /**
-   * Applies the unacknowledged changes to a text as it is in the room. Also returns the name of the text's layer, and a
-   * value of the field that contains the text.
+   * Applies the unacknowledged changes to a text as the service has it. Also returns the name of the text's layer, and
+   * a value of the field that contains the text.
    */
   #redone(
     place: TextPlace,
@@ -287,15 +287,18 @@ export class OrderedTexts {
     return { text, name, from }
   }
 
-  /** Whether another person's change writes to one text only, which is a layer's own text and already known here. */
+  /**
+   * Whether another person's change does nothing except write to a layer's own text, and this class already keeps that
+   * text.
+   */
   canGather(incoming: Message): boolean {
     const [[key, place] = [], ...more] = typedIn(incoming)
     return place?.field === 'textData' && more.length === 0 && this.#texts.has(key!)
   }
 
   /**
-   * Merges another person's change into the known text. `joined` returns the result of all changes that were collected
-   * in this way.
+   * Merges another person's change into the kept text. `joined` later returns one result for all changes that were
+   * collected in this way.
    */
   gather(incoming: Message): void {
     const [[key, place]] = typedIn(incoming) as [[string, TextPlace]]
@@ -345,7 +348,7 @@ export interface JoinedText {
   named: Message | undefined
 }
 
-/** Whether `next` starts with the text that `change` resulted in, so that both can be combined. */
+/** Whether `next` begins with the text that `change` produced, so that both can be merged as one change. */
 const goesOn = (change: TextWrite, next: TextWrite | null | undefined): boolean =>
   change.merge === mergeText && next?.merge === mergeText && !!next.base && isSame(change.text, next.base)
 
@@ -358,7 +361,7 @@ function placesOf(messages: readonly Message[]): TextPlace[] {
   const places = new Map<string, TextPlace>()
   for (const message of messages)
     for (const [key, change] of typedIn(message)) {
-      // only the first change has the text as it was before all of them
+      // keeps the first change of each text, since later ones begin with a text that was already edited here
       if (!places.has(key)) places.set(key, change)
     }
   return [...places.values()]

@@ -93,7 +93,7 @@ export function pastOf(start: Message, changes: readonly Message[]): Past {
   return { before, removed }
 }
 
-/** What a change has broken. */
+/** The damage that a change has done to the document. */
 export interface Broken {
   /** Whether layers are inside each other, or inside a removed layer. */
   isOfTree: boolean
@@ -167,7 +167,7 @@ export class Outline {
   }
 
   /**
-   * Applies the repairs of what a change had broken. Components that were deleted too long ago to be restored aren't
+   * Applies the changes that repaired this damage. Components that were deleted too long ago to be restored aren't
    * reported again.
    */
   mended({ mains }: Broken, messages: readonly Message[]): void {
@@ -252,7 +252,7 @@ class Mending {
     // nodes that are restored on the way are added to the set, and so checked too
     for (const key of suspects) {
       const { parent, main } = places.get(key)!
-      // a restored component that can't be put on the hidden page needs its former parent
+      // a restored component that stays in its former parent also needs that parent
       const around = this.#back.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
       if (around) this.#bring(parent!, around.record, suspects)
       if (gone.has(main!)) this.#bringMain(main!, suspects)

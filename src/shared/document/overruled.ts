@@ -1,6 +1,6 @@
-// If two people set the same field of a layer at once, for example its colour, one value overwrites the other. Undoing
-// the change that won must bring the other person's value. The journal wouldn't contain that value, since it only gets
-// the parts of a change that still apply. So overwritten values are added to the message, in `overruled`.
+// If two people set the same field of a layer at once, for example its colour, the later change overwrites the other.
+// Undoing it must restore the other person's value, not the one before both changes. The journal doesn't store
+// overwritten values by itself, so they are added to the message, in `overruled`.
 import {
   decodeMessage,
   encodeMessage,

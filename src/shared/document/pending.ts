@@ -99,8 +99,8 @@ export function withPendingOnRemade(
 }
 
 /**
- * Returns which items of its fields a change still sets, without those that unacknowledged changes set too. Null if
- * these don't set any of its items.
+ * Returns the items that a change still sets after leaving out those that unacknowledged local changes also set. Null
+ * if none had to be left out.
  */
 function withoutItems(
   change: NodeChange,

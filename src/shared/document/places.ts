@@ -36,8 +36,8 @@ export interface Placing extends Pick<NodeChange, 'phase' | (typeof FIELDS)[numb
   /** How far a group's origin moved because a layer at its edge was moved. Only changes of former builds move it. */
   fit?: Vector
   /**
-   * Set for a layer whose position in such a group is unchanged although the group's origin moved. True if a user moved
-   * the layer, false if it only moved together with the origin.
+   * Set for a layer in a group whose origin moved, if the layer's position in the group is still the same. True if a
+   * user moved the layer, false if it only moved together with the origin.
    */
   isPut?: boolean
 }
@@ -100,7 +100,7 @@ export function notePlacings(into: Placings, message: Message): Placings {
   return into
 }
 
-/** Limits the search for ancestors. No document has that many around a layer. */
+/** Limits the search for ancestors, in case layers are inside each other. No document is nested this deeply. */
 const MOST_STEPS = 10_000
 
 /**

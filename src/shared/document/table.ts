@@ -187,7 +187,7 @@ export class NodeTable {
     return new DenseBlobs(this.blobs)
   }
 
-  /** Returns an independent copy. Both share the records, which are never modified. */
+  /** Returns an independent copy of the table. Both share the records, which are never modified. */
   clone(): NodeTable {
     const copy = new NodeTable(this.model)
     for (const [key, node] of this.nodes) copy.nodes.set(key, node)

@@ -194,7 +194,7 @@ class ImagesAtOnce {
     converted.then(end, end)
   }
 
-  /** Waits until the next conversion can begin. */
+  /** Waits until another image may be converted. */
   async room(): Promise<void> {
     while (this.#pixels > MOST_PIXELS || this.#running.size >= this.most) await Promise.race(this.#running)
   }

@@ -66,8 +66,8 @@ export function rotation(angle: number, x = 0, y = 0): Matrix {
 }
 
 /**
- * Converts a line along the x axis of a matrix that may stretch and skew it. Returns the line's real length, and a
- * transform that only rotates and moves it.
+ * Returns the real length of a line along the x axis of `m`, which may stretch and skew it. Also returns the line's
+ * transform without stretching and skewing.
  */
 export function straightened(m: Matrix, length: number): { length: number; transform: Matrix } {
   const by = Math.hypot(m.m00, m.m10)

@@ -46,7 +46,7 @@ export function groupContent(spans: readonly Span[]): GroupContent | undefined {
   return { spans, length: lengthAt(spans, 1), shortest: lengthAt(spans, 0) }
 }
 
-/** Returns the length that `fitSpans` gives to a group, without searching for its factor. */
+/** Returns the length that a group gets if it is resized to `wanted`. Rotated layers can keep it longer. */
 export const lengthOfGroup = ({ spans, length, shortest }: GroupContent, wanted: number): number =>
   Math.max(wanted, shortest, length > NO_ROOM ? lengthAt(spans, (wanted / length) * LEAST_SHARE) : 0)
 
@@ -90,7 +90,7 @@ const isLong = (length: number, wanted: number) => Math.abs(length - wanted) <= 
  */
 export function fitSpans(spans: readonly Span[], wanted: number): Fit & { length: number } {
   const now = ends(spans, 1)
-  // if a rotated layer alone has this length, the other layers could grow without changing anything
+  // a rotated layer alone may already have this length, and then the others could grow without any visible effect
   if (isLong(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
   const share = now.to - now.from > NO_ROOM ? wanted / (now.to - now.from) : 1
   const isLimited = spans.some(resists)

@@ -24,7 +24,8 @@ export function withPlainPaths(nodes: NodeChange[]): NodeChange[] {
       const path = guids.map((key, at): GUID => {
         const name = guidKey(key)
         const own = main && layers.get(guidKey(main))?.get(name)
-        // the instance doesn't say which component a property has swapped in, so the key is searched in all components
+        // if a component property has swapped the instance's component, the key isn't found there and is searched in
+        // all components
         const layer = own ?? byGuid.get(name) ?? anywhere.get(name)
         if (layer) main = swappedAt(entries, guids.slice(0, at + 1)) ?? layer.symbolData?.symbolID ?? main
         return layer?.guid ?? key

@@ -192,7 +192,10 @@ export interface Placed {
   /** The rotation in degrees, clockwise. */
   turn: number
   scale: readonly number[]
-  /** The skew before the rotation: how far to the right one unit downwards leads. */
+  /**
+   * The horizontal skew, applied before the rotation: by how much a point moves to the right for each unit that it is
+   * further down.
+   */
   slant: number
 }
 

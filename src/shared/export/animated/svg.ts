@@ -392,7 +392,8 @@ class Writer {
       }),
     )
     const made = new Map<string, string>()
-    // a gradient inherits all attributes that it lacks from the first one, so both need the same set of attributes
+    // Gradients inherit what they don't set from the first one, even a matrix. So all of them must use the same
+    // attributes.
     const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isRound)
     const put = (at: GradientPlace): string => {
       const lies = placeOf(type, at, isCircle)
