@@ -186,7 +186,7 @@ export interface TraceOptions {
 /** The vector shapes that tracing found in an image. */
 export interface Traced {
   layers: { color: [r: number, g: number, b: number]; path: PathData }[]
-  /** Whether the image was too detailed, so that it was traced at half its size. */
+  /** Whether the image was too detailed for tracing at full size, and was traced at half its size. */
   exceeded: boolean
 }
 
@@ -302,8 +302,8 @@ export interface EngineEvents {
   PEER_CHANGED: DocumentChange
   NODES_CHANGED: { refs: string[]; fieldGroupMask: number[] }
   /**
-   * Layers were added, removed or reordered. `parents`: ids of the layers whose lists of children changed, or null for
-   * too many to list. `gone`: ids of the layers that left the document or their page.
+   * Layers were added, removed or reordered. `parents`: ids of the layers whose lists of children changed, or null if
+   * there are too many. `gone`: ids of the layers that left the document or their page.
    */
   STRUCTURE_CHANGED: { parents: string[] | null; gone: string[] }
   SELECTION_CHANGED: { pageId: string; refs: string[] }
@@ -443,13 +443,13 @@ export interface ReadCalls {
       subtree?: boolean
       visibleOnly?: boolean
       /**
-       * Skips pending layout. On a large page that was just opened, positions and sizes may then be the stored ones.
-       * For lists.
+       * Whether to skip pending layout, for lists that need no exact positions. On a large page that was just opened,
+       * positions and sizes may then be the stored ones.
        */
       rough?: boolean
       /**
-       * Reads only the requested fields, with default values filled in, or all stored fields. For searches through
-       * whole pages. Layers inside instances that are read this way don't cause change events later.
+       * Whether to read only the requested fields (with default values filled in), or all stored fields. Fast enough to
+       * search whole pages. Layers inside instances that are read this way cause no change events later.
        */
       glance?: boolean
       limit?: number
@@ -462,8 +462,8 @@ export interface ReadCalls {
   componentInfo(ref: string): ComponentInfo | null
   documentFonts(): FontName[]
   /**
-   * Does the same as `documentFonts`, but in time slices of up to `ms` milliseconds. Returns null until all fonts are
-   * found.
+   * Finds the fonts of all texts, as `documentFonts` does, but in time slices of up to `ms` milliseconds. Returns null
+   * until all texts were read.
    */
   documentFontsNext(ms: number): FontName[] | null
   fontInfo(family: string, style: string): FontInfo | null
@@ -473,7 +473,10 @@ export interface ReadCalls {
     range: { from: number; to: number },
   ): { values: Partial<EngineNodeChange>; mixed: string[] } | null
   textSelection(): string
-  /** The text selected in the text being edited, with its formatting, as plain data. Null without such a selection. */
+  /**
+   * Returns the selected part of the text that is being edited, with its formatting, as plain data. Null if nothing is
+   * selected.
+   */
   copiedWords(): CopiedWords | null
   /**
    * The visible text of the selected layers, one paragraph per text layer. Other applications get it when the layers
@@ -534,7 +537,10 @@ export interface ReadCalls {
   memoryBytes(): number
   heapUsed(): number
   undoState(): UndoState
-  /** When the step that undo would revert was made. 0 if there is none. Each step has a different time. */
+  /**
+   * Returns when the step that undo would revert was made, in milliseconds since 1970, or 0 if there is none. No two
+   * steps have the same time.
+   */
   undoAt(): number
   blob(index: number): Uint8Array | null
   newGuid(): string
@@ -759,7 +765,10 @@ export interface ViewCalls {
    * document copies. Returns whether some of it remains.
    */
   deriveNext(ms: number): boolean
-  /** Returns ids of nodes that were needed since the last call but aren't in the document. */
+  /**
+   * Returns the ids of nodes that layers refer to but that are missing in the document, as far as they were noticed
+   * since the last call.
+   */
   takeLacking(): string[]
 }
 
@@ -839,8 +848,8 @@ export interface PictureCalls {
   addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly PictureCopy[]): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
   /**
-   * Says whether a requested image has arrived and is being decoded. Exports keep waiting for such an image instead of
-   * treating it as missing.
+   * Reports that a requested image has arrived and is being decoded, or that decoding has ended. Exports wait for such
+   * an image instead of leaving it out.
    */
   imageDecoding(hash: string, isDecoding: boolean): void
   imageFailed(hash: string): void
@@ -904,7 +913,10 @@ export interface RecordedFrame {
 }
 
 export interface MotionFrameOptions {
-  /** Draws with the images and fonts that have loaded. Otherwise the call returns null while any are still loading. */
+  /**
+   * Whether to draw only with the images and fonts that have loaded already. Otherwise the call returns null while any
+   * are still loading.
+   */
   allowPending?: boolean
   /**
    * The number of an export. All frames with the same number show the document as it was at the first one, until
@@ -972,7 +984,7 @@ export interface EngineObject {
   readonly vectorEdit: EngineEvent<'VECTOR_EDIT'> | null
   readonly paintEdit: EngineEvent<'PAINT_EDIT'> | null
   readonly returnToInstance: string | null
-  /** Why the last command was refused; null if it wasn't. */
+  /** Why the last command was refused, or null if it succeeded. */
   readonly refusal: Refusal | null
   readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
   readonly motionRenderBusy: boolean
@@ -1079,7 +1091,7 @@ export interface Lacking {
 
 export interface LibraryImport {
   libraryKey: string
-  /** Keys of the assets to import. Without it, all assets in the payloads. */
+  /** Keys of the assets to import. By default, all assets in the payloads. */
   keys?: readonly string[]
   /** Whether components and styles are added again if the document already has a copy. */
   asNew?: boolean
@@ -1100,11 +1112,11 @@ export interface AssetRedirect {
 }
 export interface LibraryUpdate {
   libraryKey: string
-  /** Keys of the assets to update. Without it, all assets in the payloads. */
+  /** Keys of the assets to update. By default, all assets in the payloads. */
   keys?: readonly string[]
-  /** Ids of the local copies to update. Without it, all copies. */
+  /** Ids of the local copies to update. By default, all copies of the updated assets. */
   copies?: readonly string[]
-  /** Assets to replace by others, with all their uses. */
+  /** Library assets to replace by other ones. All layers that use them switch to the replacement. */
   redirects?: readonly AssetRedirect[]
 }
 export interface UpdatedAsset {
@@ -1129,7 +1141,7 @@ export interface FontInfo {
   axes: { tag: string; name: string; min: number; max: number; default: number }[]
   instances: Record<string, unknown>[]
   features: string[]
-  /** In em, as are all other metrics here. */
+  /** The line height in em. The following metrics are in em too. */
   lineHeight: number
   ascent: number
   descent: number

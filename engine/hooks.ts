@@ -78,8 +78,8 @@ export interface Hooks {
    */
   loose(layer: Layer): readonly DocNode[]
   /**
-   * Returns why these layers can't be moved into a parent: a component would contain itself, or components would be
-   * nested too deeply. Null if they can.
+   * Checks whether layers can be moved into a parent. Returns null if they can. Otherwise a component would contain
+   * itself ('circular'), or components would be nested too deeply ('too-deep').
    */
   barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
   /**
@@ -148,8 +148,8 @@ export interface Hooks {
    */
   changed(doc: Doc, changes: Notes, view: GestureView | null): void
   /**
-   * Updates the instances that were skipped during a gesture because they were out of view: those that are in view now,
-   * or all of them when the gesture is over.
+   * Updates instances that were skipped while out of view, to keep a gesture fast: those that have come into view, or
+   * all of them once the gesture is over.
    */
   catchUp(doc: Doc, view: GestureView | null): void
   /**
@@ -285,11 +285,14 @@ export interface NodeTrace {
   /** The fields that only layout changed, set when the write ends. */
   laid?: string[]
   /**
-   * How far an undo moved the origin of a group, in the group's own coordinates. Only undoing steps of older
-   * application versions does this.
+   * How far undoing a step has moved the origin of a group, in the group's own coordinates. Only steps made with older
+   * application versions do this.
    */
   shift?: { x: number; y: number }
-  /** Ids of the layers that moved with the origin of such a group, although their positions within it are unchanged. */
+  /**
+   * Ids of the children that moved when an undo moved the group's origin (`shift`), although their positions within the
+   * group are unchanged.
+   */
   put?: string[]
 }
 
@@ -311,7 +314,7 @@ export interface Look {
   readonly scale: number
   /** Whether `scale` is below 1. A recording that depends only on this can be reused at other scales. */
   readonly isFar?: boolean
-  /** Whether the surface is in memory and needs images there too, not on the graphics card. */
+  /** Whether to paint into memory with the processor. Images must then be in memory too, not on the graphics card. */
   readonly raster: boolean
   readonly view: Required<ViewOptions>
   /** Whether the image is exported, so that aids for editing must not be painted. */
@@ -328,7 +331,8 @@ export interface Look {
   /** Returns the layer to paint instead while a prototype animates a change of this layer. */
   standIn?(layer: Layer): Layer | null
   /**
-   * Whether a layer is painted separately from its surroundings, or it or something in it isn't where layout put it.
+   * Whether a layer is currently painted apart from its siblings, or isn't where layout put it: because it is being
+   * dragged, or a prototype scrolls or animates it. The same applies if only something inside the layer is.
    */
   isAway?(layer: Layer): boolean
   /**
@@ -337,7 +341,8 @@ export interface Look {
    */
   child(canvas: Canvas, layer: Layer): void
   /**
-   * The same settings without culling. Effects and repeats can bring content from outside the painted region into it.
+   * The same paint settings without culling, to paint also layers outside the visible region. Shadows, blurs and
+   * repeats can bring their content into it.
    */
   whole?: Look
 }

@@ -138,19 +138,17 @@ export class EngineInstance implements StepsHost {
   viewport: Viewport = { width: 0, height: 0, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
   /** How much of the canvas panels cover on each side, in CSS pixels. */
   insets: Insets = [0, 0, 0, 0]
-  /** Height in CSS pixels that a toolbar covers above the lower panels. */
+  /** Height of the toolbar that floats over the bottom of the canvas, in CSS pixels. */
   bottomBar = 0
-  /**
-   * Width in CSS pixels that a panel floating over the canvas covers on the right. The canvas shows around that panel.
-   */
+  /** Width that a floating panel covers at the right of the canvas, in CSS pixels. */
   rightCard = 0
-  /** Height in CSS pixels that the card over a board of posts covers at the top. */
+  /** Height that the card above a board of posts covers at the top of the canvas, in CSS pixels. */
   boardCard = 0
-  /** The camera that last showed the whole page. Equal to `camera` until the view moves. */
+  /** The camera position that "Zoom to fit" chose last. Equal to `camera` until the view moves. */
   fitted: Camera | null = null
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
-  /** More layers to highlight together with `hover`, as a panel requested. */
+  /** Ids of further layers that a panel highlights together with the layer `hover`. */
   hoverMore: readonly string[] = []
   mode: InputMode | null = null
   /** What draws the canvas; null without one. */
@@ -162,7 +160,10 @@ export class EngineInstance implements StepsHost {
   player: PlayerView | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
   nudge = { small: 1, big: 10 }
-  /** The id of the only design to show. Everything else on the page is neither drawn nor clickable. */
+  /**
+   * The id of a design that is shown alone. Everything else on the page is neither drawn nor clickable. Null shows the
+   * whole page.
+   */
   focus: string | null = null
   /** The id of the ruler guide that was clicked last. Delete removes it. */
   guide: GUID | null = null
@@ -210,7 +211,7 @@ export class EngineInstance implements StepsHost {
     if (!this.#kit) throw new Error('this engine runs without CanvasKit')
     return this.#kit
   }
-  /** The design to show alone, if its page is the current one. */
+  /** The design that is shown alone, or null if the whole page is shown. */
   get focused(): DocNode | null {
     const design = this.focus ? this.doc.node(this.focus) : null
     return design?.page && design.page === this.shownPage ? design : null
@@ -321,7 +322,7 @@ export class EngineInstance implements StepsHost {
     if (this.mode && !this.#actor) this.setMode(null)
   }
 
-  /** Returns the ids of existing layers, without those whose ancestors are listed too. */
+  /** Returns the ids of layers that exist, and leaves out layers inside another listed layer. */
   #outermost(refs: readonly string[]): string[] {
     const layers = new Map<string, Layer>()
     for (const ref of refs) {
@@ -577,8 +578,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Whether the open document was just loaded again. The editing mode continues once later changes have been applied
-   * too.
+   * Whether the open document was just loaded a second time. Text editing then continues as soon as the changes that
+   * followed the loaded state were applied.
    */
   #isReadAnew = false
 

@@ -238,16 +238,16 @@ export interface ChromeLayer {
  */
 export interface InteractionRef {
   node: string
-  /** Its index among the layer's active interactions, at the time when this reference was created. */
+  /** The interaction's index among the layer's active interactions, when this reference was created. */
   index: number
   id?: string
 }
 
 /** An arrow on the canvas, which stands for a single action of an interaction. */
 export interface LinkRef extends InteractionRef {
-  /** The index of the action among all actions of the interaction, including those in conditional branches. */
+  /** The action's index among all actions of the interaction, including those in conditional branches. */
   action: number
-  /** The number of all those actions at the time. */
+  /** How many actions the interaction had when this reference was created. */
   actions: number
 }
 

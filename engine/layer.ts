@@ -21,19 +21,19 @@ export interface Laid {
 
 /** A character, word or line of a text that is animated by itself, at one moment. */
 export interface ElementPose {
-  /** Indexes of its first character, and of the one after its last. */
+  /** Indexes of the element's first character, and of the character after its last. */
   from: number
   to: number
-  /** Its box without animation, in the layer's coordinates. */
+  /** The element's box without animation, in the layer's coordinates. */
   box: Box
-  /** Its movement relative to that position, in the layer's coordinates. */
+  /** How animation moves, scales and rotates the element from that box, in the layer's coordinates. */
   matrix: Matrix
   opacity: number
   /**
    * Animated colours that replace those of the layer's fills, by the index of the fill. Null keeps a fill's own colour.
    */
   colors: readonly (Color | null)[] | null
-  /** Whether it is clipped to its box without animation. */
+  /** Whether the element is clipped to its box, so that it can slide in from outside. */
   clips: boolean
 }
 
@@ -49,15 +49,15 @@ export interface Posed {
   readonly space: Vector | null
   /** Animated characters, words or lines of a text. Null if the layer moves as a whole. */
   readonly elements: readonly ElementPose[] | null
-  /** Returns the animated position for a layer that layout puts at `rest`. */
+  /** Adds the animated movement to the position `rest`, which layout computed. */
   placed(rest: Matrix, size: Vector): Matrix
 }
 
 /** Shows one design at a time of its timeline, and lets writes see the document without animation. */
 export interface Posing {
-  /** Whether layers currently show that time. While commands write, they are as in the document. */
+  /** Whether layers currently show their animation. While commands write, it is switched off. */
   readonly shows: boolean
-  /** The time in microseconds. */
+  /** The time of the timeline that layers show, in microseconds. */
   readonly timeUs: number
   /** The design whose animation is shown. */
   readonly design: DocNode | null
@@ -104,7 +104,7 @@ export interface Layer {
   /** For layers inside instances: discards cached pixels of the layer, though none of its fields changed. */
   redraw?(): void
   readonly parent: Layer | null
-  /** The children as the user sees them, back to front. An instance has those of its component. */
+  /** The layer's children as the user sees them, back to front. The children of an instance come from its component. */
   readonly children: readonly Layer[]
   /** Increases when any value of this layer or its descendants changes. */
   readonly rev: number
@@ -126,7 +126,8 @@ export interface Layer {
   /** Whether this layer is shared by all equal instances, and so has no position on a page. */
   readonly shared?: true
   /**
-   * The real layer, if this one only replaces it during an animation. Nothing must be cached for such a replacement.
+   * The real layer, if this object replaces it while a prototype animates a change. Nothing must be cached for the
+   * replacement.
    */
   readonly standsFor?: Layer
   /** Whether the layer casts the shadow of everything that it shows, whatever its fill is. */

@@ -36,7 +36,7 @@ export interface Arriving {
 /** The document's own copy of an asset that comes with pasted layers. */
 interface Known {
   node: DocNode
-  /** Which arriving layer corresponds to which layer here. Null if they have the same ids. */
+  /** Pairs of arriving layers and the corresponding layers here. Null if the ids are the same in both. */
   pairs: Pairs | null
 }
 
@@ -61,7 +61,7 @@ export class Arrivals {
     private readonly doc: Doc,
     assets: readonly NodeChange[],
     private readonly message: Message,
-    /** Whether the layers come from this file or a branch of it, so that their ids are valid here. */
+    /** Whether the pasted layers come from this file or a branch of it, so that their ids are valid here. */
     private readonly same: boolean,
   ) {
     for (const layer of assets) {

@@ -297,10 +297,10 @@ test('a content hash depends on an asset’s content, not on its position or the
   engine.setProps([card, find(engine, card, 'Button').guid], { locked: true })
   engine.undo()
   expect(changed()).toEqual([set, variants['Small Blue']])
-  // setting a default value is a change if the component has another value
+  // writing the default value is still an override, as the component has another value
   engine.setProps([find(engine, card, 'Label').guid], { opacity: 1 })
   expect(changed()).toContain(card)
-  // so is a change inside the icon, whichever icon a property selects
+  // overriding a layer inside the icon is a change too, whichever icon a property selects
   engine.setProps([find(engine, variants['Large Red'], 'Shape').guid], { opacity: 0.5 })
   expect(changed()).toContain(variants['Large Red'])
 }, 120_000)
@@ -456,7 +456,7 @@ test('updating single instances adds no second collection, and existing duplicat
   expect([collections(), variables()].map(({ length }) => length)).toEqual([2, 2])
   b.updateAssets(a.publish(), { libraryKey: 'A', keys: [card!] })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
-  // the mode chosen for the remaining collection affects that layer too
+  // choosing a mode for the remaining collection changes the layer that used the second one
   const { id: collection, modes } = b.variableCollections({ includeRemote: true })[0]!
   run(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
   expect(b.readNode('9:1')!.cornerRadius).toBe(16)

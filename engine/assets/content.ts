@@ -91,7 +91,7 @@ const hashes = new WeakMap<DocNode, Hashed>()
  * asset's position or on the ids and order keys of its layers.
  */
 export function versionHash(root: DocNode): string {
-  // references to other assets are hashed by their keys, so the hash depends on those too
+  // other assets are hashed by their keys, so a new key there changes this hash
   const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = hashes.get(root)
   const isAsItWas = ({ source, rev }: Hashed['painted'][number]) =>
@@ -156,7 +156,7 @@ function staleFields(rec: Readonly<NodeChange>): Set<string> {
   return stale
 }
 
-/** These fields are described by `sizeText` and `placeText` instead. */
+/** Fields that `sizeText` and `placeText` describe, so they are left out elsewhere. */
 const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
 const ROOT_PLACE: ReadonlySet<string> = new Set([...PLACE, 'sortPosition'])
 const NOTHING: ReadonlySet<string> = new Set()

@@ -22,8 +22,8 @@ export const isCutAway = (node: DocNode): boolean =>
   isMain(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
 
 /**
- * Returns an asset's key in its own file. If the document has stand-ins for two versions of one asset, only one of them
- * can have that key as `key`; the other has it as `componentKey`.
+ * Returns the key that an asset has in the file it comes from. That is `componentKey` if this document has two versions
+ * of the asset, as keys must be unique here.
  */
 export const originKey = ({
   componentKey,

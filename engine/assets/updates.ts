@@ -41,7 +41,7 @@ function importAssets(
   // never add a second copy of a collection: modes chosen for the first would have no effect on it
   const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
   const copies = new Copies(it, options.libraryKey, read, new Set(options.asNew ? renewed : []))
-  // this isn't part of the undo history: undoing the insertion of an instance keeps the imported component
+  // imported assets aren't part of the undo history: undoing the insertion of an instance keeps its component
   it.steps.run(
     '',
     () => {
@@ -181,7 +181,7 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   if (from.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
   const users = new Set([...guids.keys()].flatMap((id) => shelf.users(id)))
   for (const layer of inside) users.delete(layer)
-  // instances of components that contain these instances may have overrides for them too
+  // outer instances may also have overrides for these nested instances
   const reached = new Set(users)
   for (const user of reached) {
     const main = mainAround(user)

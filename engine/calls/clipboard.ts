@@ -235,8 +235,8 @@ function paste(
   const met = new Set<string>()
   for (const each of copied) {
     if (!isLayer(each.change.type)) continue
-    // a layer inside a copied component that instances need too is in the message twice: first as a layer, then as part
-    // of that asset
+    // if a copied component is also needed by copied instances, the message contains its layers twice: first as layers,
+    // then as part of the asset
     if (lies(each, isInternal) && (met.has(each.key) || !lies(each, isListed))) assets.push(each.change)
     else layers.push(each)
     met.add(each.key)
@@ -511,8 +511,8 @@ function reachesOut(doc: Doc, guids: readonly GUID[], parent: DocNode): boolean 
 }
 
 /**
- * Whether layers were partly outside a frame that was in the same position as this one. That happens when pasting
- * between a file and its duplicate.
+ * Whether the copied layers were partly outside a frame at the same page position as `frame`. Then `frame` is probably
+ * the same frame in a duplicate of the file, and the layers are meant to stay outside.
  */
 function isTwin(
   { clipboardSelectionRegions: regions, pastePageId }: Message,

@@ -30,7 +30,10 @@ const LEFT_OUT = new Set([
   'strokeGeometry',
 ])
 
-/** GUIDs are text in engine form. `isPlain` also finds large integers and byte arrays, which are converted too. */
+/**
+ * The type that has another form for pages: they receive GUIDs as text. `isPlain` also finds large integers and byte
+ * arrays, which are converted as well.
+ */
 const CONVERTED: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()
 
@@ -66,7 +69,10 @@ function engineValue(name: string, value: unknown, keeps = true): unknown {
 
 interface Answered {
   seen: number
-  /** The record in schema form from which `record` was created. `fields` is its number of fields. */
+  /**
+   * The record in schema form (before conversion for pages), to find out which fields have changed. `fields` is the
+   * number of its fields.
+   */
   shown: NodeChange
   fields: number
   record: EngineNodeChange
@@ -80,8 +86,8 @@ export const lastRecord = (layer: Layer): unknown =>
   ((layer as Partial<DocNode>).answered as Answered | undefined)?.record
 
 /**
- * Returns a layer's record for pages. It is cached and shared, so nobody may change it. `changed` receives the names of
- * the fields that differ from the last complete record, or `ANY_FIELD`.
+ * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
+ * `changed` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
  */
 export function nodeRecord(
   layer: Layer,

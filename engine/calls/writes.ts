@@ -110,7 +110,7 @@ export const writeCalls = {
     it.steps.run('Move', (write) => {
       const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
       if (!target) return
-      // `index` counts only the other children. Under the document, it counts only the pages that are listed
+      // `index` ignores the moved layers themselves, and hidden pages
       const moving = new Set(movable)
       const others = target.nodes.filter((node) => !moving.has(node))
       let at = index
@@ -354,8 +354,8 @@ function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status
 }
 
 /**
- * Converts positions from those that pages see into recorded ones. In a group whose origin has moved, these differ. All
- * positions refer to the group's origin before the write.
+ * Converts positions of layers in groups. Pages use visible positions, but records are relative to the group's original
+ * origin, which differs once the group's content has moved.
  */
 function recorded({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {

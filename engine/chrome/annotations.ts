@@ -123,7 +123,7 @@ interface Placed extends AnnotationHit {
   from: Vector
 }
 interface Placing {
-  /** The values from which the positions were computed. They are computed again when any of these changes. */
+  /** The values that the cached positions depend on. If any of them changes, the positions are computed again. */
   of: readonly unknown[]
   notes: readonly Placed[]
 }

@@ -4,7 +4,7 @@ import type { CanvasPen } from './pen.ts'
 
 /** Margin around the image of a pointer, for its outline. In CSS pixels. */
 const RIM = 2
-/** Maximum width of a name, in CSS pixels. */
+/** Maximum width of a user's name next to the pointer, in CSS pixels. */
 const WIDEST = 240
 
 interface Badge {
@@ -21,10 +21,7 @@ export class Badges {
 
   constructor(readonly surfaces: Surfaces) {}
 
-  /**
-   * Runs before each frame. Frees images that the last frame didn't use, because their users have left or changed their
-   * names.
-   */
+  /** Frees the images of users who have left or changed their names. Runs before each frame. */
   sweep() {
     for (const [key, badge] of this.#kept) {
       if (!badge.shown) {

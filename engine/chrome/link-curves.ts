@@ -10,7 +10,7 @@ import type { CanvasPen } from './pen.ts'
 /** A Bézier curve in canvas pixels: start, two control points, end. */
 export type Curve = readonly [from: Vector, bend: Vector, bendTo: Vector, to: Vector]
 
-/** How close to an arrow a click must be, in CSS pixels. The following lengths are in CSS pixels too. */
+/** Maximum distance of a click from an arrow to select it, in CSS pixels. The lengths below are in CSS pixels too. */
 const REACH = 4
 const HEAD = 6
 const LEAST_BEND = 24

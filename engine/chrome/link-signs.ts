@@ -19,7 +19,7 @@ export interface Sign {
   at: Vector
 }
 
-/** Radius in CSS pixels. */
+/** Radius of an interaction's icon, in CSS pixels. */
 export const SIGN = 9
 const GAP = 4
 
@@ -33,7 +33,7 @@ export const signOf = (
 ): Sign => ({
   layer,
   ref,
-  // this works for actions in schema form too, as only their ids differ from engine form
+  // the cast is safe: actions in schema and engine form differ only in the type of their ids
   kind: actionKind(action as EnginePrototypeAction | undefined),
   at: { x: x + width - before * (2 * SIGN + GAP), y },
 })

@@ -216,7 +216,7 @@ export function drawLinks(pen: CanvasPen) {
   if (it.input?.gesture) return
   for (const { interaction, curve } of labelled) {
     const { x, y } = pointOn(curve, 0.5)
-    // this works for interactions in schema form too, as only their ids differ from engine form
+    // the cast is safe: interactions in schema and engine form differ only in the type of their ids
     const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
     drawPill(pen, text, x - (pen.measure(text) + 2 * PILL.pad) / 2, y - PILL.height / 2)
   }

@@ -189,7 +189,7 @@ export class CanvasPen implements ChromePen {
    * times as long.
    */
   labelAgain(place: PlacedText, width: number, color: string, size = 11): boolean {
-    // most names fit, and their cached image is enough to know that
+    // fast case: if the whole name fits, only its cached image is drawn
     if (this.stamps?.drawWhole(this, place, color, size, width)) return true
     if (!this.#knows(place.text, width, size)) return false
     this.label(place, width, color, size)

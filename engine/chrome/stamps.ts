@@ -39,7 +39,7 @@ export class Stamps {
 
   constructor(readonly surfaces: Surfaces) {}
 
-  /** Runs before each frame. If there are many images, frees those that the last frame didn't show. */
+  /** Frees the images of texts that the last frame didn't show, if very many are cached. Runs before each frame. */
   sweep() {
     if (this.#count < MOST) return
     for (const stamps of this.#kept.values())

@@ -18,7 +18,7 @@ const LEAST = 16
 const BELOW = 40
 /** Time per frame for drawing names for the first time, in milliseconds. A thousand of them take 200 ms. */
 const NEW_MS = 8
-/** This many new names are always drawn at once, regardless of the time. */
+/** Number of new names that a frame draws in any case, even if the time is over. */
 const AT_ONCE = 32
 
 /**
@@ -55,7 +55,7 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     height: (part.height + BELOW) / zoom,
   }
   const scene = sceneOf(it, page)
-  // the grids of a board have their own names, exactly where those of the posts would be
+  // posts on a board have no names, as the names of the board's grids are in the same place
   const { posts } = it
   for (const layer of scene.titled) {
     if (posts.has(layer.key)) continue
