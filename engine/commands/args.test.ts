@@ -4,7 +4,7 @@ import { type CommandName, E_INVALID, OK } from '../index.ts'
 import { hooks } from '../parts.ts'
 import { ENGINE_COMMAND_DOCS } from './docs.ts'
 
-test('commands say what is wrong with their arguments, and do nothing then', () => {
+test('commands with wrong arguments explain the mistake and change nothing', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!')))
   engine.setSelection(['1:1'])
   const refused: [CommandName, object, string][] = [
@@ -31,7 +31,7 @@ test('commands say what is wrong with their arguments, and do nothing then', () 
   expect(engine.readNode('1:1')!.transform).toMatchObject({ m02: 4, m12: 0 })
 })
 
-test('what a command takes can be printed for people and as a JSON schema', () => {
+test('a command’s arguments can be printed as text and as a JSON schema', () => {
   expect(ENGINE_COMMAND_DOCS.NUDGE).toBe('{refs?, dx?: px, dy?: px, resize?: grow instead}')
   expect(ENGINE_COMMAND_DOCS.CREATE_COMPONENT).toBe('{refs?, mode?: SINGLE | MULTIPLE}')
   expect(ENGINE_COMMAND_DOCS.SELECT_ALL).toBe('none')

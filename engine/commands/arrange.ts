@@ -27,7 +27,7 @@ import { setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
 import { layerCommand } from './command.ts'
 
-/** Stored layers that a command may move: no sublayers, no library copies. */
+/** Returns the layers that a command may move. Leaves out layers inside instances and in copies of library assets. */
 export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] {
   return it
     .layers(refs)
@@ -41,8 +41,9 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
 }
 
 /**
- * How the sides of a turned or skewed frame lean from the page's, for what is put in order in there. Its left is the
- * side that people see there.
+ * Returns the directions of a rotated or skewed frame's sides on the page, if all layers are in that frame. Aligning
+ * then follows these sides, with "left" being the side that is on the left for the user. Returns the identity matrix
+ * for layers in upright or different frames.
  */
 function leanOf(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
@@ -61,18 +62,24 @@ function unit(x: number, y: number): Vector {
   return { x: x / length, y: y / length }
 }
 
-/** Moves a layer on its page, or along the sides of the frame that leans; one in a flow stays where that puts it. */
+/**
+ * Moves a layer by a distance on the page, or along the directions in `lean`. Layers positioned by auto layout stay.
+ */
 function shift(it: EngineInstance, node: DocNode, dx: number, dy: number, lean = IDENTITY) {
   if ((!dx && !dy) || isPlacedByFlow(node)) return
   const onPage = apply(lean, dx, dy)
   const parent = node.parent!
-  // in a frame that motion scales to nothing a place on the page says nothing: there the layer goes along the frame's own
+  // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
+  // parent's own coordinates
   const space = parent.type === 'CANVAS' ? IDENTITY : invert(it.doc.pageMatrix(parent))
   const by = apply({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
   it.steps.write!.setShown(node, { transform: moved(node.laid.transform, by.x, by.y) })
 }
 
-/** As one sees it on the page or from the frame that leans; of shapes joined into one what is left of them. */
+/**
+ * Returns the visible box of a layer, measured along the directions in `lean`. For a boolean operation, that is the box
+ * of the resulting shape.
+ */
 function seenBox(it: EngineInstance, node: DocNode, lean: Matrix): Box {
   const place = multiply(invert(lean), it.doc.pageMatrix(node))
   if (node.type === 'BOOLEAN_OPERATION' && it.kit) {
@@ -83,7 +90,10 @@ function seenBox(it: EngineInstance, node: DocNode, lean: Matrix): Box {
   return placedBox(place, node.laid.size)
 }
 
-/** `at`: 0 the near edge, ½ the middle, 1 the far edge. */
+/**
+ * Creates an alignment command. `at` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or lower
+ * edge.
+ */
 function align(axis: 'x' | 'y', at: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return layerCommand(
@@ -94,7 +104,7 @@ function align(axis: 'x' | 'y', at: number): Command {
       const together = nodes.length > 1 && !toParent
       const common = together ? leanOf(it, nodes) : IDENTITY
       const target = together ? nodes.map((node) => seenBox(it, node, common)).reduce(union) : null
-      // across its flow a child has an alignment of its own
+      // auto layout decides the position along its direction; across it, each child can have its own alignment
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
       const alignable = nodes.filter((node) =>
         isPlacedByFlow(node) ? isAcross(node) : target || node.parent!.type !== 'CANVAS',
@@ -129,7 +139,7 @@ function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', le
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
-/** Moves lanes, one after the other, to where they should start. The columns and rows of a grid keep together. */
+/** Moves lanes (groups of overlapping layers, such as the columns of a grid) to their new start positions. */
 function placeLanes(it: EngineInstance, axis: 'x' | 'y', lanes: readonly Lane<Placed>[], starts: number[]) {
   for (const [i, { start, items }] of lanes.entries()) {
     const by = starts[i]! - start
@@ -137,7 +147,10 @@ function placeLanes(it: EngineInstance, axis: 'x' | 'y', lanes: readonly Lane<Pl
   }
 }
 
-/** Equal gaps between neighbours, or equal steps between the same edge or middle of each. */
+/**
+ * Creates a command that distributes layers: with equal gaps between them if `edge` is null, otherwise with equal
+ * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
+ */
 function distribute(axis: 'x' | 'y', edge: number | null): Command {
   return layerCommand('Distribute', {}, (it, _args, refs) => {
     const lanes = lanesOf(sorted(it, refs, axis, 3), axis)
@@ -177,7 +190,10 @@ function pack(axis: 'x' | 'y'): Command {
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
 
-/** Rows as one reads them, each with its usual gap. */
+/**
+ * Arranges layers in rows with even gaps. Which layers form a row follows from their current positions, and the gaps
+ * are the median of the existing ones.
+ */
 function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const placed = sorted(it, refs, 'y', 2)
   const rows: Placed[][] = []
@@ -212,7 +228,10 @@ function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   }
 }
 
-/** Where the line lies on which layers of a row stand or hang: 0 at their tops, 1 at their feet. */
+/**
+ * Returns the height at which the layers of a row are aligned best: 0 for their tops, 0.5 for their centres, 1 for
+ * their bottoms.
+ */
 function lineOf(row: readonly Placed[]): number {
   const off = (share: number) => {
     const ends = row.map(({ box }) => box.y + box.height * share)
@@ -245,7 +264,10 @@ function flip(axis: 'x' | 'y'): Command {
   })
 }
 
-/** One place, or all the way, among the siblings; the layers keep their order. */
+/**
+ * Creates a command that moves layers forward or backward among their siblings: one position, or all the way (`all`).
+ * Selected siblings keep their order.
+ */
 function reorder(forward: boolean, all: boolean): Command {
   return layerCommand('Reorder', {}, (it, _args, refs) => {
     const write = it.steps.write!
@@ -283,7 +305,7 @@ function toggle(field: 'locked' | 'visible'): Command {
     const write = it.steps.write!
     if (it.steps.open === 'call')
       write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
-    // in an instance a field that goes is the component's again
+    // an absent field shows the default, but on a layer inside an instance it would show the component's value
     for (const layer of layers)
       write.setShown(layer, { [field]: to === usual && !isPinned(layer) ? undefined : to })
   }
@@ -299,7 +321,7 @@ const NUDGE = {
   resize: optional(flag('grow instead')),
 }
 
-/** They go by where layers show, and so change keyframes where these move a layer. */
+/** Commands that position layers as the user sees them. On animated layers they change keyframes. */
 const PLACING: Record<string, Command> = {
   ALIGN_LEFT: align('x', 0),
   ALIGN_HORIZONTAL_CENTER: align('x', 0.5),
@@ -343,7 +365,7 @@ export const arrangeCommands: Record<string, Command> = {
       const { transform, size } = node
       const place = { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) }
       const [x, y] = [size.x, size.y].map((side) => Math.max(side && 1, Math.round(side))) as [number, number]
-      // an instance that is given a size doesn't follow its component's any more
+      // write the size only if it changes, as an instance with its own size no longer follows its component's size
       const isWhole = x === size.x && y === size.y
       it.steps.write!.set(node, { transform: place, ...(!isWhole && { size: { x, y } }) })
     }
@@ -368,7 +390,7 @@ export const arrangeCommands: Record<string, Command> = {
         const size = { x: width ?? group.size.x, y: height ?? group.size.y }
         const pulled = { x: width === undefined ? 0 : 1, y: height === undefined ? 0 : 1 }
         stretchGroup(write, group, remember(group), size, pulled)
-        // one that filled its row ends it
+        // a group that filled its parent's auto layout gets a fixed size
         write.set(group, hooks.resized(group, size, { x: pulled.x === 1, y: pulled.y === 1 }), true)
       }
     },

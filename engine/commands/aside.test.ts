@@ -8,7 +8,7 @@ const boxes = (engine: TestEngine, refs = engine.getSelection().refs) =>
     return [x, y, width, height]
   })
 
-test('copies of top frames go to the next free place on their right, pasted ones too', () => {
+test('duplicated and pasted top-level frames are placed in the next free space on the right', () => {
   const frame = { type: 'FRAME', size: { x: 100, y: 100 } }
   const engine = testEngine(
     documentOf(
@@ -39,19 +39,19 @@ test('copies of top frames go to the next free place on their right, pasted ones
   engine.pasteKiwi(copied)
   expect(boxes(engine)).toEqual([[0, 0, 100, 100]])
 
-  // other layers are copied to be moved
+  // layers inside frames are duplicated in place, as the user will drag the copy away
   engine.setCurrentPage('0:1')
   engine.setSelection(['1:4'])
   engine.command('DUPLICATE')
   expect(boxes(engine)).toEqual(boxes(engine, ['1:4']))
 })
 
-test('pasted again and again, a frame goes on right of the last copy, whatever the view has left behind', () => {
+test('each further paste of a frame is placed to the right of the last copy, even if the original is out of view', () => {
   const frame = { type: 'FRAME', size: { x: 390, y: 800 } }
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { ...frame, ...at(0, 0) }),
-      // a row of others below, where the middle of the view would be
+      // a wide frame in the middle of the view, which the copies must not cover
       layer('1:2', '0:1', '"', { ...frame, size: { x: 9000, y: 800 }, ...at(0, 900) }),
     ),
   )
@@ -64,14 +64,14 @@ test('pasted again and again, a frame goes on right of the last copy, whatever t
     engine.pasteKiwi(copied)
     expect(places()).toEqual([[x, 0]])
   }
-  // neither shows: the middle, and in front of what lies there
+  // neither the original nor a copy is in view, so the new copy is centred in front of everything
   engine.setCamera({ x: -4000, y: -900, zoom: 1 })
   engine.pasteKiwi(copied)
   expect(places()).toEqual([[4305, 950]])
   expect(engine.readNode('0:1', { childIds: true })!.childIds!.at(-1)).toBe(engine.getSelection().refs[0])
 })
 
-test('what was meant for another page comes there, and the selection stays', () => {
+test('layers can be pasted into a container on another page without changing the selection', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 300 }, ...at(50, 50) }),
@@ -87,12 +87,12 @@ test('what was meant for another page comes there, and the selection stays', () 
   expect(engine.getSelection()).toMatchObject({ pageId: '0:3', refs: ['1:2'] })
   const [inside] = engine.readNode('1:1', { childIds: true })!.childIds!
   expect(boxes(engine, [inside!])).toEqual([[50, 50, 300, 300]])
-  // its container went meanwhile
+  // the target container was deleted in the meantime
   engine.runCommand('DELETE', { refs: ['1:1'] })
   expect(engine.pasteKiwi(copied, { inPlace: true, into: '1:1' })).toBe(1)
 })
 
-test('the view goes along to a copy that would lie outside it', () => {
+test('the view scrolls to a copy that would be outside it', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 200 }, ...at(100, 100) })),
   )
@@ -111,7 +111,7 @@ test('the view goes along to a copy that would lie outside it', () => {
   expect(inView()).toEqual([true, true, 0])
 })
 
-test('layers from another file come whole into view, and stay where they were if they are', () => {
+test('layers from another file keep their position if they are fully visible there, and are centred otherwise', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { size: { x: 200, y: 100 }, ...at(20, 40) }),
@@ -133,7 +133,8 @@ test('layers from another file come whole into view, and stay where they were if
   const places = [
     { x: 0, y: 0, zoom: 1 },
     { x: -100, y: 0, zoom: 1 },
-    // from so near, their width has no room: once they reach over the whole view, once there is a strip beside them
+    // zoomed in so far that the layer is wider than the view: first it fills the view, then a strip next to it is
+    // visible
     { x: -160, y: -100, zoom: 4 },
     { x: 0, y: -100, zoom: 4 },
   ].map((camera) => {
@@ -148,22 +149,22 @@ test('layers from another file come whole into view, and stay where they were if
     [-25, 38],
   ])
 
-  // a frame cuts off what reaches over its edge
+  // a frame clips content outside its edges, so the layer is moved inside
   engine.setCamera({ x: 0, y: 0, zoom: 1 })
   engine.setSelection(['3:1'])
   engine.pasteKiwi(copied)
   expect(boxes(engine)[0]!.slice(0, 2)).toEqual([150, 160])
-  // what was meant to be cut off stays so in that frame's copy
+  // a layer that was clipped by a frame stays clipped in the copy of that frame
   engine.setSelection(['3:1'])
   engine.pasteKiwi(cutOff)
   expect(boxes(engine)[0]!.slice(0, 2)).toEqual([-50, 80])
-  // a narrower frame that only stands in the same place isn't one
+  // a narrower frame at the same position isn't a copy of the original frame, so the layer is moved inside
   engine.setSelection(['3:1'])
   engine.pasteKiwi(whole)
   expect(boxes(engine)[0]!.slice(0, 2)).toEqual([150, 160])
 })
 
-test('copies of variants find a free place in their set, which grows around them', () => {
+test('duplicated variants are placed in free space of their component set, which grows if necessary', () => {
   const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
   const engine = testEngine(
     documentOf(
@@ -196,7 +197,7 @@ test('copies of variants find a free place in their set, which grows around them
   expect(boxes(engine, [set!])).toEqual([[-20, -20, 240, 160]])
 })
 
-test('a variant copied onto the page doesn’t lie on its set', () => {
+test('a variant that is pasted onto the page doesn’t cover its component set', () => {
   const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
   const engine = testEngine(
     documentOf(
@@ -216,7 +217,7 @@ test('a variant copied onto the page doesn’t lie on its set', () => {
   expect(boxes(engine)).toEqual([[170, -20, 50, 50]])
 })
 
-test('copies of a section’s frames lie beside them, and the section reaches around them', () => {
+test('frames duplicated in a section are placed next to the originals, and the section grows', () => {
   const inside = { type: 'FRAME', size: { x: 100, y: 100 } }
   const engine = testEngine(
     documentOf(
@@ -254,7 +255,7 @@ test('copies of a section’s frames lie beside them, and the section reaches ar
     [50, 1050, 760, 200],
     [0, 1000, 860, 300],
   ])
-  // one that is put elsewhere at once needs no room here
+  // `keepsSize` is for copies that are moved elsewhere immediately, so the section doesn't grow
   engine.command('DUPLICATE', { refs: ['1:6'], keepsSize: true })
   expect(boxes(engine, ['1:5'])).toEqual([[50, 1050, 760, 200]])
 })

@@ -7,21 +7,32 @@ import type { Box, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Between a top frame and its copy, or the component that was made of something in it. */
+/**
+ * Distance between a top-level frame and its copy, or a new component created from one of its layers. In page units.
+ */
 export const BESIDE = 100
-/** Room around the variants of a set, and between them. */
+/** Distance between the variants of a component set, and from its edges. In page units. */
 export const VARIANT_GAP = 20
 
-/** Pages, sections, and sets whose variants lie where they were put. */
+/**
+ * Whether the children of a layer are arranged freely side by side: in a page, a section, or a component set without
+ * auto layout.
+ */
 export const showsApart = (parent: DocNode) => holdsDesigns(parent.type) || isLooseSet(parent)
 
-/** Frames of a page or section and variants are seen side by side; copies of other layers lie on them. */
+/**
+ * Whether copies of these layers must be placed next to the originals: frames on a page or section, and variants. Other
+ * layers are copied in place.
+ */
 export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
   holdsDesigns(parent.type)
     ? layers.every(isDesign)
     : isLooseSet(parent) && layers.every(({ type }) => type === 'SYMBOL')
 
-/** How far copies go to the next free place, in their parent's space; null for those that don't stand apart. */
+/**
+ * Returns how far to move copies into the next free space, in their parent's coordinates. Null for layers that are
+ * copied in place.
+ */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
   if (!standApart(parent, layers)) return null
   if (parent.type === 'CANVAS') return { x: stepOnPage(it, parent, around(layers)), y: 0 }
@@ -34,7 +45,10 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
   return { x: 0, y: freeStep(box, others, 'y', VARIANT_GAP) }
 }
 
-/** How far a box on a page has to go to the right until it lies beside itself and all that is there. */
+/**
+ * Returns how far a box must be moved to the right until it covers neither its old position nor other layers of the
+ * page.
+ */
 export function stepOnPage(it: EngineInstance, page: DocNode, box: Box): number {
   const scene = sceneOf(it, page)
   const others: Box[] = []
@@ -46,7 +60,7 @@ export function stepOnPage(it: EngineInstance, page: DocNode, box: Box): number 
   return freeStep(box, others, 'x', BESIDE)
 }
 
-/** Lets a component set reach around variants that came to it, and a section around frames on its right. */
+/** Enlarges a component set to contain new variants, or a section to contain frames that were added on its right. */
 export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[]) {
   if (set.type === 'SECTION') return widen(write, set, variants)
   if (!isLooseSet(set)) return
@@ -58,11 +72,11 @@ export function makeRoom(write: Write, set: DocNode, variants: readonly DocNode[
   if (size.x !== set.size.x || size.y !== set.size.y) write.set(set, { size }, true)
 }
 
-/** Layers that came to a page go into the section that they lie on, as if they had been dropped there. */
+/** Moves layers that were added to a page into the section below them, as if the user had dropped them there. */
 export function joinSections(write: Write, page: DocNode, layers: readonly DocNode[]) {
   const coming = new Set(layers)
   const known = new Map<DocNode, DocNode[]>()
-  // looked up once: thousands of layers may come to a page of thousands
+  // cached, because thousands of layers may be added to a page with thousands of sections
   const sectionsIn = (parent: DocNode) => {
     let sections = known.get(parent)
     if (!sections) {
@@ -83,7 +97,10 @@ export function joinSections(write: Write, page: DocNode, layers: readonly DocNo
   }
 }
 
-/** Leaves as much room on a section's right as there is on its left. */
+/**
+ * Widens a section to contain its layers, with the same margin on the right as on the left. Does the same for sections
+ * around it.
+ */
 function widen(write: Write, section: DocNode, layers: readonly DocNode[]) {
   const { x, width } = around(layers)
   if (x + width <= section.size.x) return
@@ -98,7 +115,9 @@ export const isLooseSet = (node: DocNode) =>
 const boxIn = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
 const around = (layers: readonly DocNode[]): Box => layers.map(boxIn).reduce(union)
 
-/** How far a box has to go to the right, or down, until it lies beside itself and all others. */
+/**
+ * Returns how far a box must be moved to the right or down until it covers neither its old position nor other boxes.
+ */
 function freeStep(box: Box, others: readonly Box[], axis: 'x' | 'y', gap: number): number {
   const [side, across, breadth] =
     axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)

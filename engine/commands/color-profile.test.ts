@@ -5,7 +5,7 @@ import { OK } from '../engine.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 
 const RED = { r: 1, g: 0, b: 0, a: 0.5 }
-/** The same red in Display P3. */
+/** `RED` converted to Display P3. */
 const RED_P3 = { r: 0.9175, g: 0.2003, b: 0.1386, a: 0.5 }
 
 const near = (value: unknown): unknown =>
@@ -15,7 +15,7 @@ const rounded = (value: unknown) => JSON.parse(JSON.stringify(value ?? null, (_k
 const recordsOf = (engine: TestEngine) =>
   new Map([...engine.it.doc.all()].map((node) => [node.key, rounded({ ...node.rec, editInfo: undefined })]))
 
-test('colours keep their look in the other profile, wherever a record holds them, in one step', () => {
+test('converting the colour profile keeps the look of all colours, in one undo step', () => {
   const stops = [
     { color: RED, position: 0 },
     { color: { r: 1, g: 1, b: 1, a: 1 }, position: 1 },
@@ -59,7 +59,7 @@ test('colours keep their look in the other profile, wherever a record holds them
   expect(rec('1:3').fillPaints![0]!.color).toEqual({ ...p3, a: 1 })
   expect(rec('0:0').documentColorProfile).toBe('DISPLAY_P3')
 
-  // a second time there is nothing to do, and no step
+  // converting again to the same profile changes nothing and adds no undo step
   expect(engine.command('CONVERT_COLORS', { to: 'DISPLAY_P3' })).toBe(OK)
   expect(engine.command('CONVERT_COLORS', { to: 'SRGB' })).toBe(OK)
   expect(recordsOf(engine).get('1:1')).toEqual(before.get('1:1'))
@@ -69,7 +69,7 @@ test('colours keep their look in the other profile, wherever a record holds them
   expect(recordsOf(engine)).toEqual(before)
 })
 
-test('instances gain no changes of their own, and those they have are converted', () => {
+test('converting colours adds no overrides to instances, and converts existing ones', () => {
   const engine = testEngine()
   const { cards } = buildCards(engine)
   const inner = find(engine, cards[0]!, 'Title').guid

@@ -8,23 +8,26 @@ import type { EngineInstance } from '../instance.ts'
 import { command } from './command.ts'
 
 const COLORS: ReadonlySet<string> = new Set(['Color'])
-/** Colours of the interface, which no profile changes. */
+/**
+ * The field with the colours of annotation categories. They belong to the interface and don't depend on the document's
+ * colour profile.
+ */
 const OWN_SPACE = 'annotationCategories'
 
 type Profile = 'SRGB' | 'DISPLAY_P3'
 
-/** The same look in the other profile. */
+/** Converts a colour to another profile, so that it looks the same. */
 function converted(color: Color, to: Profile): Color {
   const { r, g, b } = color
-  // greys are the same in both
+  // shades of grey have the same values in both profiles
   if (r === g && g === b) return color
   const exact = to === 'DISPLAY_P3' ? srgbToP3(r, g, b) : p3ToSrgb(r, g, b)
   return { r: Math.fround(exact.r), g: Math.fround(exact.g), b: Math.fround(exact.b), a: color.a }
 }
 
 /**
- * Goes by the records, not by what layers show: an instance has its own changes only, and the copies of library assets
- * lie in this document's profile as well.
+ * Converts all stored colours to another profile. Works on the records and not on the visible layers, so that instances
+ * get no new overrides. Copies of library assets are converted too, as they use this document's profile.
  */
 function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
   const { root } = doc

@@ -5,7 +5,10 @@ import type { EngineInstance } from '../instance.ts'
 type Run<A> = (it: EngineInstance, args: A, refs: readonly string[]) => readonly string[] | void
 type Enabled = (it: EngineInstance, refs: readonly string[]) => boolean
 
-/** A named command. Without a label it writes nothing. */
+/**
+ * Defines a command. `label` names its undo step; a command without a label writes nothing. `enabled` decides whether
+ * menus offer the command.
+ */
 export function command<S extends Shape>(
   label: string | undefined,
   args: S,
@@ -20,6 +23,6 @@ export function command<S extends Shape>(
   }
 }
 
-/** A command on layers: nothing to do without one. */
+/** Defines a command that works on layers. It is only available if at least one layer is selected. */
 export const layerCommand = <S extends Shape>(label: string, args: S, run: Run<Given<S>>): Command =>
   command<Shape>(label, { refs, ...args }, run as Run<unknown>, (_it, refs) => refs.length > 0)

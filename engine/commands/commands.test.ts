@@ -38,7 +38,7 @@ const boxes = (engine: TestEngine, refs: readonly string[]) =>
 
 const table = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
 
-test('wrapping and unwrapping keep every layer where it is on the page, in order', () => {
+test('wrapping and unwrapping layers keeps their positions and order', () => {
   const engine = testEngine(scene())
   const refs = ['1:2', '1:4', '1:6']
   const before = boxes(engine, refs)
@@ -57,7 +57,7 @@ test('wrapping and unwrapping keep every layer where it is on the page, in order
   }
 })
 
-test('layers that move into another keep their order, whichever was named first', () => {
+test('layers keep their order when they are moved into another parent', () => {
   const engine = testEngine(scene())
   const before = boxes(engine, ['1:2', '1:6'])
   expect(engine.moveNodes(['1:6', '1:4', '1:2'], '1:7', 1)).toBe(3)
@@ -65,7 +65,7 @@ test('layers that move into another keep their order, whichever was named first'
   expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
 })
 
-test('several layers step past their neighbours at once, also where peers gave those equal keys', () => {
+test('several layers can be moved forward together, even if siblings have equal order keys', () => {
   const orderOf = (keys: string) => {
     const row = [...keys].map((key, i) => layer(`1:${i + 2}`, '1:1', key))
     const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), ...row))
@@ -83,7 +83,7 @@ test('several layers step past their neighbours at once, also where peers gave t
   for (const keys of ['!"#$%', '!!!!!', '!""#$']) expect(orderOf(keys), keys).toEqual(['42365', '23456'])
 })
 
-test('layers that lie side by side stay so, in order, wherever they go among their neighbours', () => {
+test('neighbouring layers stay next to each other, in order, when they are reordered', () => {
   const row = {
     type: 'FRAME',
     stackMode: 'HORIZONTAL',
@@ -114,14 +114,14 @@ test('layers that lie side by side stay so, in order, wherever they go among the
   }
 })
 
-test('a layer dragged about in the row that hugs it stays in it, and the row goes with its last layer nowhere', () => {
+test('dragging a layer within its row keeps it there, and a row keeps its position when its last layer is dragged out', () => {
   const row = layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 200, y: 100 } })
   const engine = testEngine(documentOf(row, layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"', at(100, 0))))
   const point = (x: number, y = 50) => ({ x, y, page: { x, y }, alt: false }) as PointerInput
   const drag = (ref: string, ...way: PointerInput[]) => {
     const moving = new Moving(engine.it, point(150), [ref])
     for (const p of way) moving.move(p)
-    // the row keeps its place while the layer hangs on the pointer
+    // the row keeps its size and position while its layer is being dragged
     const during = boxes(engine, ['1:1'])
     moving.release()
     engine.it.steps.commit()
@@ -141,7 +141,7 @@ test('a layer dragged about in the row that hugs it stays in it, and the row goe
   expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
 })
 
-test('bars that stand on one line are tidied up on it', () => {
+test('Tidy up keeps bars aligned at their common baseline', () => {
   const heights = [40, 90, 60]
   const bars = heights.map((y, i) =>
     layer(`1:${i}`, '0:1', '!"#'[i]!, { size: { x: 20, y }, ...at(i * 33, 200 - y) }),
@@ -152,7 +152,7 @@ test('bars that stand on one line are tidied up on it', () => {
   expect(boxes(engine, refs).map(([, y, , height]) => y! + height!)).toEqual([200, 200, 200])
 })
 
-test('a card that fills its row is copied out of it as wide as it shows', () => {
+test('a copy dragged out of a row keeps the visible width of a card that fills the row', () => {
   const size = { x: 400, y: 100 }
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', size }
   const card = { type: 'FRAME', stackChildPrimaryGrow: 1, size }
@@ -169,7 +169,7 @@ test('a card that fills its row is copied out of it as wide as it shows', () => 
   ])
 })
 
-test('a card dragged over its neighbour in a row changes places with it, and goes into it only with Mod', () => {
+test('dragging a card over its neighbour swaps them, and puts it inside only while Mod is held', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }
   const card = (id: string, position: string, x: number) =>
     layer(id, '1:1', position, { type: 'FRAME', ...at(x, 0) })
@@ -187,11 +187,11 @@ test('a card dragged over its neighbour in a row changes places with it, and goe
   const swapped = [['1:3', '1:2', '1:4'], []]
   expect(drag(false)).toEqual(swapped)
   expect(drag(true)).toEqual([['1:3', '1:4'], ['1:2']])
-  // there it chose what is dragged
+  // if Mod is held from the start, it selects the layer to drag and doesn't change the target
   expect(drag(true, true)).toEqual(swapped)
 })
 
-test('a group, or a union, grows with a layer dragged over its edge, which leaves once the pointer does', () => {
+test('a group or boolean operation grows while a layer is dragged over its edge, until the pointer leaves it', () => {
   for (const group of [{ type: 'FRAME', resizeToFit: true }, { type: 'BOOLEAN_OPERATION' }]) {
     const both = { ...group, size: { x: 300, y: 100 } }
     const kids = [layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"', at(200, 0))]
@@ -210,7 +210,7 @@ test('a group, or a union, grows with a layer dragged over its edge, which leave
   }
 })
 
-test('whoever works on a layer inside a card reaches the next card with one click, not the row around both', () => {
+test('while a layer inside a card is selected, one click selects the next card and not the row around both', () => {
   const frame = (id: string, parent: string, x: number, width: number) =>
     layer(id, parent, `#${x}`, { type: 'FRAME', size: { x: width, y: 100 }, ...at(x, 0) })
   const cards = [frame('1:3', '1:2', 0, 100), frame('1:4', '1:2', 100, 100)]
@@ -229,7 +229,7 @@ test('whoever works on a layer inside a card reaches the next card with one clic
   expect(click()).toBe('1:4')
 })
 
-test('a layer that takes its group’s corner along goes exactly where it is taken, step by step', () => {
+test('a layer at the corner of its group moves exactly as far as requested, in every step', () => {
   const group = { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 300 }, ...at(100, 100) }
   const ways: [way: string, go: (engine: TestEngine) => unknown][] = [
     ['arrow keys', (engine) => engine.command('NUDGE', { refs: ['1:2'], dx: -10, dy: 0 })],
@@ -267,7 +267,7 @@ test('a layer that takes its group’s corner along goes exactly where it is tak
   }
 })
 
-test('a layer that made up its group’s corner comes back to it', () => {
+test('undo restores a deleted layer that determined its group’s corner', () => {
   const group = { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 300 }, ...at(100, 100) }
   const engine = testEngine(
     documentOf(
@@ -288,7 +288,7 @@ test('a layer that made up its group’s corner comes back to it', () => {
   ])
 })
 
-test('an eye shows what the component hides, and a guide goes without a colleague’s of the same number', () => {
+test('a layer hidden by its component can be shown in an instance, and Delete removes only the selected guide', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -307,7 +307,7 @@ test('an eye shows what the component hides, and a guide goes without a colleagu
   expect(engine.readNode('0:1')?.guides).toEqual([guides[1]])
 })
 
-test('a command leaves out layers whose frame a colleague has removed', () => {
+test('commands ignore layers whose parent was deleted by another user', () => {
   const engine = testEngine(scene(), 2)
   const gone = { guid: '1:1', phase: 'REMOVED' } as const
   engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [gone] }, 'peer')
@@ -318,14 +318,14 @@ test('a command leaves out layers whose frame a colleague has removed', () => {
   expect(engine.readNode(group!, { childIds: true })?.childIds).toEqual(['1:5'])
 })
 
-test('a zoom step goes on from where the last one leads, though the view still glides there', () => {
+test('a zoom step starts from the target of the last one, even if the view is still moving there', () => {
   const engine = testEngine(scene())
   engine.it.glide = new Glide(engine.it, { x: 0, y: 0, zoom: 2 })
   engine.command('ZOOM_IN')
   expect(engine.getCamera().zoom).toBe(4)
 })
 
-test('arranging works on the boxes people see', () => {
+test('align, distribute and flip work with visible boxes', () => {
   const cases: [CommandName, string[], Record<string, unknown>, number[][]][] = [
     [
       'ALIGN_LEFT',
@@ -389,7 +389,7 @@ test('arranging works on the boxes people see', () => {
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('pages come, go and are copied whole, but the last one stays', () => {
+test('pages can be created, duplicated and deleted, except for the last one', () => {
   const engine = testEngine(scene())
   const { created } = engine.runCommand('DUPLICATE_PAGE', { page: '0:1' })
   expect(engine.pages().map(({ name }) => name)).toEqual(['Page 1', 'Page 1 copy', 'Page 2'])
@@ -399,7 +399,7 @@ test('pages come, go and are copied whole, but the last one stays', () => {
   expect(engine.getSelection().pageId).toBe(engine.pages().at(-1)?.guid)
   for (let left = 3; left > 0; left--) expect(engine.command('DELETE_PAGE')).toBe(OK)
   expect(engine.runCommand('DELETE_PAGE').error?.code).toBe('last-page')
-  // the hidden page holds the file's variables and styles
+  // page 0:2 is hidden and contains the file's variables and styles, so it can't be deleted
   expect(engine.runCommand('DELETE_PAGE', { page: '0:2' }).error?.code).toBe('not-found')
 })
 
@@ -432,7 +432,7 @@ const ANY: CommandName[] = [
   'DUPLICATE_PAGE',
 ]
 
-test('whatever commands ran, undoing all gives the first document and redoing all the last', () => {
+test('undoing all random commands restores the first document, and redoing them the last', () => {
   for (let seed = 1; seed <= 15; seed++) {
     const next = random(seed)
     const engine = testEngine(scene())
@@ -463,7 +463,7 @@ test('whatever commands ran, undoing all gives the first document and redoing al
   }
 })
 
-test('many layers go at once as they would one by one, come back where they lay, and so do their copies', () => {
+test('deleting many layers at once has the same result as one by one, and undo restores them', () => {
   const numbers = Array.from({ length: 130 }, (_, i) => i + 10)
   const keyOf = (i: number) => `a${String.fromCharCode(33 + (i % 90))}`.padStart(2 + Math.floor(i / 90), '!')
   const start = documentOf(
@@ -474,13 +474,14 @@ test('many layers go at once as they would one by one, come back where they lay,
     layer('1:5', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:3' }, ...at(0, 3000) }),
     ...numbers.map((i) => layer(`2:${i}`, i % 3 ? '1:1' : '1:2', keyOf(i), at(i * 3, i))),
   )
-  // when a layer was last edited differs by a second now and then
+  // ignore when layers were last edited, as those times can differ by a second
   const changes = (...tables: [NodeTable, NodeTable]) =>
     diffTables(...tables).nodeChanges!.filter(
       ({ guid, editInfo, ...more }) => !editInfo || Object.keys(more).length > 0,
     )
   const layers = numbers.filter((i) => i % 5).map((i) => `2:${i}`)
-  // some with what lies in them, before or after it; then some with a component, which its instance shows still
+  // delete layers together with their parent, listed before or after it; then with a component that an instance still
+  // shows
   for (const refs of [layers, ['2:12', '1:2', ...layers], [...layers, '1:3', '1:4'], ['1:1']]) {
     const [engine, other] = [testEngine(start), testEngine(start)]
     const before = table(engine)
@@ -505,7 +506,7 @@ test('many layers go at once as they would one by one, come back where they lay,
   }
 })
 
-test('measurements are kept on their page, also by people who may only look at the file', () => {
+test('measurements are stored on their page, and can be added in Dev Mode without the right to edit', () => {
   const engine = testEngine(scene())
   const add = { from: '1:2', to: '1:3', side: 'RIGHT' }
   engine.setViewerMode(true)
@@ -518,7 +519,7 @@ test('measurements are kept on their page, also by people who may only look at t
     { id, fromNode: '1:2', toNode: '1:3', outerOffsetFixed: 12, freeText: 'gap' },
   ])
   expect(stored()![0]).not.toHaveProperty('innerOffsetRelative', 0.5)
-  // plugins name both, with 0 for the one that they don't mean
+  // plugins pass both values, and 0 for the unused one
   expect(engine.command('MEASUREMENT_UPDATE', { id, inner: 0, outer: 9 })).toBe(OK)
   expect(stored()).toMatchObject([{ outerOffsetFixed: 9, freeText: 'gap' }])
   const [a, b] = [engine.pageBox(['1:2'])!, engine.pageBox(['1:3'])!]
@@ -530,7 +531,7 @@ test('measurements are kept on their page, also by people who may only look at t
   expect(stored()).toBeUndefined()
 })
 
-test('measurements go along with what they are between, and copies have their own', () => {
+test('measurements move to another page with their layers, and copied pages have their own', () => {
   const engine = testEngine(scene())
   const measured = (ref: string) => engine.readNode(ref)!.annotationMeasurements ?? []
   const add = (args: object) => engine.runCommand('MEASUREMENT_ADD', { side: 'RIGHT', ...args }).created[0]!
@@ -558,7 +559,7 @@ test('measurements go along with what they are between, and copies have their ow
   expect(measured('0:9')).toMatchObject([{ fromNode: pasted[0], toNode: pasted[1] }])
 })
 
-test('duplicates go as far again as the last ones were moved, and count their names up', () => {
+test('duplicating again repeats the offset of the last copy and increases the number in its name', () => {
   const engine = testEngine(scene())
   engine.setViewOptions({ renameDuplicatedLayers: true })
   const [ref] = engine.readNode('0:1', { childIds: true })!.childIds!
@@ -576,7 +577,7 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
 })
 
-test('duplicates go on turning round the same centre', () => {
+test('duplicating again repeats a rotation around the same centre', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 100, y: 40 } })))
   const turned = (degrees: number) => rotation((degrees * Math.PI) / 180, 50, 120)
   engine.setSelection(['1:1'])
@@ -590,7 +591,7 @@ test('duplicates go on turning round the same centre', () => {
   }
 })
 
-test('distributing a grid spreads its columns, and leaves each in one piece', () => {
+test('distributing a grid moves whole columns', () => {
   const places = {
     '1:1': [0, 0],
     '1:2': [110, 0],
@@ -605,7 +606,7 @@ test('distributing a grid spreads its columns, and leaves each in one piece', ()
   expect(boxes(engine, Object.keys(places)).map(([x]) => x)).toEqual([0, 200, 400, 0, 200])
 })
 
-test('distributing scattered layers moves each by itself, though one lies under another', () => {
+test('distributing scattered layers moves each separately, even if one is below another', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 200, y: 50 } }),
@@ -618,7 +619,7 @@ test('distributing scattered layers moves each by itself, though one lies under 
   expect(boxes(engine, refs).map(([x]) => x)).toEqual([0, 275, 400])
 })
 
-test('copies of a text are called by its words until somebody names it', () => {
+test('copies of a text are named after its content, unless the text was renamed', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Go', autoRename: true })),
   )
@@ -630,14 +631,14 @@ test('copies of a text are called by its words until somebody names it', () => {
   expect(nameOfCopy()).toBe('Label copy')
 })
 
-test('copies of several layers lie together in front of them', () => {
+test('copies of several layers are placed together in front of the originals', () => {
   const engine = testEngine(scene())
   const { created } = engine.runCommand('DUPLICATE', { refs: ['1:3', '1:2'] })
   const order = ['1:2', '1:3', created[1], created[0], '1:4']
   expect(engine.readNode('1:1', { childIds: true })?.childIds).toEqual(order)
 })
 
-test('shapes drawn beside a turned one that they catch on still lie on whole pixels', () => {
+test('shapes that snap to a rotated layer while being drawn still have whole pixel sizes', () => {
   const engine = testEngine(scene())
   engine.setViewport(1400, 900, 1, 1400, 900)
   const box = engine.pageBox(['1:6'])!
@@ -653,7 +654,7 @@ test('shapes drawn beside a turned one that they catch on still lie on whole pix
   })
 })
 
-test('a side that follows another one’s length ends on a whole pixel, too', () => {
+test('when resizing proportionally, both sides end on whole pixels', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { size: { x: 110, y: 100 }, ...at(20, 60) })))
   engine.setSelection(['1:1'])
   const point = (x: number, y: number) => ({ x, y, page: { x, y }, shift: true }) as PointerInput
@@ -667,7 +668,7 @@ test('a side that follows another one’s length ends on a whole pixel, too', ()
   expect(drag({ x: -1, y: -1 }, point(113, 158))).toEqual([3, 45, 127, 115])
 })
 
-test('a section’s edges, and those of a cropped frame, leave the layers between them where they are', () => {
+test('resizing a section, or a frame while Mod is held, doesn’t move the layers inside', () => {
   const resize = (type: string, crop: boolean) => {
     const frame = layer('1:1', '0:1', '!', { type, size: { x: 300, y: 100 }, ...at(100, 100) })
     const engine = testEngine(documentOf(frame, layer('1:2', '1:1', '!', at(150, 0))))
@@ -675,7 +676,7 @@ test('a section’s edges, and those of a cropped frame, leave the layers betwee
     const point = (x: number, primary: boolean) =>
       ({ x, y: 150, page: { x, y: 150 }, primary }) as PointerInput
     const dragged = new Resizing(engine.it, point(100, false), selectionBox(engine.it)!, { x: -1, y: 0 })
-    // the key may come and go on the way
+    // the result only depends on whether the key is held at the end
     for (const [x, key] of [
       [80, !crop],
       [60, crop],
@@ -698,7 +699,7 @@ test('a section’s edges, and those of a cropped frame, leave the layers betwee
   ])
 })
 
-test('new shapes are drawn as the one that was chosen for it looks', () => {
+test('new shapes look like the one whose properties were set as default', () => {
   const engine = testEngine(scene())
   const draw = (tool: 'ELLIPSE' | 'FRAME') => {
     const press = { x: 900, y: 900, page: { x: 900, y: 900 } } as PointerInput
@@ -714,27 +715,30 @@ test('new shapes are drawn as the one that was chosen for it looks', () => {
   expect(draw('FRAME').opacity ?? 1).toBe(1)
 })
 
-test.each([0, 2500])('new layers count on from the highest number, behind %i others', (others) => {
-  const front = Array.from({ length: others }, (_, i) => layer(`2:${i}`, '0:1', `#${i}1`))
-  const engine = testEngine(
-    documentOf(layer('1:1', '0:1', '$', { name: 'Group 4' }), layer('1:2', '0:1', '"'), ...front),
-  )
-  const group = () => {
-    engine.setSelection(['1:2'])
-    engine.command('GROUP')
-    return engine.readNode(engine.getSelection().refs[0]!)?.name
-  }
-  expect([group(), group()]).toEqual(['Group 5', 'Group 6'])
-  engine.undo()
-  expect(group()).toBe('Group 6')
-  engine.setProps(['1:1'], { name: 'Group 20' })
-  expect(group()).toBe('Group 21')
-  engine.undo()
-  engine.undo()
-  expect(group()).toBe('Group 7')
-})
+test.each([0, 2500])(
+  'new layers continue after the highest number in a name, with %i other layers',
+  (others) => {
+    const front = Array.from({ length: others }, (_, i) => layer(`2:${i}`, '0:1', `#${i}1`))
+    const engine = testEngine(
+      documentOf(layer('1:1', '0:1', '$', { name: 'Group 4' }), layer('1:2', '0:1', '"'), ...front),
+    )
+    const group = () => {
+      engine.setSelection(['1:2'])
+      engine.command('GROUP')
+      return engine.readNode(engine.getSelection().refs[0]!)?.name
+    }
+    expect([group(), group()]).toEqual(['Group 5', 'Group 6'])
+    engine.undo()
+    expect(group()).toBe('Group 6')
+    engine.setProps(['1:1'], { name: 'Group 20' })
+    expect(group()).toBe('Group 21')
+    engine.undo()
+    engine.undo()
+    expect(group()).toBe('Group 7')
+  },
+)
 
-test('a layer named beside the one it lies in, or twice, goes along with that and into nothing of its own', () => {
+test('a layer that is listed twice, or together with its parent, is grouped only once', () => {
   const frames = [layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!', { type: 'FRAME' })]
   for (const name of ['GROUP', 'FRAME_SELECTION'] as const)
     for (const refs of [
@@ -750,7 +754,7 @@ test('a layer named beside the one it lies in, or twice, goes along with that an
     }
 })
 
-test('what is drawn from a frame’s edge lies in the frame if it covers it, and beside it if not', () => {
+test('a frame drawn from another frame’s edge is put inside it only if it overlaps it', () => {
   const frame = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 300 }, ...at(100, 100) })
   const engine = testEngine(documentOf(frame))
   engine.setViewport(800, 800, 1, 800, 800)
@@ -767,7 +771,7 @@ test('what is drawn from a frame’s edge lies in the frame if it covers it, and
   expect(draw([102, 150], [40, 260])).toEqual(['0:1', 40, 150, 60, 110])
 })
 
-test('a copy dragged with Alt lines up with what it came from', () => {
+test('a copy dragged with Alt snaps to the original', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', at(100, 100))))
   engine.setViewport(800, 800, 1, 800, 800)
   const point = (x: number, y: number, alt: boolean) => ({ x, y, page: { x, y }, alt }) as PointerInput
@@ -780,7 +784,7 @@ test('a copy dragged with Alt lines up with what it came from', () => {
   expect(boxes(engine, engine.getSelection().refs)).toEqual([[200, 100, 100, 100]])
 })
 
-test('what was in the middle of the view stays there when the window and then its panels change', () => {
+test('the centre of the view stays the same when the window is resized and its panels change', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', at(0, 0))))
   engine.setViewport(1440, 900, 1, 1440, 900)
   engine.setViewportInsets(280, 0, 240, 0)
@@ -790,20 +794,20 @@ test('what was in the middle of the view stays there when the window and then it
     const { x, y } = engine.viewCenter()
     return Math.hypot(x - middle.x, y - middle.y) < 1
   }
-  // a split opens: half the width, and no room for panels
+  // the window is split: half the width, and no panels
   engine.setViewport(719, 900, 1, 719, 900)
   engine.setViewportInsets(0, 0, 0, 0)
   engine.setRightCard(252)
   expect(near()).toBe(true)
   for (let width = 719; width < 1439; width++) engine.setViewport(width, 900, 1, width, 900)
   expect(near()).toBe(true)
-  // nor does one that the first press opens
+  // a panel that the first click opens doesn't move the view either
   const { x: left } = engine.getCamera()
   endResize(engine.it)
   engine.setRightCard(0)
   expect(engine.getCamera().x).toBe(left)
   engine.setRightCard(252)
-  // panels alone move nothing
+  // opening panels without resizing the window doesn't move the view
   engine.setCamera({ x: 0, y: 0, zoom: 1 })
   engine.setViewportInsets(280, 0, 240, 0)
   expect(engine.getCamera()).toEqual({ x: 0, y: 0, zoom: 1 })
@@ -812,7 +816,7 @@ test('what was in the middle of the view stays there when the window and then it
   expect(x + 50 * zoom).toBe((280 + 1438 - 252) / 2)
 })
 
-test('a board shows whole under the card over it, also when that comes after the view was fitted', () => {
+test('zoom to fit leaves room for the card above a board, even if the card appears later', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { ...at(0, 0), size: { x: 400, y: 4000 } })))
   engine.setViewport(800, 800, 1, 800, 800)
   const top = () => engine.getCamera().y
@@ -820,19 +824,19 @@ test('a board shows whole under the card over it, also when that comes after the
   expect(top()).toBe(48)
   engine.setBoardCard(110)
   expect(top()).toBe(126)
-  // whoever moved the view since keeps it
+  // if the user has moved the view, it stays
   engine.setBoardCard(0)
   engine.setCamera({ x: 0, y: 5, zoom: 1 })
   engine.setBoardCard(110)
   expect(top()).toBe(5)
-  // alone, a design is under a bar however somebody looks for it
+  // a design that is shown alone has a bar above it, and zooming leaves room for that bar
   engine.setFocus('1:1')
   engine.setSelection(['1:1'])
   engine.command('ZOOM_TO_SELECTION')
   expect(top()).toBe(126)
 })
 
-test('from all layers the next one is the first, and from there the next', () => {
+test('with all layers selected, the next sibling is the first layer', () => {
   const engine = testEngine(scene())
   const selected = () => engine.getSelection().refs
   engine.command('SELECT_ALL')
@@ -843,7 +847,7 @@ test('from all layers the next one is the first, and from there the next', () =>
   expect(selected()).toEqual([all[1]])
 })
 
-test('matching layers are found in other screens of a section and in the variants of one set', () => {
+test('matching layers are found in other screens of a section and in other variants', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SECTION', name: 'Flow' }),
@@ -869,7 +873,7 @@ test('matching layers are found in other screens of a section and in the variant
   ])
 })
 
-test('undoing shows where it was, but only to who sees nothing else', () => {
+test('undo scrolls to the change only if the view would otherwise be empty', () => {
   const box = (x: number, width: number) => ({
     type: 'FRAME',
     transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 },
@@ -891,9 +895,9 @@ test('undoing shows where it was, but only to who sees nothing else', () => {
   }
   const fade = () => void engine.setProps(['1:1'], { opacity: Math.random() })
   expect([1900, 5000].map((x) => undoneFrom(x, fade))).toEqual([-1900, 48])
-  // the view went along with a copy, which is gone
+  // the view had scrolled to a duplicate, which undo has removed
   expect(undoneFrom(0, () => void engine.command('DUPLICATE'))).toBe(48)
-  // who takes back what they put at an empty place goes on there, and then sees what they take back elsewhere
+  // undoing a layer that was pasted in an empty area keeps the view there; the next undo scrolls to its own change
   expect(undoneFrom(9500, fade)).toBe(-9500)
   engine.undo()
   expect(engine.getCamera().x).toBe(48)

@@ -5,7 +5,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, NodeType } from '../layer.ts'
 import { command } from './command.ts'
 
-/** White frames can be told from the section they lie in, and notes beside them are read in either theme. */
+/** The fill of new sections: a grey on which white frames stand out, and text is readable in both themes. */
 export const SECTION_FILL: NonNullable<NodeChange['fillPaints']> = [
   { type: 'SOLID', color: { r: 0.9, g: 0.9, b: 0.9, a: 1 }, opacity: 1, visible: true },
 ]
@@ -23,13 +23,17 @@ const LOOK = [
   'blendMode',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** Tools that draw areas share their look; lines have one of their own. */
+/**
+ * Returns which default appearance a type of layer uses: all tools that draw areas share one, and lines have their own.
+ */
 const kindOf = (type: NodeType) =>
   type === 'LINE' ? 'LINE' : isShape(type) && type !== 'VECTOR' ? 'AREA' : null
 
 const chosen = new WeakMap<EngineInstance, Map<string, Partial<NodeChange>>>()
 
-/** How newly drawn layers of a type look, as far as somebody chose it in this session. */
+/**
+ * Returns the appearance that the user set as default for new layers of a type. It is kept until the file is closed.
+ */
 export function defaultLook(it: EngineInstance, type: NodeType): Partial<NodeChange> {
   const kind = kindOf(type)
   return (kind && chosen.get(it)?.get(kind)) || {}

@@ -2,7 +2,10 @@ import { described } from '../../src/shared/calls/args.ts'
 import { hooks } from '../parts.ts'
 import { CommandId, type CommandName } from './names.ts'
 
-/** One line on each command's arguments, for lists of commands; "" for what this build doesn't answer. */
+/**
+ * A one-line description of each command's arguments, for lists of commands. Empty for commands that aren't
+ * implemented.
+ */
 export const ENGINE_COMMAND_DOCS = Object.fromEntries(
   Object.keys(CommandId).map((name) => {
     const command = hooks.commands[name as CommandName]

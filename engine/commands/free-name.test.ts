@@ -15,7 +15,7 @@ const design = documentOf(
 )
 
 test.each(['bytes', 'a message'])(
-  'names count on from the highest number anywhere on a page read from %s',
+  'new names continue after the highest number on a page loaded from %s',
   (from) => {
     const engine = testEngine(design)
     if (from === 'bytes') engine.loadKiwi(engine.encodeDocumentKiwi())

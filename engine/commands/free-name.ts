@@ -1,10 +1,13 @@
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
-/** "Rectangle 3": one more than the highest number on the page. */
+/** Returns a name for a new layer, such as "Rectangle 3", with a number higher than all others on the page. */
 export const freeName = (it: EngineInstance, kind: string): string => freeNames(it, kind)()
 
-/** Such a name for each of many new layers, which get them one after another. */
+/**
+ * Returns a function that gives the next free name at each call, for creating many layers. The page is searched only
+ * once.
+ */
 export function freeNames(it: EngineInstance, kind: string): () => string {
   let last: number | null = null
   return () => {
@@ -13,7 +16,7 @@ export function freeNames(it: EngineInstance, kind: string): () => string {
   }
 }
 
-/** The highest number on the page, 0 without any. It decodes next to nothing of a large file. */
+/** Returns the highest number in names of this kind on the page, or 0. Avoids decoding the nodes of a large file. */
 function highest({ doc, page }: EngineInstance, kind: string): number {
   const prefix = `${kind} `
   let most = 0
@@ -25,11 +28,11 @@ function highest({ doc, page }: EngineInstance, kind: string): number {
   doc.numbered.forEach(ask)
   const unread = page?.unread
   if (unread) {
-    // what the file had on another page can only have come here once it was unpacked
+    // a layer from another page of the file can only be on this page if it was decoded before it was moved
     const mayLieHere = (index: number) =>
       (index > page.index && index < unread.endOf(page.index)) || unread.unpacked[index] === 1
     const stored = unread.nodes.numbered(prefix).filter(({ index }) => mayLieHere(index))
-    // since the file was opened they may have been renamed, moved or removed
+    // names in the file may be outdated, as layers can have been renamed, moved or deleted since it was opened
     for (const { index, number } of stored.sort((a, b) => b.number - a.number))
       if (number > most) ask(doc.node(unread.nodes.guid(index)))
   }

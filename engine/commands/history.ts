@@ -9,7 +9,7 @@ import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { command } from './command.ts'
 
 function takeBack(it: EngineInstance, redo: boolean) {
-  // during a gesture or a preview it means "not this one"
+  // during a drag or an open preview, undo cancels that instead of reverting an earlier step
   if (it.steps.preview) return it.steps.preview()
   if (it.steps.open === 'gesture') return void it.input?.cancel()
   if (it.steps.open) throw new Failed(E_INVALID)
@@ -18,7 +18,8 @@ function takeBack(it: EngineInstance, redo: boolean) {
   const { mode } = it
   const wasEmpty = showsNothing(it)
   if (!(mode instanceof TextEdit ? mode.undo(redo) : it.steps.undo(0, redo))) throw new Failed(E_INVALID)
-  // a new text without its letters is nothing that anybody could see: beside its caret, both come and go at once
+  // a new text and its first characters are separate steps, but the text alone would be invisible; undo or redo both
+  // together
   const { undoLabel, redoLabel } = it.steps.undoState()
   if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, redo)
   if (showsNothing(it)) leaveEmptyView(it, redo, wasEmpty)
@@ -28,8 +29,8 @@ const showsNothing = (it: EngineInstance) =>
   !!it.shownPage && sceneOf(it, it.shownPage).countWithin(seenPart(it), 1) === 0
 
 /**
- * Nobody is left before a page on which nothing shows: what was taken back lies elsewhere, or the view had gone along with a
- * copy that is gone. Who drew something at an empty place, and takes that back, means to go on there.
+ * Scrolls to the undone change if the view would otherwise show an empty part of the page. After undoing something that
+ * the user created in an empty area, the view stays, as the user probably wants to continue there.
  */
 function leaveEmptyView(it: EngineInstance, redo: boolean, wasEmpty: boolean) {
   const { selected } = it

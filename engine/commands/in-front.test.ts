@@ -23,7 +23,7 @@ const MAKING: [CommandName, string[]][] = [
   ['PATHFINDER_DIVIDE', ['1:2', '1:4']],
 ]
 
-/** Two frames side by side with a shape in each, the front one as given. */
+/** Creates two frames next to each other with one shape each. `front` changes the second frame, `inner` its shape. */
 const pair = (front: Partial<EngineNodeChange>, inner: Partial<EngineNodeChange> = {}) =>
   testEngine(
     documentOf(
@@ -38,7 +38,7 @@ const pair = (front: Partial<EngineNodeChange>, inner: Partial<EngineNodeChange>
   )
 
 test.each(MAKING)(
-  '%s of layers of two frames lies in front of both, where nothing cuts it off',
+  '%s puts layers from two frames in front of both frames, where they aren’t clipped',
   (name, refs) => {
     for (const front of [
       {},
@@ -56,13 +56,13 @@ test.each(MAKING)(
   },
 )
 
-test('what fits into the front frame goes in there', () => {
+test('layers that fit into the front frame are grouped inside it', () => {
   const engine = pair({ size: { x: 400, y: 100 }, ...at(0, 0) })
   const [group] = engine.runCommand('GROUP', { refs: ['1:2', '1:4'] }).created
   expect(engine.readNode(group!)!.parentIndex!.guid).toBe('1:3')
 })
 
-test.each(MAKING)('%s leaves a variant in its set', (name) => {
+test.each(MAKING)('%s can’t take a variant out of its component set', (name) => {
   const engine = pair({})
   engine.runCommand('CREATE_COMPONENT', { refs: ['1:1', '1:3'], mode: 'MULTIPLE' })
   engine.runCommand('COMBINE_AS_VARIANTS', { refs: ['1:1', '1:3'] })
@@ -71,7 +71,7 @@ test.each(MAKING)('%s leaves a variant in its set', (name) => {
   expect(engine.readNodes(['0:1'], { subtree: true })).toEqual(before)
 })
 
-test('a mask goes on masking what lies beside it once something is around it', () => {
+test('wrapping a mask turns the wrapper into the mask', () => {
   for (const name of ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT'] as const) {
     const engine = pair({}, { mask: true })
     const [around] = engine.runCommand(name, { refs: ['1:4'] }).created

@@ -12,17 +12,26 @@ import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 import { standingOf, standingOver } from '../layout/standing.ts'
 
-/** What is made of layers goes in front of one: into its parent, at that place, standing there as it says. */
+/**
+ * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
+ * layout.
+ */
 interface Place {
   parent: DocNode
   index: number
   standing: Partial<NodeChange>
 }
 
-/** Strokes and letters reach a little beyond their boxes. */
+/**
+ * Tolerance in page units for content outside a frame, as strokes and characters can extend slightly beyond their
+ * boxes.
+ */
 const NEARLY = 0.5
 
-/** Of layers in painting order: in front of the last, or of what lies around that and would take the others out of sight. */
+/**
+ * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
+ * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
+ */
 export function placeInFront(it: EngineInstance, nodes: readonly DocNode[]): Place {
   if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
   const front = nodes.at(-1)!
@@ -39,12 +48,15 @@ function shownWith(front: DocNode, nodes: readonly DocNode[]): DocNode {
     if (!others.length) break
     if (others.some((node) => hides(up, node))) before = up
   }
-  // an instance holds nothing but the content of its slots, and a set its variants
+  // an instance can only contain the content of its slots, and a component set only variants
   while (!holdsLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
   return before
 }
 
-/** Whether a layer that came to lie in another one where it shows now would be cut off, moved or become part of a shape. */
+/**
+ * Whether a layer would be clipped, moved or merged into a shape if it were put into another layer at its current
+ * position.
+ */
 function hides(holder: DocNode, node: DocNode): boolean {
   const joins = isSizedByContent(holder) && !isGroup(holder)
   if (joins || holder.nodes.some((each) => each.get('mask'))) return true

@@ -15,8 +15,8 @@ export const sameInteraction = (a: InteractionRef | null, b: InteractionRef | nu
   a?.node === b?.node && (a?.id || b?.id ? a?.id === b?.id : a?.index === b?.index)
 
 /**
- * Puts another action in the place of a link's, or takes it away. An interaction left without any goes too.
- * What somebody else has changed meanwhile stays as it is.
+ * Replaces the action behind a prototype arrow, or removes it if `change` returns null. An interaction without actions
+ * is removed too. Does nothing if the interaction has changed since the arrow was selected.
  */
 export function changeLink(
   write: Write,

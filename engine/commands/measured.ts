@@ -4,19 +4,19 @@ import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Pages keep the distances that were measured between their layers, wherever those go. */
+/** Keeps pinned measurements on the same page as the layers between which they measure. */
 
 const listed = (list: readonly AnnotationMeasurement[]): Partial<NodeChange> => ({
   annotationMeasurements: list.length ? [...list] : undefined,
 })
 
-/** The distances between layers that are all among some. */
+/** Returns the page's measurements between layers that are both in `ids`. */
 export const measuredAmong = (page: DocNode, ids: ReadonlySet<string>): AnnotationMeasurement[] =>
   (page.rec.annotationMeasurements ?? []).filter(({ fromNode, toNode }) =>
     [fromNode, toNode].every((end) => end && ids.has(guidKey(end))),
   )
 
-/** Gives a page what is measured between layers that were copied there, under ids of its own. */
+/** Adds measurements to a page whose layers were copied there, with new ids. */
 export function measureCopies(write: Write, page: DocNode, measured: readonly AnnotationMeasurement[]) {
   const isThere = ({ fromNode, toNode }: AnnotationMeasurement) =>
     [fromNode, toNode].every((end) => write.doc.node(end)?.page === page)
@@ -27,14 +27,14 @@ export function measureCopies(write: Write, page: DocNode, measured: readonly An
   write.set(page, listed([...others, ...own.map((one) => ({ ...one, id: write.doc.newGuid() }))]))
 }
 
-/** A step ends: what was measured between layers that went to another page goes there, too. */
+/** Moves measurements to another page after both of their layers were moved there. Runs when an undo step ends. */
 export function followMeasured(write: Write, written: Notes) {
   const { doc } = write
   const left = new Set<DocNode>()
   written.forEach(({ created, removed, before }, { page }) => {
     if (created || removed || !before.parentIndex) return
     const from = doc.node(before.parentIndex.guid)?.page
-    // what it lay in may be gone by now
+    // the former parent may have been deleted since, so check all pages
     for (const each of from ? [from] : doc.pages)
       if (each !== page && each.rec.annotationMeasurements?.length) left.add(each)
   })

@@ -24,7 +24,7 @@ const KNOWN = { id: text(), page: PLACE.page }
 
 const idOf = ({ id }: AnnotationMeasurement) => (id ? guidKey(id) : '')
 
-/** Where a measurement ends; layers inside an instance are found by their way through it. */
+/** Returns the layer at one end of a measurement. It must be on the page. */
 function measured(it: EngineInstance, ref: string, page: DocNode): Layer {
   const layer = it.doc.layer(ref)
   if (!layer || pageAround(layer) !== page || layer === page) it.refuse({ code: 'not-found' })
@@ -43,20 +43,23 @@ function pageOf(it: EngineInstance, id: string | undefined): DocNode {
   return page!
 }
 
-/** The page that keeps a measurement: the canvas names only the measurement. */
+/** Returns the page that contains a measurement. Commands from the canvas only name the measurement. */
 function holderOf(it: EngineInstance, { id, page: asked }: Given<typeof KNOWN>): DocNode {
-  // pages that earlier builds duplicated have measurements of the same ids
+  // start with the current page, as pages duplicated by earlier versions have measurements with equal ids
   const pages = asked === undefined ? [...(it.page ? [it.page] : []), ...it.doc.pages] : [pageOf(it, asked)]
   const page = pages.find((each) => each.rec.annotationMeasurements?.some((one) => idOf(one) === id))
   if (!page) it.refuse({ code: 'not-found' })
   return page!
 }
 
-/** A line lies at a share of the layer's side, or at a distance outside it: one rules out the other. */
+/**
+ * Converts arguments to the position of a measurement's line: either relative to the layer's side (`inner`), or at a
+ * distance outside it (`outer`).
+ */
 function options({ inner, outer, freeText }: Given<typeof PLACE>): Partial<AnnotationMeasurement> {
   const fields: Partial<AnnotationMeasurement> = {}
   if (inner !== undefined || outer !== undefined) {
-    // some say 0 for the one that they don't mean
+    // some callers pass 0 for the unused one
     fields.innerOffsetRelative = outer ? undefined : (inner ?? 0.5)
     fields.outerOffsetFixed = outer || undefined
   }
@@ -64,14 +67,17 @@ function options({ inner, outer, freeText }: Given<typeof PLACE>): Partial<Annot
   return fields
 }
 
-/** Lines of layers that are gone go with the next write: until then undo brings both back. */
+/**
+ * Stores a page's measurements without those whose layers were deleted. They are only removed at the next change, so
+ * that undo can restore layers together with their measurements.
+ */
 function write(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
   const isThere = (id: GUID | undefined) => it.doc.node(id)?.page === page
   const kept = list.filter(({ fromNode, toNode }) => isThere(fromNode) && isThere(toNode))
   it.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
 }
 
-/** The distance that was last pressed on the canvas; false when there is none. */
+/** Deletes the measurement that the user clicked last. Returns false if there is none. */
 export function removeMarked(it: EngineInstance): boolean {
   const page = it.shownPage
   const list = page?.rec.annotationMeasurements
@@ -85,7 +91,7 @@ export function removeMarked(it: EngineInstance): boolean {
   return true
 }
 
-/** Dev Mode may measure in files that are merely viewed. */
+/** Allows a command in Dev Mode, even if the user can't edit the file. */
 const dev = (made: Command): Command => ({ ...made, dev: true })
 
 export const measurementCommands: Record<string, Command> = {

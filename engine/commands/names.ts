@@ -1,9 +1,9 @@
 /**
- * Every named command with its number. The order is the one in which commands are listed to people and
- * agents; new names go to the end of the table with a number of their own.
+ * The names of all commands, each with a fixed number. Lists for users and agents follow the order of this table. Add
+ * new commands at the end, with an unused number.
  */
 export const CommandId = {
-  // edit and selection
+  // editing and selecting layers
   UNDO: 1,
   REDO: 2,
   SELECT_ALL: 3,
@@ -21,13 +21,13 @@ export const CommandId = {
   SEND_TO_BACK: 15,
   TOGGLE_LOCK: 16,
   TOGGLE_VISIBLE: 17,
-  // view
+  // the view
   ZOOM_IN: 18,
   ZOOM_OUT: 19,
   ZOOM_TO_100: 20,
   ZOOM_TO_FIT: 21,
   ZOOM_TO_SELECTION: 22,
-  // arrange
+  // arranging and grouping layers
   GROUP: 23,
   UNGROUP: 24,
   FRAME_SELECTION: 25,
@@ -48,7 +48,7 @@ export const CommandId = {
   CREATE_PAGE: 39,
   DELETE_PAGE: 40,
   DUPLICATE_PAGE: 41,
-  // booleans and vectors
+  // boolean operations and vector paths
   BOOLEAN_UNION: 42,
   BOOLEAN_SUBTRACT: 43,
   BOOLEAN_INTERSECT: 44,
@@ -61,7 +61,7 @@ export const CommandId = {
   VECTOR_DELETE_AND_HEAL: 51,
   VECTOR_SET_POINTS: 52,
   SET_END_CAPS: 53,
-  // components
+  // components and instances
   CREATE_COMPONENT: 54,
   COMBINE_AS_VARIANTS: 55,
   ADD_VARIANT: 56,
@@ -81,7 +81,7 @@ export const CommandId = {
   RESET_SLOT: 70,
   INSERT_INSTANCE: 71,
   SET_VARIANT_PROPERTIES: 72,
-  // variables
+  // variables and their collections
   CREATE_VARIABLE_COLLECTION: 73,
   RENAME_VARIABLE_COLLECTION: 74,
   DELETE_VARIABLE_COLLECTION: 75,
@@ -121,7 +121,7 @@ export const CommandId = {
   GROUP_STYLES: 108,
   RENAME_STYLE_GROUP: 109,
   UNGROUP_STYLES: 110,
-  // text and slots
+  // fonts and slots
   REPLACE_FONTS: 111,
   CONVERT_TO_SLOT: 112,
   WRAP_IN_NEW_SLOT: 113,
@@ -130,7 +130,7 @@ export const CommandId = {
   MEASUREMENT_ADD: 115,
   MEASUREMENT_UPDATE: 116,
   MEASUREMENT_DELETE: 117,
-  // sections, guides and layout
+  // sections, guides, auto layout and distribution
   WRAP_IN_SECTION: 118,
   REMOVE_KEEP_CONTENTS: 119,
   SELECT_MATCHING: 120,
@@ -163,7 +163,7 @@ export const CommandId = {
   VECTOR_OFFSET: 147,
   SET_DEFAULT_PROPERTIES: 148,
   SET_SPELLING_MARKS: 149,
-  // draw
+  // variable stroke width, brushes and text on a path
   SET_WIDTH_PROFILE: 150,
   FLIP_WIDTH_POINTS: 151,
   ADD_TRANSFORM_MODIFIER: 310,
@@ -178,7 +178,7 @@ export const CommandId = {
   CREATE_TEXT_PATH: 319,
   FLIP_TEXT_PATH: 320,
   SET_TEXT_PATH_START: 321,
-  // motion
+  // animation
   MOTION_ADD_KEYFRAME: 330,
   MOTION_SET_KEYFRAMES: 331,
   MOTION_DELETE_KEYFRAMES: 332,
@@ -202,14 +202,14 @@ export const CommandId = {
   MOTION_COMBINE_TRACKS: 350,
   MOTION_SPLIT_TRACKS: 351,
   MOTION_SET_PRESET_TRACKS: 352,
-  // pathfinder
+  // pathfinder operations on shapes
   PATHFINDER_DIVIDE: 152,
   PATHFINDER_TRIM: 153,
   PATHFINDER_MERGE: 154,
   PATHFINDER_CROP: 155,
   PATHFINDER_OUTLINE: 156,
   PATHFINDER_MINUS_BACK: 157,
-  // later
+  // commands that were added later
   VECTOR_ALIGN_POINTS: 400,
   CONVERT_COLORS: 401,
   SCALE_LAYERS: 402,

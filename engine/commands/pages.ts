@@ -8,12 +8,12 @@ import { measureCopies } from './measured.ts'
 
 function pageOf(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
-  // hidden pages hold the file's variables, styles and components
+  // hidden pages contain the file's variables, styles and components, so commands don't apply to them
   if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
   return page!
 }
 
-/** Places among the document's children, hidden pages counted too. */
+/** Returns the index after a page among the document's children, which include hidden pages. */
 const after = (it: EngineInstance, page: DocNode | undefined) =>
   page ? it.doc.root!.nodes.indexOf(page) + 1 : 0
 
@@ -26,7 +26,7 @@ export const pageCommands: Record<string, Command> = {
     { name: optional(text()) },
     (it, { name }) => {
       const pages = it.doc.pages
-      // pages with names of their own, such as the thumbnail's, don't count among the numbered ones
+      // number new pages after the highest "Page N", ignoring pages with other names
       const numbers = pages.flatMap(({ rec }) => Number(/^Page (\d+)$/.exec(rec.name ?? '')?.[1] ?? []))
       const number = numbers.length > 0 ? Math.max(...numbers) + 1 : pages.length + 1
       const page = it.steps.write!.create(

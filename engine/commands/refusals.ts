@@ -1,6 +1,9 @@
 import type { Refusal } from '../engine.ts'
 
-/** One sentence for every reason a command or gesture is refused with; {name} and {n} come from the refusal. */
+/**
+ * The reasons for which commands and drags are refused, as sentences for the user. {name} and {n} are replaced by
+ * values of the refusal.
+ */
 const SENTENCES: Readonly<Record<string, string>> = {
   'nothing-selected': 'Nothing is selected',
   'nothing-to-apply': 'There is nothing here this applies to',
@@ -37,7 +40,10 @@ const SENTENCES: Readonly<Record<string, string>> = {
   'too-large': 'This is too large',
 }
 
-/** Why something was refused, in a sentence without a full stop; {name} and {n} stand for the refusal's own. */
+/**
+ * Returns the reason for a refusal as a sentence without a full stop. {name} and {n} are still placeholders, so that
+ * the sentence can be translated first.
+ */
 export const refusalSentence = ({ code }: Refusal): string => SENTENCES[code] ?? code
 
 export function refusalEnglish(refusal: Refusal): string {

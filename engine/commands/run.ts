@@ -17,7 +17,9 @@ import { type EngineInstance, Failed, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { styleTargetOf } from '../text/write.ts'
 
-/** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
+/**
+ * Runs a command on the layers in `refs`, or on the selection. Writes become part of the open undo step, or a new one.
+ */
 export function runCommand(
   it: EngineInstance,
   name: CommandName,
@@ -39,7 +41,7 @@ export function runCommand(
   if (layers.some(isLost)) {
     const lost = new Set(layers.filter(isLost).map(({ id }) => id))
     refs = refs.filter((ref) => !lost.has(ref))
-    // without refs some commands would mean something else
+    // some commands do something else without layers, so don't run them with an empty list
     if (!refs.length) return { status: E_INVALID, created: [], error: { code: 'nothing-to-apply' } }
   }
   const own = refs === it.shownSelection ? it.mode?.commands?.[name] : undefined
@@ -54,7 +56,8 @@ export function runCommand(
   const write = () => it.steps.run(command.label!, run)
   try {
     const created = !writes ? run() : command.shown ? it.asShown(write) : write()
-    // letters and Delete would still reach a text or a path's points while the panel is about its copy or group
+    // if the command has selected a new layer, such as a copy or group, stop editing the text or path; otherwise keys
+    // would still change that
     if (mode && it.mode === mode) {
       const now = it.shownSelection
       if (now.length > 0 && !now.some((ref) => before.includes(ref))) it.leaveMode()
@@ -69,12 +72,12 @@ export function runCommand(
     }
     throw error
   } finally {
-    // a stretch of a text that was meant for this command is meant for no other
+    // a text range that was set for this command must not apply to the next one
     if (writes) styleTargetOf(it.doc).once = null
   }
 }
 
-/** Whether a layer lies on no page: somebody removed what it lay in, though the caller still names it. */
+/** Whether a layer isn't on any page, because another user has deleted one of its ancestors. */
 const isLost = ({ holder, node }: Layer): boolean => (holder ? isLost(holder) : !node.page)
 
 export function commandState(it: EngineInstance, name: CommandName): number {
@@ -89,7 +92,7 @@ export function commandState(it: EngineInstance, name: CommandName): number {
 const mayWrite = (it: EngineInstance, { dev }: Command) =>
   !it.readOnly || (it.mayNote && (typeof dev === 'function' ? dev(it) : dev === true))
 
-/** `refs`, or a single `ref`, or the selection. */
+/** Returns the layers that a command applies to: `refs`, or a single `ref`, or the selection. */
 export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
   if (Array.isArray(args.refs))
     return [...new Set(args.refs)].filter((ref): ref is string => typeof ref === 'string')

@@ -1,3 +1,5 @@
+// Selects by position in the layer tree. Selecting by appearance: src/renderer/editor/features/basic-commands/select-same.ts
+
 import { isComponentSet, isLayer } from '../../src/shared/document/kinds.ts'
 import { chain } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
@@ -7,14 +9,14 @@ import { command } from './command.ts'
 
 const pickable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
-/** The selection's siblings, or the page's children. */
+/** Returns the visible, unlocked siblings of the selected layers, or the page's top-level layers. */
 function peers(it: EngineInstance): Layer[] {
   const parents = new Set(it.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
   if (!parents.size && it.page) parents.add(it.page)
   return [...parents].flatMap((parent) => parent.children.filter(pickable))
 }
 
-/** For each child the next one that can be picked, round in a circle; itself where there is no other. */
+/** Returns the next selectable sibling for each child of a layer. After the last one follows the first. */
 function neighbours(parent: Layer, step: number): Map<string, string> {
   const row = step > 0 ? parent.children.toReversed() : parent.children
   const found = new Map<string, string>()
@@ -34,13 +36,17 @@ function sibling(it: EngineInstance, step: number) {
     if (!row) rows.set(parent.id, (row = neighbours(parent, step)))
     return row.get(id) ?? []
   })
-  // where all are selected the keyboard has no other way to one of them
+  // if all siblings are selected, the next selection would be the same; select only the first or last one, so that the
+  // keyboard can reach single layers
   const selected = new Set(it.selection)
   const stays = next.length > 1 && next.every((id) => selected.has(id))
   if (next.length) it.choose(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
-/** By kinds and names from the screen or variant that holds a layer, whatever that one is called; empty for a screen. */
+/**
+ * Describes the path from a layer's screen or variant to the layer by types and names, to find matching layers in other
+ * screens. Empty for a screen itself.
+ */
 function pathInDesign(layer: Layer): string {
   const steps: string[] = []
   for (const up of chain(layer)) {
@@ -55,7 +61,7 @@ function pathInDesign(layer: Layer): string {
 const onSelection = (run: (it: EngineInstance) => void): Command =>
   command(undefined, {}, run, (_it, refs) => refs.length > 0)
 
-/** They change only what is selected. */
+/** Commands that only change the selection. */
 export const selectCommands: Record<string, Command> = {
   SELECT_ALL: command(undefined, {}, (it) => it.choose(peers(it).map((layer) => layer.id))),
   SELECT_NONE: onSelection((it) => it.choose([])),
@@ -79,7 +85,7 @@ export const selectCommands: Record<string, Command> = {
     const wanted = new Set(it.selected.map(pathInDesign).filter(Boolean))
     const found: string[] = []
     const visit = (layers: readonly Layer[]) => {
-      // nobody sees or changes what lies in a hidden or locked screen
+      // skip the contents of hidden or locked screens
       for (const layer of layers.filter(pickable)) {
         if (wanted.has(pathInDesign(layer))) found.push(layer.id)
         visit(layer.children)

@@ -43,7 +43,7 @@ import { changeLink } from './links.ts'
 import { removeMarked } from './measurements.ts'
 import { removeGuide } from './view.ts'
 
-/** Wraps layers in a new container in front of them; nothing moves on the page. */
+/** Moves layers into a new container, which is inserted in front of them. Their positions on the page stay the same. */
 export function wrap(
   it: EngineInstance,
   chosen: readonly DocNode[],
@@ -54,7 +54,7 @@ export function wrap(
   const nodes = inOrder(it, outermost(chosen))
   const { parent, index, standing } = placeInFront(it, nodes)
   let box: Box | null = null
-  // in the parent's own space, so that a turned frame gets a turned group
+  // the container's box is measured in the parent's coordinates, so that it is rotated like the parent
   const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
   for (const node of nodes) {
     const m = it.doc.pageMatrix(node)
@@ -92,14 +92,17 @@ export function wrap(
   return container
 }
 
-/** What a layer masks lies beside the one that came around it. */
+/** Turns the container of a wrapped mask into the mask, as the masked layers are now next to the container. */
 function passMaskOn(write: Write, node: DocNode, container: DocNode) {
   if (!node.get('mask')) return
   write.set(container, { mask: true, maskType: node.rec.maskType })
   write.set(node, { mask: undefined, maskType: undefined })
 }
 
-/** The same with a frame or component, which goes on filling the room that a layer filled. */
+/**
+ * Wraps layers in a new frame or component. If a wrapped layer filled its parent's auto layout, the new frame does so
+ * instead.
+ */
 export function wrapInFrame(
   it: EngineInstance,
   chosen: readonly DocNode[],
@@ -111,19 +114,22 @@ export function wrapInFrame(
   return frame
 }
 
-/** A frame laid round layers: it cuts nothing off, as their lines and shadows reach beyond their boxes. */
+/** The fields of a frame that wraps layers. It doesn't clip them, as strokes and shadows extend beyond their boxes. */
 export const FRAME_ROUND: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabled: true }
 const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
 
-/** Instances would lose their layers with a component, and their properties with its set. */
+/**
+ * Whether a container can be removed while keeping its children. Instances and main components can't: instances would
+ * lose their layers or properties.
+ */
 const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
 const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
-/** Puts a container's children in its place and removes it. */
+/** Replaces a container by its children, which keep their positions and size. */
 function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
-  // a flow takes them in their order; elsewhere who lay on top of whom still does
+  // in auto layout the children keep their order; elsewhere they keep their paint order, which a container can reverse
   const isPlaced = isFlow(parent.get('stackMode'))
   const children = [...container.nodes]
   const inTurn = isPlaced ? children : paintOrder(container, children)
@@ -137,23 +143,24 @@ function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   return children
 }
 
-/** The link that was last pressed on the canvas. */
+/** Deletes the prototype arrow that the user clicked last. Returns false if there is none. */
 function removeLink(it: EngineInstance): boolean {
   const { link } = it
   if (!link || !('action' in link)) return false
   const layer = it.doc.layer(link.node)
   if (!layer) return false
-  // also when somebody else has removed it meanwhile: the layer was never meant
+  // if another user has deleted the arrow already, do nothing; the layer must not be deleted in its place
   changeLink(it.steps.write!, layer, link, () => null)
   it.link = null
-  // a key held too long would take the layer as well
+  // clear the selection, or the repeated Delete of a held key would delete the layer too
   it.select([])
   return true
 }
 
 function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, refs: readonly string[]) {
   const write = it.steps.write!
-  // whoever names layers, or none, means no guide and no tracks that a person has chosen meanwhile
+  // if the caller lists layers (even none), don't delete the guide, measurement or grid tracks that the user has
+  // selected
   if (args.refs === undefined && args.ref === undefined) {
     if (removeMarked(it)) return
     if (!refs.length && it.guide) {
@@ -166,7 +173,7 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const free = layers.filter((layer) => !layer.get('locked'))
   if (!free.length) it.refuse({ code: 'locked' })
-  // a sublayer can't go: it is hidden in this instance
+  // layers inside an instance can't be deleted, so hide them there
   for (const layer of free) if (isPinned(layer)) write.setShown(layer, { visible: false })
   const nodes = movable(
     it,
@@ -225,8 +232,8 @@ function duplicate(
 }
 
 /**
- * From layers to the copies made of them last, if these are meant and were moved or turned by hand: the next go as far
- * again, round the same centre.
+ * Returns how the user moved or rotated the last copies relative to their originals, if exactly these copies are
+ * duplicated again. The next copies then repeat that step, with the same centre of rotation.
  */
 function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
   const last = lastCopies.get(it)
@@ -234,7 +241,7 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Matrix | nul
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
   const turn = settleTurn(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
-  // a mirrored copy would be followed by one that lies on its source
+  // don't repeat mirroring, as the next copy would cover the original
   if (
     !sameMatrix(turn, { ...IDENTITY, m02: turn.m02, m12: turn.m12 }) &&
     turn.m00 * turn.m11 > turn.m01 * turn.m10

@@ -2,22 +2,23 @@ import { inComponent, storedAround } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
-/** How many components say something about a layer before what is written to it. */
+/** Returns in how many components a layer's values can come from before its own ones apply. */
 function depthOf({ holder, node }: Layer): number {
   let depth = node.type === 'INSTANCE' ? 1 : 0
   for (let up = holder; up; up = up.holder) depth++
   return depth
 }
 
-/** Whether instances may show what is written to a layer. */
+/** Whether a layer is part of a component, so that instances may show a write to it. */
 function isShownElsewhere(layer: Layer): boolean {
   const top = storedAround(layer)
   return inComponent(top.type === 'INSTANCE' ? top.parent! : top)
 }
 
 /**
- * The places of layers that are written together, in order. Those of components come first and show in their instances
- * before these have their turn: what they show by then needs no change of their own, and they go on following.
+ * Yields the indexes of layers in the order in which they must be written. Layers of components come first, and layout
+ * runs before their instances are written. An instance that then shows the new value already gets no override, and
+ * continues to follow its component.
  */
 export function* inTurns(it: EngineInstance, layers: readonly Layer[]): Generator<number> {
   const depths = layers.map(depthOf)

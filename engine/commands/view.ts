@@ -25,14 +25,17 @@ function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, anim
   } else it.setCamera(to)
 }
 
-/** What somebody wants to see of a layer: letters on a path stand outside its box. */
+/**
+ * Returns the box to which zooming on a layer fits the view. For text on a path, that includes the characters outside
+ * the layer's box.
+ */
 function sightOf(it: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return layerBox(layer)
   const { x, y, width, height } = drawnBox(layer, [])
   return boundsOf(it.doc.pageMatrix(layer), x, y, width, height)
 }
 
-/** The ink of everything visible on the page. */
+/** Returns the box around everything visible on the page, including strokes and effects. Null for an empty page. */
 export function contentBox(it: EngineInstance): Box | null {
   const page = it.page
   if (!page) return null
@@ -42,7 +45,7 @@ export function contentBox(it: EngineInstance): Box | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
     const at = i * 4
-    // hidden layers have boxes turned inside out
+    // hidden layers have boxes with swapped sides, which don't affect these comparisons
     if (boxes[at]! < left) left = boxes[at]!
     if (boxes[at + 1]! < top) top = boxes[at + 1]!
     if (boxes[at + 2]! > right) right = boxes[at + 2]!
@@ -51,7 +54,10 @@ export function contentBox(it: EngineInstance): Box | null {
   return right >= left ? { x: left, y: top, width: right - left, height: bottom - top } : null
 }
 
-/** Quick presses go on from where the last one leads, not from where its glide is just now. */
+/**
+ * Returns the camera from which the next zoom step starts: the target of a running animation, so that quick key presses
+ * add up.
+ */
 const cameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
 
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
@@ -70,7 +76,7 @@ function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   go(it, { ...middle, zoom: to }, animate)
 }
 
-/** The next power of two times 100 %. */
+/** Zooms to the next step: 50 %, 100 %, 200 % and so on. */
 function step(it: EngineInstance, up: boolean, animate: unknown) {
   const at = Math.log2(cameraOf(it).zoom)
   const to = up ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
@@ -97,7 +103,7 @@ function toFrame(it: EngineInstance, by: number, animate: unknown) {
 
 export function zoomToFit(it: EngineInstance, animate?: unknown) {
   let box = contentBox(it)
-  // a board's grids have free places around their posts
+  // include the empty cells of a board's grids
   for (const { frame } of it.focused ? [] : it.board) {
     if (!frame) continue
     const [x, y, width, height] = frame
@@ -116,7 +122,7 @@ export const viewCommands: Record<string, Command> = {
   ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE, ...MOST }, (it, { animate, most }, refs) => {
     let box: Box | null = null
     for (const layer of it.layers(refs)) box = union(box, sightOf(it, layer))
-    // a bar covers the top while one design shows alone
+    // leave room for the bar at the top while one design is shown alone
     if (box) go(it, cameraFor(it, box, most, it.focused ? it.boardCard : 0), animate)
   }),
   ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
@@ -128,7 +134,7 @@ export const viewCommands: Record<string, Command> = {
   }),
 }
 
-/** Takes a ruler guide off the page; false when it isn't there. */
+/** Removes a ruler guide from the page. Returns false if the guide doesn't exist. */
 export function removeGuide(it: EngineInstance, id: string | null): boolean {
   const page = it.page
   const old = page?.rec.guides ?? []

@@ -8,7 +8,8 @@ import type { Layer } from '../layer.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { fill, run } from './fixture.ts'
 
-// SEEDS=2000 FROM=1 tries as many of each kind; a few differ by nature, such as those that become too narrow on the way
+// SEEDS=2000 FROM=1 runs 2000 random cases of each kind. A few of these differ for good reasons, for example because a
+// layer becomes too narrow in between
 const SEEDS = Number(process.env.SEEDS ?? 20)
 const FROM = Number(process.env.FROM ?? 1)
 
@@ -56,14 +57,14 @@ const homes = [
 ] as const satisfies Fields[]
 const ties = ['MIN', 'MAX', 'CENTER', 'STRETCH', 'SCALE'] as const
 
-/** Where the instance lies that steps are done to: on a page, or where other instances show or hold it. */
+/** Where the tested instance is: in a frame, or in a component, so that other instances show it. */
 const places = ['in a frame', 'in an instance', 'in a slot', 'in a slot as it came'] as const
 
 interface Scene {
   engine: TestEngine
   one(): string
   home: string
-  /** The instance around, or what it was detached to. */
+  /** The outer instance, or the frame to which it was detached. */
   top: string | null
 }
 
@@ -119,7 +120,7 @@ function buildScene(seed: number, place: (typeof places)[number]): Scene {
   return { engine, one: () => named(engine, 'Two').key, home: `I${top};1:20`, top }
 }
 
-/** As the panel does it. */
+/** Sets the sizing of a layer along one axis, with the same writes as the properties panel. */
 function size(engine: TestEngine, ref: string, axis: Axis, sizing: Sizing) {
   const node = engine.readNode(ref)!
   const parent = engine.readNode(node.parentIndex!.guid as string)
@@ -182,7 +183,7 @@ const moved: Step[] = [
     },
   ]),
 ]
-/** With a layer beside it. */
+/** Commands that are applied to the instance together with a neighbouring layer. */
 const together: Step[] = [command('GROUP', {}, ['1:21']), command('ADD_AUTO_LAYOUT', {}, ['1:21'])]
 const atHomes: Step[] = [
   writeHome({ size: { x: 600, y: 500 } }),
@@ -196,7 +197,8 @@ const atHomes: Step[] = [
   atHome('SCALE_LAYERS', { factor: 0.5 }),
   atHome('GROUP'),
 ]
-// the layers that came in it stand where the component has them once it has no layout
+// removing auto layout isn't tested for a slot with the component's own layers, as these return to the component's
+// positions
 const slots: Step[] = [
   ...sizings(({ home }) => home),
   writeHome({ stackMode: 'VERTICAL' }),
@@ -209,7 +211,9 @@ const steps: Record<(typeof places)[number], Step[]> = {
   'in a slot as it came': slots,
 }
 
-/** Where everything lies and how large it is, whatever it is made of. */
+/**
+ * Describes names, positions and sizes of all layers, without their types, to compare an instance with a detached one.
+ */
 function picture({ it }: TestEngine): string[] {
   const lines: string[] = []
   const round = (value: number) => Math.round(value * 20) / 20 + 0
@@ -229,7 +233,7 @@ function picture({ it }: TestEngine): string[] {
 }
 
 test.each(places)(
-  'what is done to an instance %s looks as it does on a frame detached from it',
+  'commands on an instance %s have the same visible result as on the detached frame',
   (place) => {
     for (let seed = FROM; seed < FROM + SEEDS; seed++) {
       const [asInstance, asFrame] = [buildScene(seed, place), buildScene(seed, place)]
@@ -255,7 +259,7 @@ test.each(places)(
   600_000,
 )
 
-test('a text that an instance has longer keeps its width when it is no longer as wide as its words', () => {
+test('a longer text in an instance keeps its width when its automatic width is turned off', () => {
   const text: Fields = { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT', textData: { characters: 'Hi' } }
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', frame), layer('1:2', '1:1', '!', text)),

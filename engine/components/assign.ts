@@ -10,7 +10,7 @@ import { idText } from '../../src/shared/variables/values.ts'
 
 export type Given = { value?: ComponentPropValue; varValue?: VariableData }
 
-/** An instance's property values with one replaced, or taken away for null. */
+/** Returns an instance's property values with one of them replaced, or removed if `given` is null. */
 export function withAssignment(
   assignments: readonly ComponentPropAssignment[] | undefined,
   id: string,
@@ -24,14 +24,15 @@ export function withAssignment(
 }
 
 interface PropertyWrite {
-  /** The property's id. */
+  /** The id of the component property. */
   id: string
   value: ComponentPropValue
 }
 
 /**
- * Parts a write into what component properties take and what remains. `defs`: those there are around the layer, which
- * may still name one that it was taken away from. `words`: what a text shows, which its property then has already.
+ * Splits a write to a layer into values for component properties that control the layer, and the remaining fields.
+ * `defs` are the properties of the surrounding component, as the layer may be bound to one of another component.
+ * `words` is the text that the layer shows; writing it again changes no property.
  */
 export function propertyFields(
   rec: Readonly<NodeChange>,

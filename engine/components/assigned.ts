@@ -14,7 +14,10 @@ import { InnerLayer } from './inner.ts'
 import { expansionOf } from './instances.ts'
 import { initialOf } from './properties.ts'
 
-/** What an instance shows; null for other layers and where the component is missing. */
+/**
+ * Returns what an instance shows: its component with all overrides applied. Null for other layers, and if the component
+ * is missing.
+ */
 export function contentOf(layer: Layer): Content | null {
   if (layer instanceof InnerLayer) return layer.sub.isInstance ? layer.sub.expansion.content : null
   return layer.node.type === 'INSTANCE' ? expansionOf(layer as DocNode).content : null
@@ -23,11 +26,11 @@ export function contentOf(layer: Layer): Content | null {
 export interface InstanceProperty {
   id: string
   def: ComponentPropDef
-  /** As shown now. */
+  /** The value that the instance shows at the moment. */
   value: unknown
 }
 
-/** A property of an instance by its id, its name, or "Name#id". */
+/** Finds a property of an instance by its id, its name, or "Name#id". */
 export function propertyOn(layer: Layer, name: string): InstanceProperty | null {
   const content = contentOf(layer)
   if (!content) return null
@@ -43,8 +46,9 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
 }
 
 /**
- * What an instance shows for a property, and whether its component says otherwise. Layers that go by it may have been
- * changed there before the property was made.
+ * Returns the value of a property on an instance, and whether it differs from the component's (`isOwn`). If the
+ * instance has no value for the property itself, checks the layers that it controls: they may have been overridden
+ * before the property was created.
  */
 export function valueOf(content: Content, def: ComponentPropDef): { value: unknown; isOwn: boolean } {
   const id = idText(def.id)!
@@ -65,7 +69,7 @@ function changedValue(content: Content, id: string, type: ComponentPropType): un
   return undefined
 }
 
-/** The value of a property by which a layer would show what it does. */
+/** Returns the property value that would make a layer look as it does now. */
 export function valueIn(
   shown: Readonly<Partial<NodeChange>>,
   type: ComponentPropType,
@@ -88,7 +92,7 @@ export function valueIn(
   }
 }
 
-/** A plain value as an assignment holds it. */
+/** Converts a plain value into the form in which an instance stores property values. */
 export function schemaValue(def: ComponentPropDef, value: unknown): { value?: ComponentPropValue } {
   const given = toPropValue(def.type ?? 'TEXT', value)
   if (!given?.guidValue) return given ? { value: given } : {}

@@ -4,10 +4,13 @@ import { backdropReach } from '../look/bounds.ts'
 import { expansionOf } from './instances.ts'
 import { mainOf, mainRecord, reachOfChanges } from './mains.ts'
 
-/** How far around an instance something in it may look that shows what lies beneath; 0 for nearly all. */
+/**
+ * Returns how far around an instance its content depends on what is painted behind it, as background blurs do. 0 for
+ * nearly all instances.
+ */
 export function backdropReachIn(instance: DocNode): number {
   const { content } = expansionOf(instance)
-  // without its component it shows what its record says
+  // if the component is missing, only the instance's own effects count
   if (!content) return backdropReach(instance)
   const { doc, main, levels, assigned, scale } = content
   let reach = Math.max(main.backdropReach, reachOfChanges(levels.flat(), doc))

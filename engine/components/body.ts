@@ -15,7 +15,7 @@ import { type Content, type Expansion, expand } from './content.ts'
 import { keptOf } from './kept.ts'
 import { type Merged, scaledRecord } from './merge.ts'
 
-/** How late an instance plays what moves in its component, in microseconds. */
+/** Returns the delay with which an instance plays the animations of its component, in microseconds. */
 export const offsetOf = ({ timelineAssignments }: Readonly<Partial<NodeChange>>): number =>
   Number(timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n)
 
@@ -23,16 +23,16 @@ const NO_LAYERS: readonly Layer[] = []
 let revisions = 0
 
 /**
- * The layers that an instance of one size shows, laid out. Equal instances share one, so these layers have no
- * place on the page and no id: whoever needs those looks through `InnerLayer`.
+ * The layers that an instance shows at one size, with layout applied. Equal instances share one `Body`, so its layers
+ * have no page position and no id. `InnerLayer` adds these for one particular instance.
  */
 export class Body {
   readonly root: Sub
-  /** By the key in the component. */
+  /** The layers by their key in the component. */
   readonly subs = new Map<string, Sub>()
-  /** With the layers that components further out put into its slots. */
+  /** All layers, including those that outer components put into slots of this one. */
   readonly all: Sub[] = []
-  /** Somebody asked for it lately. */
+  /** Whether an instance has needed this body since the last cleanup. */
   used = true
   ended = false
 
@@ -44,12 +44,12 @@ export class Body {
     this.#grow(this.root)
   }
 
-  /** All layers are there from the start, so that each is found by its key. */
+  /** Creates all layers immediately, so that each can be found by its key. */
   #grow(sub: Sub) {
     if (!sub.isInstance && !sub.filling) for (const child of sub.children) this.#grow(child as Sub)
   }
 
-  /** All its layers, and those of the instances in it. */
+  /** Yields all layers, including those of nested instances. */
   *deep(): Generator<Sub> {
     for (const sub of this.all) {
       yield sub
@@ -57,7 +57,9 @@ export class Body {
     }
   }
 
-  /** Nobody gets it any more. Whoever has it may go on reading it. */
+  /**
+   * Frees this body, so that no instance receives it any more. Code that still has a reference can continue reading it.
+   */
   end() {
     if (this.ended) return
     this.ended = true
@@ -72,9 +74,9 @@ export class Body {
   }
 }
 
-/** A component's layer as an instance shows it. */
+/** A layer of a component, as instances show it. */
 export class Sub implements DerivedLayer {
-  /** Shown by no page of its own: pictures in it count as seen. */
+  /** Marks the layer as shared by several instances, so that it has no position on a page. */
   readonly shared = true as const
   readonly node: DocNode
   readonly holder: Layer | null
@@ -82,7 +84,7 @@ export class Sub implements DerivedLayer {
   laid: Laid
   boxed: BoxFields | null = null
   #over: Partial<NodeChange> | null = null
-  /** While a design around its instance plays and something moves it. */
+  /** The effect of animation on this layer, while the design that contains the instance is animated. */
   posed: Posed | null = null
   #posedOver: { of: object; shown: Partial<NodeChange> } | null = null
   #children: readonly Layer[] | null = null
@@ -90,7 +92,10 @@ export class Sub implements DerivedLayer {
 
   constructor(
     readonly body: Body,
-    /** Of the component that its source lies in: the body's, unless it fills a slot there. */
+    /**
+     * The content of the component that `source` belongs to. That is the body's own component, except for layers that
+     * an outer component put into a slot.
+     */
     readonly content: Content,
     readonly source: DocNode,
     readonly parent: Sub | null,
@@ -112,7 +117,7 @@ export class Sub implements DerivedLayer {
   get id(): string {
     return `I;${this.key}`
   }
-  /** The modes in force here: layers of a component may choose some of their own. */
+  /** The variable modes that apply to this layer. Layers of a component can select their own. */
   get place(): Place {
     if (!this.parent) return this.content.place
     const { place } = this.parent
@@ -145,7 +150,7 @@ export class Sub implements DerivedLayer {
     this.#expansion?.content?.letGo()
   }
 
-  /** The record as it is shown, without defaults. */
+  /** The fields as the user sees them; absent fields stay absent. */
   get shown(): Partial<NodeChange> {
     const { resting, posed } = this
     if (!posed?.fields) return resting
@@ -154,7 +159,7 @@ export class Sub implements DerivedLayer {
     return this.#posedOver.shown
   }
 
-  /** Without what a time makes of it. */
+  /** The visible fields without animation. */
   get resting(): Partial<NodeChange> {
     if (!this.#over) {
       const { content } = this
@@ -163,7 +168,7 @@ export class Sub implements DerivedLayer {
       else {
         const { content: inner, own } = this.expansion
         const { rec: scaled } = scaledRecord(this.merged, content.scale)
-        // a size that an instance around gave it is its own already
+        // an override has already set the size, so don't replace it
         const isRecorded = this.merged.rec.size === this.source.rec.size
         const size = inner && isRecorded && heldSize(scaled, this.parent, inner)
         const shown = inner ? withRest(inner.shown, scaled) : scaled
@@ -193,7 +198,7 @@ export class Sub implements DerivedLayer {
     return node.nodes.map((child) => new Sub(this.body, content, child, this, content.merged(child)))
   }
 
-  /** The layers of a nested instance, at the size it has here. */
+  /** The layers of a nested instance, at the size that it has here. */
   get inner(): Body | null {
     const { phase } = this.content
     const { content } = this.expansion
@@ -201,12 +206,18 @@ export class Sub implements DerivedLayer {
     return shown?.body(this.laid.size) ?? null
   }
 
-  /** The node whose layers fill this slot, when the stored instance keeps them: they are ordinary ones. */
+  /**
+   * The stored node whose children fill this slot, if the instance on the page has its own layers there. They are
+   * ordinary layers.
+   */
   get filling(): DocNode | null {
     return this.lent ? null : this.#slotContent
   }
 
-  /** The same when a component around keeps them: they are that one's layers, as its content shows them. */
+  /**
+   * The layers that fill this slot if an outer component put them there. They belong to that component and are shown
+   * with its overrides.
+   */
   get lent(): { content: Content; node: DocNode } | null {
     const node = this.#slotContent
     for (let up = node && this.content.outer; up; up = up.content.outer)
@@ -227,15 +238,15 @@ export class Sub implements DerivedLayer {
     this.rev = ++revisions
   }
 
-  /** Pictures of it are old, though nothing of it changed. */
+  /** Discards cached pixels of this layer, though none of its fields changed. */
   redraw() {
     for (let up: Sub | null = this; up; up = up.parent) up.rev = ++revisions
   }
 }
 
 /**
- * An instance has its component's size unless it was given one, or stands at the edges of a container that
- * stretches it.
+ * Returns the size that an instance keeps from its own record because its constraints stretch or scale it with its
+ * parent. Otherwise an instance has the size of its component, and this returns null.
  */
 export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, content: Content): Vector | null {
   const { size } = rec

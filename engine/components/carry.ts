@@ -11,9 +11,9 @@ import { assignmentsFor } from './properties.ts'
 import { recolor, recoloredIn } from './recolored.ts'
 
 /**
- * Runs a change after which instances show other components, and keeps what was changed on them: what fits the new
- * ones is stored under their keys and properties, since other programs know only those. The rest sleeps until its
- * layers are shown again.
+ * Runs a change after which instances show other components, and keeps their overrides. Those that fit the new
+ * component are stored under its keys and properties, as other applications know only these. The rest is kept without
+ * effect, until its layers are shown again.
  */
 export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, change: () => void) {
   it.settle()
@@ -32,7 +32,7 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
       const moved = movedEntry(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
       const key = pathKey(moved.guidPath?.guids)
       const other = entries.get(key)
-      // a change made for this very layer wins over one that only fits
+      // an override made for exactly this layer has priority over one that was matched by name
       entries.set(key, moved === entry ? { ...other, ...entry } : { ...moved, ...other })
     }
     const symbolOverrides = [...entries.values()]
@@ -47,13 +47,13 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
 }
 
 interface Meant {
-  /** The nested instances on the way and the layer itself, in their components. */
+  /** The layer in its component, after the nested instances that contain it. */
   sources: DocNode[]
-  /** What the layer shows, when it is an instance. */
+  /** The component that the layer shows, if it is an instance. */
   main: Main | undefined
 }
 
-/** By path, the layers that an instance's changes show on. */
+/** Finds the layers to which an instance's overrides apply, by path. */
 function meantBy(top: DocNode): Map<string, Meant> {
   const found = new Map<string, Meant>()
   for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
@@ -83,7 +83,10 @@ function movedEntry(top: DocNode, entry: NodeChange, meant: Meant | undefined): 
   return { ...entry, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
 }
 
-/** Values under the properties of equal name and type in another component; null when none moves. */
+/**
+ * Assigns property values to the properties with the same name and type in another component. Returns null if there are
+ * none.
+ */
 function movedValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
   from: Main | undefined,

@@ -12,7 +12,7 @@ import { buildCards, fill, find, run } from './fixture.ts'
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const red = fill(1, 0, 0)
 
-/** A button of a background, a text and a place for more; two icons; an empty card. */
+/** Creates a button with a background, a text and a frame that will be a slot, two icons, and an empty card. */
 function scene(): TestEngine {
   const frame = { type: 'FRAME', size: { x: 100, y: 40 }, fillPaints: fill(1, 1, 1) }
   return testEngine(
@@ -29,7 +29,7 @@ function scene(): TestEngine {
   )
 }
 
-test('changes two levels down outlive variants, swaps and a new frame in the component', () => {
+test('overrides in a nested instance survive variant changes, swaps and new frames in the component', () => {
   const engine = scene()
   const start = engine.encodeDocumentKiwi()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -87,7 +87,7 @@ test('changes two levels down outlive variants, swaps and a new frame in the com
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
-test('an instance that was scaled looks the same once it is detached', () => {
+test('a scaled instance looks the same after it is detached', () => {
   const look = { strokePaints: red, strokeWeight: 4, cornerRadius: 6 }
   const engine = testEngine(
     documentOf(
@@ -110,7 +110,7 @@ test('an instance that was scaled looks the same once it is detached', () => {
   expect(shown()).toEqual(before)
 })
 
-test('a slot is filled with ordinary layers, emptied and reset', () => {
+test('a slot can be filled with ordinary layers, emptied and reset', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
@@ -122,10 +122,10 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   expect(filled).toMatchObject({ isSlotContent: true, size: { x: 20, y: 20 } })
   expect(filled.transform!.m02).toBe(80)
   expect(engine.readNode(filled.guid, { childIds: true })!.childIds).toHaveLength(2)
-  // free like any layer
+  // layers in a slot can be moved like any other layer
   expect(engine.setProps([star!], { ...at(3, 4) })).toBe(OK)
   expect(engine.pageBox([star!])).toMatchObject({ x: 583, y: 4 })
-  // what holds them looks like the slot, which the instance may change
+  // the slot's content frame looks like the slot, and can be overridden on the instance
   expect(engine.setProps([filled.guid], { fillPaints: red })).toBe(OK)
   expect(engine.readNode(filled.guid)!.fillPaints).toMatchObject(red)
   const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION')
@@ -135,7 +135,7 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   const property = engine.componentInfo(button!)!.properties.find(({ type }) => type === 'SLOT')!
   expect(property).toMatchObject({ overridden: true, boundLayers: [filled.guid] })
 
-  // layers are also put there by hand; anywhere else the instance is closed
+  // layers can also be moved into a slot; other parts of an instance don't accept any
   const [other] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
   const empty = find(engine, other!, 'More').guid
   expect(engine.moveNodes(['1:20'], `I${other};1:2`, 0)).toBe(0)
@@ -149,7 +149,7 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   engine.pasteKiwi(copied)
   expect(find(engine, other!, 'Card').guid).toBe(engine.getSelection().refs[0])
 
-  // it stands for the slot, which can be hidden but not taken out
+  // the content frame represents the slot: it can be hidden but not moved out
   expect(engine.moveNodes([filled.guid], '0:1', 0)).toBe(0)
   run(engine, 'DELETE', { refs: [filled.guid] })
   expect([engine.readNode(filled.guid)!.visible, engine.readNode(slot)!.visible]).toEqual([false, false])
@@ -160,7 +160,7 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   expect(find(engine, button!, 'Dot').derived).toBe(true)
 })
 
-test('new layers go into an empty slot, and a component made of one lies on the page', () => {
+test('layers can be added to an empty slot, and a component created from one is placed on the page', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   run(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
@@ -179,7 +179,7 @@ test('new layers go into an empty slot, and a component made of one lies on the 
   expect(engine.readNode(main!)).toMatchObject({ type: 'SYMBOL', parentIndex: { guid: '0:1' } })
 })
 
-test('an instance dropped into a row stands between the neighbours it was dropped between', () => {
+test('an instance dropped into a row is inserted at the pointer', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
   engine.setProps(['1:20'], { stackMode: 'HORIZONTAL' } as never)
@@ -188,7 +188,7 @@ test('an instance dropped into a row stands between the neighbours it was droppe
   expect(engine.readNode('1:20', { childIds: true })!.childIds).toEqual([first, middle, last])
 })
 
-test('pushed changes become the component’s, and the instance looks the same', () => {
+test('pushing overrides applies them to the component without changing the instance’s look', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
@@ -203,7 +203,7 @@ test('pushed changes become the component’s, and the instance looks the same',
   expect(engine.componentInfo(one!)).toMatchObject({ canPush: false, overrides: [] })
 })
 
-test('changes are reset whole, by kind and below a layer', () => {
+test('overrides can be reset all together, by kind, or for one layer', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
@@ -218,7 +218,7 @@ test('changes are reset whole, by kind and below a layer', () => {
   expect(engine.readNode(back)!.opacity ?? 1).toBe(1)
 })
 
-test('a name that followed the typed text goes back with it, one given by hand stays', () => {
+test('resetting a text also resets its automatic name, but not one given by the user', () => {
   const engine = scene()
   engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -236,7 +236,7 @@ test('a name that followed the typed text goes back with it, one given by hand s
   expect(type('Call to action')).toEqual(['Call to action', 'Go'])
 })
 
-test('a text that goes by its words is called by those that a property gives it', () => {
+test('an automatically named text is named after the text of its property', () => {
   const engine = scene()
   engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -252,7 +252,7 @@ test('a text that goes by its words is called by those that a property gives it'
   expect(engine.readNode(label)!.name).toBe('Call to action')
 })
 
-test('a component in use is hidden away when deleted, and comes back', () => {
+test('a deleted component that is still in use is hidden, and can be restored', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
@@ -264,7 +264,7 @@ test('a component in use is hidden away when deleted, and comes back', () => {
   expect(engine.runCommand('GO_TO_MAIN_COMPONENT', { refs: [one] }).error?.code).toBe('main-elsewhere')
   run(engine, 'RESTORE_COMPONENT', { ref: one })
   expect(engine.readNode('1:1')!.parentIndex!.guid).toBe('0:1')
-  // on nothing else
+  // the restored component is placed in free space
   expect(box('1:1').x).toBe(beside(next!))
   run(engine, 'GO_TO_MAIN_COMPONENT', { refs: [one] })
   expect(engine.getSelection().refs).toEqual(['1:1'])
@@ -272,7 +272,7 @@ test('a component in use is hidden away when deleted, and comes back', () => {
   expect(engine.getSelection().refs).toEqual([one])
 })
 
-test('no component can show itself, however deep', () => {
+test('a component can’t contain itself, at any depth', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
@@ -282,7 +282,7 @@ test('no component can show itself, however deep', () => {
   expect(engine.moveNodes([loose!], '1:1', 0)).toBe(0)
   const inner = find(engine, loose!, 'Button').guid
   expect(engine.runCommand('SWAP_INSTANCE', { ref: inner, main: '1:20' }).error?.code).toBe('circular')
-  // peers can still make one: it ends where it began
+  // two users can still create such a cycle together; the inner instance then shows nothing
   engine.applyChanges(
     {
       type: 'NODE_CHANGES',
@@ -300,7 +300,7 @@ function cards() {
   return { ...made, engine, first, second, inside: (name: string, ref = first) => find(engine, ref, name) }
 }
 
-test('what a component puts into a slot is one of its layers, which each instance may change', () => {
+test('layers that a component put into a slot can be overridden in each instance', () => {
   const { engine, card, dot, star, first, second, inside } = cards()
   const [own] = run(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
   const shown = inside('Dot')
@@ -312,7 +312,7 @@ test('what a component puts into a slot is one of its layers, which each instanc
   const green = (ref: string) => inside('Shape', inside('Dot', ref).guid).fillPaints![0]!.color!.g
   expect([first, second, card].map(green)).toEqual([0, 1, 1])
 
-  // filling the slot anew starts from what it shows
+  // adding a layer to the slot keeps those that the component had put there
   run(engine, 'INSERT_INSTANCE', { main: star, parent: inside('More').guid })
   expect(inside('More')).toMatchObject({
     isSlotContent: true,
@@ -328,7 +328,7 @@ test('what a component puts into a slot is one of its layers, which each instanc
   expect(inside('Dot', second).opacity).toBeUndefined()
 })
 
-test('what a component put into a slot is copied there', () => {
+test('duplicating a component’s layer in a slot puts the copy into the same slot', () => {
   const { engine, card, dot, first, second, inside } = cards()
   run(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
   const inSlot = (ref: string) => inside('More', ref).childIds
@@ -345,7 +345,7 @@ test('what a component put into a slot is copied there', () => {
   expect(engine.getSelection().refs).toEqual(inSlot(first)!.slice(-1))
   expect([card, second].map((ref) => inSlot(ref)!.length)).toEqual([1, 1])
 
-  // dragged with Alt
+  // copy the layer by dragging it with Alt
   const shown = inside('Dot', second).guid
   engine.setSelection([shown])
   const from = engine.pageBox([shown])!
@@ -359,7 +359,7 @@ test('what a component put into a slot is copied there', () => {
   expect(dragged).toMatchObject({ x: own!.x + 12, y: own!.y })
   engine.undo()
 
-  // out of the card, which goes on following its component
+  // drag the copy out of the card, whose slot continues to follow the component
   const away = new Moving(engine.it, to(0), [shown], true)
   away.move(to(5000))
   away.release()
@@ -369,7 +369,7 @@ test('what a component put into a slot is copied there', () => {
   expect(inSlot(card)).toHaveLength(1)
 })
 
-test('a component that a value swaps in goes on being followed', () => {
+test('an instance follows changes of a component that a property value selects', () => {
   const { engine, set, dot, inside } = cards()
   const [button] = run(engine, 'INSERT_INSTANCE', { main: set })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: dot })
@@ -378,7 +378,7 @@ test('a component that a value swaps in goes on being followed', () => {
   expect(inside('Shape', button).fillPaints).toMatchObject(red)
 })
 
-test('commands on several instances reach each that can take them', () => {
+test('commands on several instances apply to all that support them', () => {
   const { engine, first, second, card, inside } = cards()
   const buttons = [inside('Button').guid, inside('Button', second).guid]
   const words = () => [first, second].map((ref) => inside('Label', ref).textData!.characters)
@@ -391,14 +391,14 @@ test('commands on several instances reach each that can take them', () => {
   expect(inside('Shape').derived).toBeUndefined()
 })
 
-test('a swap stores changes and values under the other component’s names for them', () => {
+test('swapping a component stores overrides under the new component’s keys', () => {
   const { engine, first, variants, inside } = cards()
   const other = buildCards(engine).variants['Large Red']
   const button = inside('Button').guid
   engine.setProps([inside('Badge').guid], { fillPaints: red })
   engine.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
   run(engine, 'SWAP_INSTANCE', { ref: button, main: other })
-  // nothing of the first set is needed to find them
+  // delete the first component set, to prove that the overrides no longer depend on it
   engine.applyChanges(
     {
       nodeChanges: [{ guid: engine.componentInfo(variants['Small Blue'])!.main!.set, phase: 'REMOVED' }],
@@ -410,7 +410,7 @@ test('a swap stores changes and values under the other component’s names for t
   expect(inside('Label', first).textData!.characters).toBe('Button')
 })
 
-test('a push leaves values with the instance and keeps those of the component’s own instances', () => {
+test('pushing overrides keeps property values on the instance and on nested instances', () => {
   const { engine, card, first, second, inside } = cards()
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button', card).guid, prop: 'With icon', value: false })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button').guid, prop: 'Words', value: 'Mine' })
@@ -428,7 +428,7 @@ test('a push leaves values with the instance and keeps those of the component’
   ])
 })
 
-test('a component made of part of another changes none of its instances', () => {
+test('creating a component from a part of another one doesn’t change existing instances', () => {
   const { engine, card, first, second, inside } = cards()
   const words = run(engine, 'ADD_COMPONENT_PROPERTY', {
     ref: card,
@@ -453,7 +453,7 @@ test('a component made of part of another changes none of its instances', () => 
   expect(look()).toEqual(before)
   expect(engine.readNode(part!)!.parentIndex!.guid).toBe('0:1')
   expect(engine.readNode(`I${first};${part}`)!.type).toBe('INSTANCE')
-  // the card's property still writes the words
+  // the property of the card still controls the text in the new component
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: words, value: 'New' })
   run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: card, prop: words, defaultValue: 'All' })
   expect([first, second, card].map((ref) => inside('Title', ref).textData!.characters)).toEqual([
@@ -463,17 +463,17 @@ test('a component made of part of another changes none of its instances', () => 
   ])
 })
 
-test('components made of parts of another lie beside what is there already', () => {
+test('components created from parts of another one are placed in free space', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 200, y: 0 })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:4'] })
   const [second] = run(engine, 'CREATE_COMPONENT', { refs: ['1:3'] })
-  // the instance ends at 300, and the card at 600
+  // the existing layers end at 300 and 600
   expect(['1:4', second!].map((id) => engine.readNode(id)!.transform!.m02)).toEqual([700, 820])
 })
 
-test('a nested instance is hidden and swapped in the component itself, though properties decide both', () => {
+test('a nested instance can be hidden and swapped in its component, even if properties control both', () => {
   const { engine, variants, dot, first, inside } = cards()
   const icon = inside('Star', variants['Small Blue']).guid
   run(engine, 'SWAP_INSTANCE', { ref: icon, main: dot })
@@ -484,7 +484,7 @@ test('a nested instance is hidden and swapped in the component itself, though pr
   ])
 })
 
-test('a layer that leaves its component keeps what properties gave it', () => {
+test('a layer moved out of its component keeps the values of its properties', () => {
   const { engine, set, variants, dot, inside } = cards()
   const defaults = { Words: 'New', Icon: dot, 'With icon': false }
   for (const [prop, defaultValue] of Object.entries(defaults))
@@ -499,7 +499,7 @@ test('a layer that leaves its component keeps what properties gave it', () => {
   expect(engine.readNode(label!)!.textData!.characters).toBe('Typed')
 })
 
-test('instances keep what they say and show when a property goes, or when a button in their component is detached', () => {
+test('instances keep their look when a property is deleted, or a nested instance is detached', () => {
   const { engine, set, card, second, inside } = cards()
   const button = inside('Button').guid
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
@@ -534,7 +534,7 @@ test('instances keep what they say and show when a property goes, or when a butt
   expect(look()).toEqual(before)
 })
 
-test('an instance of a deleted variant stays one of its set', () => {
+test('an instance of a deleted variant still belongs to its component set', () => {
   const { engine, set, variants, inside } = cards()
   const button = inside('Button').guid
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
@@ -548,13 +548,13 @@ test('an instance of a deleted variant stays one of its set', () => {
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
   expect(engine.componentInfo(button)!.main!.ref).toBe(variants['Small Red'])
   engine.undo()
-  // without its set too
+  // the same after the whole component set was deleted
   for (const variant of Object.values(variants).slice(1)) run(engine, 'DELETE', { refs: [variant] })
   run(engine, 'DELETE', { refs: [set] })
   expect([engine.readNode(set), inside('Label').textData!.characters]).toEqual([null, 'Mine'])
 })
 
-test('an instance follows the variant that a variable picks', () => {
+test('an instance shows the variant that a variable selects', () => {
   const { engine, variants, inside } = cards()
   const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
   const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', value: 'Red' })
@@ -570,7 +570,7 @@ test('an instance follows the variant that a variable picks', () => {
   expect(shown()).toMatchObject(fill(1, 1, 0))
 })
 
-test('a variant’s name says its values, so no value may break the name', () => {
+test('variant values can’t contain characters that separate them in the variant’s name', () => {
   const { engine, set, variants, inside } = cards()
   engine.setProps([variants['Small Blue']], { name: 'Size=Tiny, Tone=Blue, Loud=No' })
   expect(engine.componentInfo(inside('Button').guid)!.properties.slice(0, 3)).toMatchObject([
@@ -585,14 +585,14 @@ test('a variant’s name says its values, so no value may break the name', () =>
     ['ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'On, off' }],
   ] as const)
     expect(engine.runCommand(name, args).error?.code).toBe('name-invalid')
-  // nor may two properties of a set have one name
+  // two properties of a set can't have the same name either
   const same = engine.runCommand('EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Size' })
   expect(same.error?.code).toBe('name-taken')
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'Size' })
   expect(engine.readNode(variants['Small Red'])!.name).toBe('Size=Small, Tone=Red, Size 2=Default')
 })
 
-test('a property goes by its new name once all variants have that', () => {
+test('a variant property is renamed once all variants use the new name', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [large] = run(engine, 'ADD_VARIANT', { ref: '1:1' })
@@ -609,13 +609,13 @@ test('a property goes by its new name once all variants have that', () => {
   ])
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance!, prop: 'Kind', value: 'Quiet' })
   expect(engine.componentInfo(instance!)!.main!.ref).toBe('1:1')
-  // in one step with the name that completed it
+  // the rename is part of the step that gave the last variant its new name
   engine.undo()
   engine.undo()
   expect(properties(instance!)[0]).toEqual(['Property', 'Variant 2'])
 })
 
-test('of two properties that get new names at once, each keeps its values', () => {
+test('two variant properties can be renamed at once without mixing their values', () => {
   const engine = testEngine()
   const { set, variants } = buildCards(engine)
   const idOf = (property: string) =>
@@ -628,7 +628,7 @@ test('of two properties that get new names at once, each keeps its values', () =
   expect(['Height', 'Colour'].map(idOf)).toEqual(before)
 })
 
-test('a component’s first variant property is the only one of its set', () => {
+test('the first variant property of a component replaces the default one', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [id] = run(engine, 'ADD_COMPONENT_PROPERTY', {
@@ -641,7 +641,7 @@ test('a component’s first variant property is the only one of its set', () => 
   expect(engine.readNode('1:1')!.name).toBe('Size=S')
 })
 
-test('an instance reads its own bindings beside its component’s, and can end those for itself', () => {
+test('an instance can have its own variable bindings, and can remove those of its component', () => {
   const { engine, card, variants, first, second, inside } = cards()
   const { entries } = inside('Star', variants['Small Blue']).parameterConsumptionMap!
   expect(entries!.map(({ variableField }) => variableField)).toEqual(['VISIBLE', 'OVERRIDDEN_SYMBOL_ID'])
@@ -651,7 +651,8 @@ test('an instance reads its own bindings beside its component’s, and can end t
   run(engine, 'DETACH_VARIABLE', { refs: [first], target: 'CORNER_RADIUS' })
   run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 9 })
   expect([first, second].map((ref) => engine.readNode(ref)!.cornerRadius)).toEqual([5, 9])
-  // one that was reset doesn't come back with the next, and its own are no changes
+  // bindings that were reset don't return with the next binding, and an instance's own bindings don't count as
+  // overrides
   run(engine, 'BIND_VARIABLE', { refs: [second], target: 'OPACITY', variable })
   run(engine, 'RESET_OVERRIDES', { ref: second })
   run(engine, 'BIND_VARIABLE', { refs: [second], target: 'X_POSITION', variable })
@@ -663,13 +664,13 @@ test('deleting a style that a component uses changes none of its instances', () 
   const { engine, card } = cards()
   const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', from: card, apply: true })
   const [later] = run(engine, 'INSERT_INSTANCE', { main: card })
-  // the index meets the instance first
+  // change the component, so that the index lists the instance before it
   engine.setProps([card], { effects: [] })
   run(engine, 'DELETE_STYLE', { style })
   expect([engine.readNode(style!), engine.componentInfo(later!)!.overrides]).toEqual([null, []])
 })
 
-test('components that hold each other many times over stop before they fill the memory', () => {
+test('exponentially nested components are cut off before they fill the memory', () => {
   const levels = Array.from({ length: 12 }, (_, level) => [
     layer(`1:${level}`, '0:1', `a${level}`, { type: 'SYMBOL' }),
     ...Array.from({ length: level && 8 }, (_, n) =>
@@ -685,7 +686,7 @@ test('components that hold each other many times over stop before they fill the 
   expect(count('2:70')).toBe(1 + 8)
 })
 
-test('of a write on many layers each takes what it can have, and only one that nobody takes is refused', () => {
+test('a write to several layers succeeds if at least one of them accepts it', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [instance] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 600, y: 0 })
@@ -698,7 +699,7 @@ test('of a write on many layers each takes what it can have, and only one that n
   expect(engine.setProps([back], at(9, 9))).toBe(E_INVALID)
 })
 
-test('variants that grow with their padding push the next columns and rows once, and their set grows with them', () => {
+test('variants that grow push the following columns and rows away, and their set grows', () => {
   const padded = {
     type: 'SYMBOL',
     stackMode: 'HORIZONTAL',
@@ -746,7 +747,7 @@ test('variants that grow with their padding push the next columns and rows once,
   ])
 })
 
-test('what is left in a set without variants goes on growing', () => {
+test('a component set without variants can still change its layout', () => {
   const hugging = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
   const engine = testEngine(
     documentOf(
@@ -759,7 +760,7 @@ test('what is left in a set without variants goes on growing', () => {
   expect(engine.readNode('1:2')!.size!.x).toBe(130)
 })
 
-test('a property answers what its instance shows, and writing that back changes nothing', () => {
+test('a property has the value that the instance shows, and writing that value changes nothing', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [changed, other] = [300, 600].map((y) => run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y })[0]!)
@@ -790,7 +791,7 @@ test('a property answers what its instance shows, and writing that back changes 
   expect(words()[1]).toEqual(['Wait', true, 'Wait'])
 })
 
-test('a layer that reaches from edge to edge of a slot stays so wide while it is edited', () => {
+test('a layer stretched to a slot’s edges keeps its width while it is edited', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }),
@@ -810,7 +811,7 @@ test('a layer that reaches from edge to edge of a slot stays so wide while it is
   expect(engine.readNode('1:3')!.size!.x).toBe(200)
 })
 
-test('a slot that was as large as what somebody put into it keeps that size when it is fixed', () => {
+test('a slot that hugged its content keeps its size when it becomes fixed', () => {
   const list = { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' }
   const engine = testEngine(
     documentOf(
@@ -830,7 +831,7 @@ test('a slot that was as large as what somebody put into it keeps that size when
   expect(height()).toBe(200)
 })
 
-test('an instance that filled its list is as large beside it, and again its component’s where it comes back', () => {
+test('an instance that filled a list keeps its size outside it, and follows its component again inside', () => {
   const list = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', size: { x: 300, y: 300 } }
   const engine = testEngine(
     documentOf(
@@ -863,7 +864,7 @@ test('an instance that filled its list is as large beside it, and again its comp
   expect(engine.readNode(one)!.size).toEqual({ x: 300, y: 60 })
 })
 
-test('instances go on following their component when the frame around them is cropped or put on whole pixels', () => {
+test('instances still follow their component’s size after their frame was cropped or rounded to pixels', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [button] = run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 320.4, y: 20 })
@@ -881,7 +882,7 @@ test('instances go on following their component when the frame around them is cr
 })
 
 test.each([0, 90, 180, 270])(
-  'an instance that is turned by %i° and tied to edges keeps the size they gave it',
+  'an instance rotated by %i° keeps the size that its constraints determined',
   (angle) => {
     const engine = scene()
     run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -900,10 +901,10 @@ test.each([0, 90, 180, 270])(
     expect(shown()).toEqual(wide)
     engine.setProps([guid], { name: 'Another name' })
     expect(shown()).toEqual(wide)
-    // the other side goes on following the component
+    // the other side still follows the component's size
     engine.setProps(['1:1'], { size: { x: 120, y: 60 } })
     expect(shown()).toEqual(angle % 180 ? { x: 120, y: 100 } : { x: 160, y: 60 })
-    // turned over it is as large
+    // rotating the instance further doesn't change its size
     const before = shown()
     engine.setProps([guid], turned(angle + 90))
     expect([size, shown()]).toEqual([{ x: 100, y: 40 }, before])
@@ -911,7 +912,7 @@ test.each([0, 90, 180, 270])(
 )
 
 test.each(['frame', 'component'])(
-  'instances detached at once in a %s lay out their list once, and show what became of one another',
+  'detaching many instances in a %s lays out their list only once, and handles nested ones',
   (kind) => {
     const engine = scene()
     run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -936,7 +937,7 @@ test.each(['frame', 'component'])(
   },
 )
 
-test('an instance that edges have sized keeps that size when the group around it is turned', () => {
+test('an instance sized by its constraints keeps its size when its group is rotated', () => {
   const turned = (by: number) => ({ transform: moved(rotation((by * Math.PI) / 180), 200, 100) })
   const size = { x: 100, y: 40 }
   const engine = testEngine(

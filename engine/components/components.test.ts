@@ -7,7 +7,7 @@ import { testEngine } from '../fixture.ts'
 const LABEL = 'I3:1;2:3'
 const red = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 
-test('instances follow their component and keep their own changes', () => {
+test('instances follow their component and keep their overrides', () => {
   const engine = testEngine(COMPONENTS_DOCUMENT)
   const start = engine.encodeDocumentKiwi()
   engine.setProps([LABEL], { fontSize: 20 })
@@ -22,7 +22,8 @@ test('instances follow their component and keep their own changes', () => {
   expect(engine.readNode(LABEL)).toMatchObject({ fontSize: 20, textCase: 'UPPER' })
   expect(engine.readNode('3:2')!.fillPaints).toEqual([])
 
-  // the text is bound to a property: typing on an instance gives that one a value, in the component the first one
+  // the text is controlled by a property: typing in an instance sets the property's value, and typing in the component
+  // its default
   engine.setProps([LABEL], { textData: { characters: 'Buy' } })
   expect(engine.readNode('3:1')!.componentPropAssignments).toMatchObject([
     { value: { textValue: { characters: 'Buy' } } },
@@ -35,21 +36,21 @@ test('instances follow their component and keep their own changes', () => {
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
-test('a component edit reaches instances in other components and tells who looks different', () => {
+test('editing a component reports all instances that look different, also in other components', () => {
   const engine = testEngine(COMPONENTS_DOCUMENT)
   engine.setProps(['2:3'], { fillPaints: red })
   const events = engine.events()
   const told = events.find((event) => event.type === 'NODES_CHANGED')!
   expect(told).toMatchObject({ refs: expect.arrayContaining(['3:1', '3:2']) })
   const stored = events.find((event) => event.type === 'DOCUMENT_CHANGED')!
-  // the layer, and the time its component was last edited
+  // the text layer, and the component with the time of its last edit
   expect((stored.message as Message).nodeChanges!.map(({ guid }) => guidKey(guid!))).toEqual(['2:1', '2:3'])
   expect(events.find((event) => event.type === 'COMPONENTS_CHANGED')).toMatchObject({
     refs: expect.arrayContaining(['2:1', '3:1']),
   })
 })
 
-test('the structure inside an instance is closed', () => {
+test('layers inside an instance can’t be moved, added or removed', () => {
   const engine = testEngine(COMPONENTS_DOCUMENT)
   expect(engine.setProps([LABEL], { transform: { m00: 1, m01: 0, m02: 9, m10: 0, m11: 1, m12: 9 } })).toBe(
     E_INVALID,
@@ -61,7 +62,7 @@ test('the structure inside an instance is closed', () => {
   expect(engine.readNode('2:3')!.visible).not.toBe(false)
 })
 
-test('a part of a document names what it lacks once', () => {
+test('a partial document reports each missing node once', () => {
   const part = { ...COMPONENTS_DOCUMENT }
   part.nodeChanges = part.nodeChanges.filter(({ guid }) => guid !== '2:1' && guid !== '2:3')
   const engine = testEngine()

@@ -14,17 +14,17 @@ import { layOver, type Merged } from './merge.ts'
 import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
 
 type Rec = Readonly<NodeChange>
-/** One instance's changes, with paths that begin in the component shown. */
+/** The overrides of one instance. Their paths start in the component that the instance shows. */
 export type Level = readonly Rec[]
 
 /**
- * Deeper instances show only what their component stores for them: that is counted (`isTooLarge`), while swaps could
- * multiply at every level.
+ * Maximum nesting depth of instances whose component was swapped. Deeper instances are only shown with their original
+ * component, because swaps could multiply the number of layers at every level.
  */
 const MOST_SWAPPED = 16
 const SPARE_SIZES = 16
 
-/** A nested instance, in the content of the component that it lies in. */
+/** A nested instance (`source`), and the content of the component that contains it. */
 export interface Outer {
   content: Content
   source: DocNode
@@ -32,9 +32,9 @@ export interface Outer {
 
 const NO_ROOT_FIELDS = Object.fromEntries(SWAP_ROOT_FIELDS.map((field) => [field, undefined]))
 
-/** Copies the fields that a component's root gives its instances; a field without a value is there as undefined. */
+/** Copies the fields that an instance takes from the root of its component. Absent fields are set to undefined. */
 function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
-  // adding fields one by one takes several times as long as filling those of a copy
+  // copying an object with all fields and filling it is several times as fast as adding fields one by one
   const fields: Record<string, unknown> = { ...NO_ROOT_FIELDS }
   for (const field of SWAP_ROOT_FIELDS) {
     const value = rec[field]
@@ -43,7 +43,7 @@ function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
   return fields
 }
 
-/** By a component's record, what all contents of the component begin with. */
+/** The record of a component's root without overrides, cached by the component's record. */
 const rootRecords = new WeakMap<Rec, Rec>()
 
 function rootRecord(node: DocNode): Rec {
@@ -55,20 +55,20 @@ function rootRecord(node: DocNode): Rec {
   return rec
 }
 
-/** What an instance shows: its component with all changes and values that reach into it, whatever its size. */
+/** What an instance shows at any size: its component with all overrides and property values applied. */
 export class Content implements PropertyOwner {
-  /** The component's own layer as this instance shows it. */
+  /** The root layer of the component, with overrides applied. */
   readonly root: Merged
-  /** Root fields, defaults filled in: what the instance itself looks like. */
+  /** The visible fields of the instance itself, with defaults filled in. */
   readonly over: Partial<Fields>
-  /** The same as a record would hold them. */
+  /** The visible fields of the instance itself; absent fields stay absent. */
   readonly shown: Partial<NodeChange>
   readonly place: Place
   readonly #bodies = new Map<string, Body>()
   #last: Body | null = null
   readonly #changes = new Map<DocNode, Rec[]>()
   readonly #below = new Map<DocNode, Rec[][]>()
-  /** The instances that show it, stored and nested ones. */
+  /** Number of instances that show this content, including nested ones. */
   holders = 0
   dead = false
 
@@ -80,9 +80,12 @@ export class Content implements PropertyOwner {
     place: Place,
     readonly scale: number,
     readonly around: readonly DocNode[],
-    /** Null for what stored instances show, and for what equal ones share. */
+    /**
+     * The nested instance that this content belongs to. Null for instances on a page, and for content that equal
+     * instances share.
+     */
     readonly outer: Outer | null,
-    /** Its name among its component's contents, when it is shared. */
+    /** The key under which equal instances find this content; empty if it isn't shared. */
     readonly key = '',
   ) {
     const { node } = main
@@ -103,7 +106,7 @@ export class Content implements PropertyOwner {
     return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
   }
 
-  /** Sorts one instance's changes to the layers they mean; answers those of the root. */
+  /** Assigns the overrides of one instance to the layers that they apply to. Returns those for the root. */
   #arrange(level: Level): Rec[] {
     const { main } = this
     const root: Rec[] = []
@@ -120,11 +123,11 @@ export class Content implements PropertyOwner {
       }
       let i = 0
       let at = main.find(idText(path[0])!)
-      // older documents name plain frames on the way too
+      // older documents also list plain frames in the path
       while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE') at = main.find(idText(path[++i])!)
       if (at) found.push({ at, entry, rest: path.slice(i + 1), exact: main.keys.has(idText(path[i])!) })
     }
-    // a change made for this very layer wins over one that only fits by name
+    // sort overrides that match a layer's exact key last, as they have priority over those matched by name
     found.sort((a, b) => Number(a.exact) - Number(b.exact))
     const below = new Map<DocNode, Rec[]>()
     for (const { at, entry, rest } of found) {
@@ -139,7 +142,7 @@ export class Content implements PropertyOwner {
       if (list) list.push(entry)
       else this.#changes.set(at, [entry])
       if (at.rec.type !== 'INSTANCE') continue
-      // how a nested instance looks is a change of its component's own layer
+      // overrides of a nested instance's own appearance apply to the root of its component
       const look = { ...rootPart(entry), guidPath: { guids: [] } }
       const inside = below.get(at)
       if (inside) inside.push(look)
@@ -153,38 +156,41 @@ export class Content implements PropertyOwner {
     return root
   }
 
-  /** A layer of the component with the changes made to it, innermost instance first. */
+  /** Returns a layer of the component with its overrides, applied from the innermost instance to the outermost. */
   merged(source: DocNode): Merged {
     let merged: Merged = { rec: source.rec, fixed: null }
     for (const entry of this.#changes.get(source) ?? []) merged = layOver(merged, entry)
     return merged
   }
 
-  /** The changes that reach into a nested instance. */
+  /** Returns the overrides that apply to layers inside a nested instance. */
   levelsBelow(source: DocNode): readonly Level[] {
     return this.#below.get(source) ?? []
   }
 
-  /** What a merged record shows in here. */
+  /** Returns the fields that a layer shows, with variables, styles and property values applied. */
   values({ rec, fixed }: Merged, place = this.place): Partial<NodeChange> {
     const patch = shownFields(rec, place, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaledFields(shown, this.scale, true)
-    // a nested instance scales its own inside, and its look comes from its component
+    // only scale the instance's own box, as its content is scaled separately
     return { ...shown, ...scaled }
   }
 
-  /** The size of the component's own box, before any layout. */
+  /** The size of the component's root, before layout. */
   get size(): Vector {
     return this.over.size!
   }
 
-  /** Set for what instances show while a design around them plays: how late they are, outermost first. */
+  /**
+   * The delays with which this content and the instances around it play their animations, outermost first. Empty while
+   * no animation is shown.
+   */
   phase = ''
   readonly #phases = new Map<string, Content>()
 
-  /** The same at a time of its own. Instances that are equally late share it. */
+  /** Returns the same content at its own time of an animation. Instances with equal delays share it. */
   inPhase(phase: string): Content {
     if (!phase) return this
     let content = this.#phases.get(phase)
@@ -202,13 +208,13 @@ export class Content implements PropertyOwner {
     this.#phases.clear()
   }
 
-  /** Whether its layers have their places in that size already. */
+  /** Whether the layers were already laid out for this size. */
   laidOut({ x, y }: Vector): boolean {
     return this.#bodies.has(`${x} ${y}`)
   }
 
   body(size: Vector): Body {
-    // most instances have the size of the one before
+    // most instances have the same size as the previous one
     let body = this.#last
     if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.ended)
       this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#newBody(size)
@@ -217,7 +223,7 @@ export class Content implements PropertyOwner {
   }
 
   #newBody(size: Vector): Body {
-    // a drag that resizes an instance leaves a trail of sizes behind
+    // resizing an instance creates a body for each size in between, so free the oldest
     if (this.#bodies.size >= SPARE_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
     const body = this.#spare ?? new Body(this)
     this.#spare = null
@@ -226,9 +232,9 @@ export class Content implements PropertyOwner {
     return body
   }
 
-  /** Not laid out yet: measuring needs no places. */
+  /** A body without layout, which is enough to measure the content. */
   #spare: Body | null = null
-  /** Any of the layers, to measure with. */
+  /** Returns any existing body, to measure its layers. Creates one without layout if there is none. */
   get measured(): Body {
     const laid = this.#bodies.values().next().value
     if (laid) return laid
@@ -270,7 +276,7 @@ function rootPart(entry: Rec): Rec {
 
 export interface Expansion {
   content: Content | null
-  /** What bindings give the instance's own fields. */
+  /** Values from variable bindings of the instance itself. */
   own: Partial<NodeChange> | null
 }
 
@@ -282,8 +288,8 @@ function endsRow(doc: Doc, node: DocNode, { length }: readonly DocNode[], outer:
 }
 
 /**
- * Finds what an instance shows. Instances of one component with equal values and modes share their content as
- * long as they change nothing else.
+ * Finds or creates the content of an instance. Instances of one component without overrides share their content if
+ * their property values and variable modes are equal.
  */
 export function expand(
   doc: Doc,
@@ -306,7 +312,7 @@ export function expand(
   if (named && !doc.node(named)) doc.lacks(named)
   let node = mainOf(doc, idText(named))
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
-  // a component that is already being shown around ends the row too
+  // stop if a component is nested in itself, which only damaged files or concurrent edits can cause
   if (!node || around.includes(node) || outer?.content.main.isTooLarge || endsRow(doc, node, around, outer))
     return { content: null, own }
   const main = mainRecord(node, doc)
@@ -328,12 +334,12 @@ export function expand(
     const bindings = [...(content.shown.parameterConsumptionMap?.entries ?? []), ...entries]
     return { content, own: { ...own, parameterConsumptionMap: { entries: bindings } } }
   }
-  // layers that fill a slot belong to this one instance
+  // content with filled slots can't be shared, as the layers in a slot belong to one instance
   const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')
   if (levels.length || fills) return expansion(make())
-  // what is shown around only matters where components hold each other
+  // outer components only matter for the key if they could be nested in themselves
   const shown = [main]
-  // a component that a value swaps in is none of this one's own, which so isn't told when that changes
+  // components selected by property values are part of the key, as the main component isn't notified of their changes
   for (const [id, value] of assigned) {
     const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && mainOf(doc, String(value))
     if (other) shown.push(mainRecord(other, doc))
@@ -351,7 +357,10 @@ export function expand(
   return expansion(main.contents.get(key)!)
 }
 
-/** The same for a stored instance outside any component. Most of those say only what they show, and show one thing. */
+/**
+ * Returns the content of an instance that isn't inside a component. Most of these have no overrides or values, and so
+ * share one cached result per component.
+ */
 export function expandOnPage(doc: Doc, rec: Rec, place: Place): Expansion {
   const { symbolID, symbolOverrides, uniformScaleFactor } = rec.symbolData ?? {}
   const says =

@@ -9,7 +9,10 @@ const main = { type: 'SYMBOL', size: { x: 100, y: 40 } }
 
 let engine: TestEngine
 
-/** A lone component, a frame with another one and its instance, and a set of two variants. */
+/**
+ * Creates a component on the page, a frame with another component and its instance, and a component set with two
+ * variants.
+ */
 beforeEach(() => {
   engine = testEngine(
     documentOf(
@@ -61,7 +64,7 @@ const paste = (bytes: Uint8Array, ...into: string[]) => {
   return engine.pasteKiwi(bytes, { inPlace: true })
 }
 
-test('a duplicated or pasted component is an instance, and a repeat goes as far again', () => {
+test('duplicating or pasting a component creates an instance', () => {
   const before = mains()
   const look = { type: 'INSTANCE', of: '1:1', in: '0:1', size: { x: 100, y: 40 }, cornerRadius: 7 }
   engine.runCommand('DUPLICATE', { refs: ['1:1'] })
@@ -69,13 +72,13 @@ test('a duplicated or pasted component is an instance, and a repeat goes as far 
   expect(engine.undoState().undoLabel).toBe('Duplicate')
   engine.runCommand('DUPLICATE')
   expect(shown()).toMatchObject({ ...look, at: [410, 20] })
-  // the component is still selected after copying
+  // paste while the copied component is still selected
   expect(paste(copy('1:1'), '1:1')).toBe(1)
   expect(shown()).toMatchObject({ ...look, at: [10, 20] })
   expect(mains()).toEqual(before)
 })
 
-test('components in copied frames and pages become instances, and what showed them goes on', () => {
+test('components in copied frames and pages become instances, and other instances still work', () => {
   const before = mains()
   const check = (board: string) => {
     const { childIds } = engine.readNode(board, { childIds: true })!
@@ -92,11 +95,11 @@ test('components in copied frames and pages become instances, and what showed th
   const [page] = engine.runCommand('DUPLICATE_PAGE').created
   const { childIds } = engine.readNode(page!, { childIds: true })!
   check(childIds!.find((ref) => engine.readNode(ref)!.name === 'Board')!)
-  // a set is copied whole
+  // a component set is copied with its variants
   expect(mains()).toHaveLength(before.length + 2)
 })
 
-test('a variant stays one in its set and is an instance elsewhere; a set stays a set', () => {
+test('a copied variant is a variant in its set and an instance elsewhere, and a copied set stays a set', () => {
   engine.runCommand('DUPLICATE', { refs: ['1:21'] })
   expect(shown()).toMatchObject({ type: 'SYMBOL', in: '1:20' })
   paste(copy('1:21'), '1:21')
@@ -109,7 +112,7 @@ test('a variant stays one in its set and is an instance elsewhere; a set stays a
   expect(childIds!.map((ref) => shown(ref).type)).toEqual(['SYMBOL', 'SYMBOL', 'SYMBOL', 'SYMBOL'])
 })
 
-test('a component comes itself where there is none, and never into itself', () => {
+test('a component pasted into another file is added there, and can’t be pasted into itself', () => {
   const bytes = copy('1:1')
   const before = mains().length
   engine.events()
@@ -126,7 +129,7 @@ test('a component comes itself where there is none, and never into itself', () =
   expect(shown()).toMatchObject({ type: 'SYMBOL', at: [5, 506] })
 })
 
-test('a variant dragged with Alt changes with the place it is over', () => {
+test('a variant copied by dragging is a variant over its set and an instance elsewhere', () => {
   const pointer = (x: number, y: number, alt = true) =>
     ({ page: { x, y }, x, y, alt, shift: false, ctrl: true, primary: false }) as unknown as PointerInput
   const before = mains()
@@ -148,7 +151,7 @@ test('a variant dragged with Alt changes with the place it is over', () => {
   expect(shown('1:21')).toMatchObject({ type: 'SYMBOL', in: '1:20', at: [20, 20] })
 })
 
-test('a component that is cut while it is shown comes back itself, once', () => {
+test('a component that was cut while instances use it is restored by pasting, only once', () => {
   const cards = testEngine()
   cards.setFileKey('own')
   const { set, variants, card, cards: instances } = buildCards(cards)
@@ -170,7 +173,7 @@ test('a component that is cut while it is shown comes back itself, once', () => 
   }
   const count = cards.it.doc.size
   const blue = variants['Small Blue']
-  // a layer of it too is the one that instances changed
+  // a layer that was cut from a component and pasted back is still the one that overrides refer to
   cut(find(cards, blue, 'Badge').guid)('0:1', blue)
   expect(cut(set)(page!)).toMatchObject({ guid: set, parentIndex: { guid: page } })
   expect(cut(blue)(page!)).toMatchObject({ guid: blue, name: 'Button/Small/Blue' })
@@ -187,7 +190,7 @@ test('a component that is cut while it is shown comes back itself, once', () => 
   expect(pasteCard(page!)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: card } })
 })
 
-test('a layer inside an instance is copied as it shows there, with what fills its slots', () => {
+test('a layer copied from inside an instance keeps its look and the content of its slots', () => {
   const cards = testEngine()
   cards.setFileKey('own')
   const [first] = buildCards(cards).cards as [string]
@@ -204,7 +207,7 @@ test('a layer inside an instance is copied as it shows there, with what fills it
     const { guid } = find(cards, first, name)
     cards.setSelection([guid])
     const bytes = cards.encodeSelectionKiwi()!
-    // a selected slot would take the copy in
+    // with the slot selected, the copy would be pasted into it
     if (name === 'More') cards.setSelection([])
     for (const engine of [cards, testEngine()]) {
       expect(engine.pasteKiwi(bytes, { inPlace: true }), name).toBe(1)

@@ -7,7 +7,10 @@ import { instanceFields } from './commands/instances.ts'
 
 const PLACE_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
-/** A copied component would be a second one that nothing shows: the copy is an instance, but a new variant in its set. */
+/**
+ * Returns the fields of an instance for a copied component, because a second component would have no instances. Returns
+ * null for a variant that is copied within its set: that becomes a new variant.
+ */
 export function copyAs(main: DocNode, home: DocNode | null): Partial<NodeChange> | null {
   if (main.rec.type !== 'SYMBOL' || (home === main.parent && isComponentSet(main.parent))) return null
   const place = Object.fromEntries(PLACE_FIELDS.map((field) => [field, main.rec[field]]))

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { MOST_NESTED } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
-/** Components "1:1" and on, each with an instance of the one before; others that one of them shows beside it. */
+/**
+ * Creates nested components: "1:1", and further ones that each contain an instance of the previous one. `beside` is the
+ * number of other components in the outermost one.
+ */
 const rows = (count: number, beside = 0) => [
   ...Array.from({ length: count }, (_, i) => [
     layer(`1:${i + 1}`, '0:1', '!', { type: 'SYMBOL' }),
@@ -18,7 +21,7 @@ const shows = (main: string) => {
   const [sessionID, localID] = main.split(':').map(Number)
   return { type: 'INSTANCE' as const, symbolData: { symbolID: { sessionID: sessionID!, localID: localID! } } }
 }
-/** On the page an instance of the outermost one shows them all. */
+/** Opens a document with an instance of the outermost component, which shows all others. */
 const opened = (count: number) => {
   const icon = layer('7:1', '1:1', '!', { exportSettings: [{ imageType: 'PNG' }] })
   return testEngine(documentOf(...rows(count), icon, layer('6:1', '0:1', '~', shows(`1:${count}`))))
@@ -29,19 +32,19 @@ const insert = (count: number, beside?: number) =>
     parent: '5:1',
   })
 
-test('components lie in one another no deeper than layers do', () => {
+test('components can’t be nested more deeply than layers', () => {
   expect(insert(MOST_NESTED - 1).status).toBe(0)
   expect(insert(MOST_NESTED).error).toEqual({ code: 'too-deep', n: MOST_NESTED })
-  // many beside each other aren't deep
+  // many instances next to each other aren't nested deeply
   expect(insert(5, 2 * MOST_NESTED).status).toBe(0)
 })
 
-test('the innermost of them is shown', () => {
+test('the innermost nested component is shown', () => {
   const listed = opened(MOST_NESTED - 1).exportList()
   expect(listed.filter(({ guid }) => /^I6:1;.*;7:1$/.test(String(guid)))).toHaveLength(1)
 })
 
-test.each(['file', ''])('nor are they pasted deeper, from the file “%s”', (fileKey) => {
+test.each(['file', ''])('components can’t be pasted at a greater depth, from the file “%s”', (fileKey) => {
   const pasted = (count: number) => {
     const engine = opened(count)
     engine.setFileKey(fileKey)

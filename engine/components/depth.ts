@@ -1,14 +1,16 @@
 import { type DocNode, MOST_NESTED } from '../doc/node.ts'
 import { type Main, mainRecord } from './mains.ts'
 
-/** Whether whatever shows this component would lie over more components in one another than documents may have. */
+/**
+ * Whether a component can't be nested in another one, because documents would then exceed the maximum nesting depth.
+ */
 export function isDeepest(main: Main): boolean {
   const { holds, shelf } = main
-  // a row of components is no longer than all that it holds
+  // fast check: the depth can't exceed the number of components inside
   if (holds.size + 1 < MOST_NESTED) return false
   const heldBy = (node: DocNode) => mainRecord(node, shelf.doc).holds
   const rows = new Map<DocNode, number>()
-  // what a component holds comes before it: that holds less
+  // sorting by the number of nested components puts inner components before those that contain them
   const rowOf = (inner: ReadonlySet<DocNode>) => {
     let longest = 0
     for (const node of inner) longest = Math.max(longest, rows.get(node) ?? 0)

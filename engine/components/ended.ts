@@ -6,7 +6,7 @@ import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
 
-/** Fields that say where a value comes from. They are written as they come. */
+/** Fields that determine where a value comes from, such as styles and variable bindings. They are written unchanged. */
 const SOURCES = new Set<string>([
   'parameterConsumptionMap',
   'variableModeBySetMap',
@@ -17,10 +17,10 @@ const SOURCES = new Set<string>([
 
 const TOLERANCE = 1e-6
 
-/** Whether two values look the same to people. */
+/** Whether two values look the same to the user, ignoring rounding errors. */
 export function near(a: unknown, b: unknown): boolean {
   if (a === b) return true
-  // layout counts more exactly than records keep numbers
+  // layout calculates with higher precision than records have
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= TOLERANCE || Math.fround(a) === Math.fround(b)
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
@@ -33,9 +33,10 @@ export function near(a: unknown, b: unknown): boolean {
 }
 
 /**
- * What a write really changes, given what the layer shows and what its record holds. A typed value ends the style
- * or the variable that gave the field its value; whatever ends leaves all that it showed behind as plain values.
- * Null when nothing changes: a panel that reads a list of paints and writes it back must change nothing.
+ * Reduces a write to the fields that really change. `shown` are the layer's visible fields, `stored` its record. A
+ * typed value detaches the style or variable that controlled the field; the other values of that style or variable are
+ * then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the paints it has
+ * read.
  */
 export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null {
   const out: Record<string, unknown> = {}
@@ -56,7 +57,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
     const value = LISTS.has(field) ? unbound(old as Paint[], fields[name] as Paint[]) : fields[name]
     const freed =
       rebound || STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && gives(slot, field))
-    // the usual value over none: an instance goes on following a component that has said nothing yet
+    // don't store a default value over an absent field, so that an instance still follows its component
     const isSame = old === undefined ? isAbsentValue(name, value) : near(old, value)
     if (freed || !isSame) out[field] = value
   }
@@ -77,7 +78,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       if (!kept.has(variableField)) leave(FIELDS_OF[variableField!] ?? [])
   } else if (bindings.length) {
     const kept = bindings.filter(({ variableField, variableData }) => {
-      // a property takes the value itself
+      // component properties store the typed value themselves, so keep the binding
       if (variableData?.value?.propRefValue) return true
       const decided = FIELDS_OF[variableField!] ?? []
       const typed = decided.some(
@@ -95,14 +96,20 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
   return null
 }
 
-/** Whether a style that is put on gives the field: it decides from now on, also where it looks the same today. */
+/**
+ * Whether the write applies a style that controls this field. The style then replaces a binding, even if both have the
+ * same value at the moment.
+ */
 const isStyled = (fields: Fields, field: string) =>
   STYLE_SLOTS.some((slot) => styleIdOf(fields, slot) && gives(slot, field))
 
 const gives = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
   (SLOT_FIELDS[slot] as readonly string[]).includes(field)
 
-/** The part of a field that a binding decides: a new height leaves a bound width alone. */
+/**
+ * Returns the part of a field that a variable binding controls, so that changing a height keeps the binding of the
+ * width.
+ */
 function part(bound: string, value: unknown): unknown {
   const record = value as Record<string, never> | undefined
   switch (bound) {
@@ -142,7 +149,10 @@ function part(bound: string, value: unknown): unknown {
 
 const LISTS = new Set(['fillPaints', 'strokePaints', 'effects', 'layoutGrids'])
 
-/** Members that were typed over lose the variable that came along from reading them. */
+/**
+ * Removes variable bindings from list items (paints, effects, layout guides) whose bound value was replaced by a typed
+ * one.
+ */
 function unbound<T extends Paint | Effect | LayoutGrid>(
   shown: readonly T[] | undefined,
   list: readonly T[] | undefined,

@@ -4,17 +4,18 @@ import type { TestEngine } from '../fixture.ts'
 export interface Cards {
   star: string
   dot: string
-  /** The buttons: two sizes by three tones. */
+  /** The component set "Button", with two sizes in three colours. */
   set: string
   variants: Record<`${'Small' | 'Large'} ${'Blue' | 'Green' | 'Red'}`, string>
   card: string
-  /** Instances of the card. */
+  /** Five instances of the card component. */
   cards: string[]
 }
 
 /**
- * Makes by commands a set of buttons with a text, a truth, a swap and a slot property, a card with one of them in it,
- * and five cards. It names nothing outside itself, so that a browser's page can run it too.
+ * Creates a component set of buttons with one property of each type, a card component that contains a button, and five
+ * instances of the card. The function doesn't use anything outside its body, so that it can also be sent to a browser
+ * page and run there.
  */
 export function buildCards(engine: EngineCalls): Cards {
   const run = (name: CommandName, args: Record<string, unknown>) => {
@@ -108,14 +109,14 @@ export function buildCards(engine: EngineCalls): Cards {
   return { star, dot, set, variants: variants as Cards['variants'], card, cards }
 }
 
-/** Runs a command that must work; answers what it made. */
+/** Runs a command and returns the ids of the created layers. Throws an error if the command is refused. */
 export function run(engine: TestEngine, name: CommandName, args = {}): string[] {
   const { status, created, error } = engine.runCommand(name, args)
   if (status) throw new Error(`${name}: ${error?.code ?? status}`)
   return created
 }
 
-/** The first layer of that name below another, as it is shown. */
+/** Returns the first layer with a name inside another layer, with its visible values. */
 export function find(engine: Pick<EngineCalls, 'readNodes'>, ref: string, name: string): NodeRecord {
   const rows = engine.readNodes([ref], { subtree: true, childIds: true })
   const row = rows.find((each) => each.name === name)

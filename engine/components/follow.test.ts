@@ -5,7 +5,7 @@ import { fill, find, run } from './fixture.ts'
 
 const [blue, red, green] = [fill(0, 0, 1), fill(1, 0, 0), fill(0, 1, 0)]
 
-/** A button with a label, in a card; an instance of each. */
+/** Creates a button component with a label, a card component that contains a button, and an instance of each. */
 function scene(): TestEngine {
   const colorVar = { dataType: 'COLOR', resolvedDataType: 'COLOR', value: { colorValue: red[0]!.color } }
   return testEngine(
@@ -29,7 +29,7 @@ function scene(): TestEngine {
   )
 }
 
-/** The instance that took the part's place in the button gets layers of its own. */
+/** Detaches the nested instance that replaced the frame "Part" in the button. */
 function detachPart(engine: TestEngine) {
   const inButton = engine.readNodes(['1:1'], { subtree: true })
   run(engine, 'DETACH_INSTANCE', { refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid] })
@@ -47,7 +47,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
     'a variable',
     (engine) => run(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
   ],
-])('instances that get %s together with their component go on following it', (_, change) => {
+])('instances changed by %s together with their component still follow it', (_, change) => {
   const engine = scene()
   change(engine)
   const shown = () => refs.map((ref) => engine.readNode(ref)!.fillPaints![0]!.color)
@@ -56,7 +56,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   expect(shown()).toEqual(refs.map(() => green[0]!.color))
 })
 
-test('an instance that gets what a layer has anyway goes on following its component', () => {
+test('setting a value that a layer already has creates no override', () => {
   const engine = scene()
   const label = find(engine, '1:6', 'Label').guid
   engine.setProps([label], { textDecoration: 'NONE', layoutGrids: [], strokeCap: 'NONE' })
@@ -65,7 +65,7 @@ test('an instance that gets what a layer has anyway goes on following its compon
   expect(engine.readNode(label)).toMatchObject(other)
 })
 
-test('what instances changed stays when that part of their component becomes one, whichever came first, change or property', () => {
+test('overrides are kept when a part of the component becomes a component, even if they are older than the property', () => {
   const engine = scene()
   const [card, button] = ['I1:7;1:5', '1:6']
   const words = (ref: string) => find(engine, ref, 'Label').textData?.characters
@@ -76,12 +76,12 @@ test('what instances changed stays when that part of their component becomes one
   run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   expect([words('1:2'), words(card), words(button)]).toEqual(['Go', 'Stop', 'Go'])
   expect(find(engine, button, 'Label').visible).toBe(false)
-  // the rest goes by the properties as before
+  // the properties still control what wasn't overridden
   run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
   expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })
 
-test('words that were changed, then given by a property, stay when what lies around becomes a component', () => {
+test('a property value with priority over an older text override is kept when a frame becomes a component', () => {
   const engine = scene()
   engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
@@ -91,7 +91,7 @@ test('words that were changed, then given by a property, stay when what lies aro
   expect(find(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
 })
 
-test('words pushed to a component show there, also where its own are coloured and follow a property', () => {
+test('text pushed to a component replaces its text, even if that is formatted and controlled by a property', () => {
   const engine = scene()
   engine.setProps([find(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
@@ -104,7 +104,7 @@ test('words pushed to a component show there, also where its own are coloured an
   ])
 })
 
-test('a component gets words pushed to it that are older than their property', () => {
+test('a text override that is older than its property can be pushed to the component', () => {
   const engine = scene()
   const label = find(engine, '1:6', 'Label').guid
   engine.setProps([label], { textData: { characters: 'Stop' } })
@@ -116,7 +116,7 @@ test('a component gets words pushed to it that are older than their property', (
   expect(words()).toEqual(['Go on', 'Go on', 'Go on'])
 })
 
-test('coloured words of an instance, whose text is a property, take another colour and follow their component', () => {
+test('formatted text controlled by a property can be recoloured in an instance, and still follows the component', () => {
   const engine = scene()
   const characterStyleIDs = [1, 0]
   const styled = {
@@ -169,7 +169,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
     (engine) => run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
   ],
   ['whose instance is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
-])('what instances put into a slot %s stays there and can be changed', (_, change) => {
+])('layers that an instance added to a slot %s are kept and can be edited', (_, change) => {
   const engine = scene()
   engine.setProps(['1:2'], { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' })
   run(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
@@ -191,12 +191,12 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
 })
 
-test('what instances say by a property stays when the component goes to one of its own and is detached again', () => {
+test('property values are kept when their layer moves into a nested component and is detached again', () => {
   const engine = scene()
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
   run(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
-  // nobody is told that it's unused
+  // the property is still reported as used
   expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toHaveLength(1)
   detachPart(engine)
   const words = () => ['1:1', '1:6'].map((ref) => find(engine, ref, 'Label').textData?.characters)
@@ -213,12 +213,12 @@ test.each<[string, (engine: TestEngine, part: string) => unknown]>([
     'ends',
     (engine, part) => {
       run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
-      // the other shows nothing any more, which its owner is told
+      // the property of the button is now reported as unused, because nothing is controlled by it any more
       expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toEqual([])
     },
   ],
   ['is in an instance that is detached', (engine) => run(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
-])('what instances say by a property stays where the one that it was handed on to %s', (_, change) => {
+])('property values are kept when the nested component’s property that received them %s', (_, change) => {
   const engine = scene()
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
@@ -229,7 +229,7 @@ test.each<[string, (engine: TestEngine, part: string) => unknown]>([
   expect(words()).toEqual(['Go', 'Stop', 'Wait'])
 })
 
-test('an icon in a colour of its own is all in that colour once it is swapped for one with more paths', () => {
+test('an icon recoloured in one colour keeps it on all paths when swapped for an icon with more paths', () => {
   const icon = (id: string, position: string, paths: number) => [
     layer(id, '0:1', position, { type: 'SYMBOL' }),
     ...Array.from({ length: paths }, (_, i) =>
@@ -263,7 +263,7 @@ test.each([
   ['', {}],
   [' with the words shown', { defaultValue: 'Go' }],
 ])(
-  'words that a variable translates go on being translated once they are a property%s, in instances, too',
+  'text bound to a variable is still translated after it became a property%s, also in instances',
   (_, given) => {
     const engine = scene()
     const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
@@ -298,7 +298,7 @@ test.each([
   },
 )
 
-test('instances show another corner radius without a layout, and another stroke that takes space with one', () => {
+test('instances update a corner radius without layout, and the weight of a stroke that takes up space with layout', () => {
   const row = {
     stackMode: 'HORIZONTAL',
     stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',

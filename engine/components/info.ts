@@ -23,7 +23,10 @@ import { InnerLayer } from './inner.ts'
 import { definerOf, familyOf, mainAround, variantsIn } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
 
-/** What a layer has to do with components; null for a missing one. */
+/**
+ * Describes a layer's role in components, such as main component, variant or instance, with its properties and
+ * overrides.
+ */
 function componentInfo(layer: Layer): ComponentInfo {
   if (layer instanceof InnerLayer) {
     const around = { source: layer.node.key, holder: layer.holder.id }
@@ -124,12 +127,15 @@ function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
   }
 }
 
-/** A component's own properties, with the layers bound to each: also instances that have a property going by it. */
+/**
+ * Returns the properties that a component or component set defines, each with the ids of the layers it controls. These
+ * include nested instances that pass the value on to a property of their own component.
+ */
 function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
   for (const root of roots)
     for (const layer of tree(root)) {
-      // a property that ended in the nested one shows nothing any more
+      // ignore values for properties that the nested component no longer has
       const main = layer.rec.componentPropAssignments && contentOf(layer)?.main
       const given = main ? [...assignmentsFor(main, layer.rec.componentPropAssignments).values()] : []
       for (const variableData of [
@@ -148,7 +154,7 @@ function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentProp
   })
 }
 
-/** Variants' names may hold properties that their set doesn't define. */
+/** Returns the defined properties, and also variant properties that only occur in the names of variants. */
 function listedDefs(definer: DocNode, options: ReadonlyMap<string, unknown>): DefLike[] {
   const defs = defsOf(definer)
   const named = [...options.keys()].filter(
@@ -206,7 +212,7 @@ function instanceInfo(layer: Layer, content: Content) {
   }
 }
 
-/** The rows that stand for each slot property's content. */
+/** Maps the id of each slot property to the layer that shows the slot's content in an instance. */
 function slotsIn(layer: Layer): Map<string, string[]> {
   const found = new Map<string, string[]>()
   const visit = (each: Layer) => {

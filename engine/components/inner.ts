@@ -10,23 +10,24 @@ import { bodyOfInstance } from './instances.ts'
 const NO_LAYERS: readonly Layer[] = []
 
 /**
- * A layer inside an instance as people see and name it: one of the shared layers with an id and parents of its own.
- * Made only where somebody looks. It finds its layer again when the component or the variant changed.
+ * A layer inside one particular instance, with its own id and parent. It is only created when code asks for it. Its
+ * values come from a `Sub`, which all equal instances share. If the instance switches to another variant, `sub` returns
+ * the corresponding layer there.
  */
 export class InnerLayer implements Layer {
   readonly id: string
   boxed: BoxFields | null = null
   #sub: Sub
   #seen: number
-  /** What its holder showed when it last looked. */
+  /** The holder's layers among which `#sub` was found. */
   #body: Body | null = null
   #children: readonly Layer[] | null = null
 
   constructor(
-    /** The stored instance that everything is written to. */
+    /** The outermost instance, which is stored in the document. Its record contains all overrides. */
     readonly top: DocNode,
     readonly holder: DocNode | InnerLayer,
-    /** Keys of the nested instances on the way and of the layer itself. */
+    /** The keys of the nested instances that contain this layer, outermost first, and of the layer itself. */
     readonly path: readonly string[],
     sub: Sub,
   ) {
@@ -84,7 +85,10 @@ export class InnerLayer implements Layer {
     return this.#children
   }
 
-  /** As a stored record would say it; a nested instance reads like one that lies on a page. */
+  /**
+   * The layer's visible values in the form of a stored record. A nested instance can be read like an instance on a
+   * page.
+   */
   get record(): NodeChange {
     noteRead(this)
     const { sub } = this
@@ -105,13 +109,17 @@ export class InnerLayer implements Layer {
   }
 }
 
-/** So many layers inside instances are remembered as read; pages hear when one of those changes. */
+/** Maximum number of layers inside instances whose changes are reported to pages. The layers read first are dropped. */
 const MOST_READ = 20_000
 
-/** By the instance's id: one that was deleted may come back, as another node. */
+/**
+ * The layers inside instances that pages have read. Instances are identified by id, as a deleted one returns as a new
+ * node after an undo.
+ */
 interface Reads {
-  /** Each with its instance. */
+  /** The id of the instance that contains a layer, by the layer's id. */
   all: Map<string, string>
+  /** The ids of the layers that were read, by the id of their instance. */
   of: Map<string, Set<string>>
 }
 const readIn = new WeakMap<Doc, Reads>()
@@ -132,7 +140,7 @@ function noteRead({ id, top: { doc, key } }: InnerLayer) {
   if (others?.size === 0) reads.of.delete(from)
 }
 
-/** The layers inside an instance that somebody read. */
+/** Returns the ids of the layers inside an instance that pages have read. */
 export const readInside = ({ doc, key }: DocNode): Iterable<string> => readIn.get(doc)?.of.get(key) ?? []
 
 const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
@@ -144,12 +152,12 @@ export function findSub(body: Body, key: string): Sub | undefined {
   const match = body.content.main.find(key)
   if (!match) return undefined
   for (const sub of body.all) if (sub.source === match) return sub
-  // it fills a slot of a nested instance
+  // the component may have put the layer into a slot of a nested instance
   for (const sub of body.deep()) if (sub.source === match && sub.content === body.content) return sub
   return undefined
 }
 
-/** The slot of a nested instance that shows a layer of the component around. */
+/** Finds the parent of a layer that a component has put into a slot of a nested instance. */
 function slotAround(within: Layer, layer: InnerLayer): Layer | null {
   for (const child of within.children) {
     const found = child === layer ? within : child instanceof InnerLayer && slotAround(child, layer)
@@ -158,7 +166,10 @@ function slotAround(within: Layer, layer: InnerLayer): Layer | null {
   return null
 }
 
-/** One object a layer, as long as its instance lives: what others keep about it stays found. */
+/**
+ * Every `InnerLayer` by its instance and path. There is only one object per layer, because other code uses it as a key
+ * of its caches.
+ */
 const known = new WeakMap<DocNode, Map<string, InnerLayer>>()
 
 function innerLayer(
@@ -175,7 +186,10 @@ function innerLayer(
   return layer
 }
 
-/** Layers that fill a slot take its place, under the node that holds them. */
+/**
+ * Returns the layers of one particular instance for shared layers. If the instance has its own content for a slot, the
+ * frame with that content replaces the slot.
+ */
 const wrapped = (layers: readonly Layer[], top: DocNode, holder: DocNode | InnerLayer): readonly Layer[] =>
   layers.map((layer) => {
     if (!(layer instanceof Sub)) return layer
@@ -184,7 +198,10 @@ const wrapped = (layers: readonly Layer[], top: DocNode, holder: DocNode | Inner
     return filling ?? named(layer, top, holder)
   })
 
-/** What a component put into a slot is a layer of that component's instance, not of the nearest one. */
+/**
+ * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
+ * belongs to the instance of that component, not to the nested one.
+ */
 function named(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
   let holder = nearest
   while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
@@ -194,7 +211,7 @@ function named(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLaye
 
 const shown = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
 
-/** The layers an instance shows, back to front. */
+/** Returns the layers that an instance shows, from back to front. */
 export function sublayers(top: DocNode): readonly Layer[] {
   const body = bodyOfInstance(top)
   const kept = shown.get(top)
@@ -204,7 +221,10 @@ export function sublayers(top: DocNode): readonly Layer[] {
   return layers
 }
 
-/** The layer behind "I…;…". Steps that name plain frames on the way are passed over. */
+/**
+ * Finds a layer inside an instance by an id such as "I1:7;1:5;1:2". Skips keys of plain frames, which some documents
+ * list in addition to the nested instances.
+ */
 export function resolve(doc: Doc, id: string): Layer | null {
   const [first, ...path] = id.slice(1).split(';')
   const top = doc.node(first)
@@ -225,11 +245,11 @@ export function resolve(doc: Doc, id: string): Layer | null {
   return null
 }
 
-/** The layer that the path of one of an instance's changes leads to. */
+/** Finds the layer inside an instance to which the path of an override leads. */
 export const layerAt = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
   path?.length ? (resolve(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null) : null
 
-/** The layer of the instance that a node's layers stand in for. */
+/** Finds the slot that a frame with an instance's own slot content replaces. Returns null for other layers. */
 export function slotOfFilling(filling: DocNode): InnerLayer | null {
   const top = filling.parent
   if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null

@@ -40,7 +40,10 @@ import { looseLayers } from './standalone.ts'
 import { widenSets } from './widen.ts'
 import { ownFields, writeShown } from './write.ts'
 
-/** Puts variables, styles and components into the kernel's hooks. */
+/**
+ * Connects variables, styles and components with the engine's core. The core only calls them through `hooks`, so that
+ * it doesn't depend on them.
+ */
 export function installComponents(hooks: Hooks) {
   hooks.overlay = (node) => overlay(node)
   hooks.sublayers = (node) => sublayers(node)

@@ -12,22 +12,27 @@ import { isDeepest } from './depth.ts'
 import { InnerLayer } from './inner.ts'
 import { mainAround, mainRecord } from './mains.ts'
 
-/** What stored layers show once variables, styles and components have their say. */
+/**
+ * These functions determine what a stored layer shows after variables, styles and component properties were applied.
+ */
 
-/** What an instance shows, with the record that it was worked out for. */
+/** The cached content of an instance, and the record from which it was determined. */
 type Shows = { rec: Readonly<NodeChange>; expansion: Expansion } | undefined
 
-/** Fields that instances go by for the moment, though their records don't hold them. */
+/** Temporary field values for instances, which aren't stored in their records. Used to preview a change. */
 export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
 
-/** What an instance shows is worked out anew when next asked for. */
+/** Discards the cached content of an instance. It is determined again when it is needed. */
 export function forgetInstance(node: DocNode) {
   const known = node.shows as Shows
   known?.expansion.content?.letGo()
   node.shows = undefined
 }
 
-/** Whether an instance still shows what it did with an earlier record: a drag must not make all in it anew. */
+/**
+ * Whether an instance shows the same content with both records. Thanks to this check, dragging an instance doesn't
+ * rebuild the layers inside it.
+ */
 const showsSame = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
   a === b ||
   (a.symbolData === b.symbolData &&
@@ -38,7 +43,10 @@ const showsSame = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
     !a.parameterConsumptionMap &&
     !b.parameterConsumptionMap)
 
-/** The place of a stored layer: inside a component, properties show their first values. */
+/**
+ * Returns the context from which a layer's values are resolved: the variable modes that apply at `modes`, and the
+ * properties of the component that contains the layer. Inside a component, properties have their default values.
+ */
 export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): Place {
   const main = mainAround(node)
   return new Place(scopeAt(modes, doc), main && mainRecord(main, doc))
@@ -48,7 +56,7 @@ export function expansionOf(node: DocNode): Expansion {
   const known = node.shows as Shows
   if (known && showsSame(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
   const { doc } = node
-  // its own choice of modes counts inside it, not for what it is
+  // variable modes that are set on the instance apply to its content, but not to its own bindings
   const place = placeOf(node, doc, node.parent)
   const main = mainAround(node.parent)
   const rec = pretended.has(node) ? { ...node.rec, ...pretended.get(node) } : node.rec
@@ -65,8 +73,8 @@ export const bodyOfInstance = (node: DocNode): Body | null =>
 const GONE_BY = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
 /**
- * Whether a stored layer looks as its record says and no other goes by it. Most are like that, and a step over thousands
- * asks each of them several times.
+ * Whether a layer looks exactly as its record says and no other layer depends on it. This is true of most layers. The
+ * result is cached, because an edit of thousands of layers asks for each of them several times.
  */
 export function standsAlone(node: DocNode): boolean {
   const { rec } = node
@@ -77,9 +85,13 @@ export function standsAlone(node: DocNode): boolean {
   return true
 }
 
-/** What an instance's record would hold if it held everything it shows. */
+/** The same field values in the form of a record, without defaults. The keys are objects that `overlay` returned. */
 const asRecord = new WeakMap<object, Partial<NodeChange>>()
 
+/**
+ * Returns the fields whose visible values differ from the layer's record, including the effect of a running animation.
+ * Returns null if there are none.
+ */
 export function overlay(node: DocNode): Partial<Fields> | null {
   const rest = atRest(node)
   const moved = node.posed?.fields
@@ -89,7 +101,9 @@ export function overlay(node: DocNode): Partial<Fields> | null {
   return both
 }
 
-/** The same without what motion makes of the layer at a time. */
+/**
+ * Returns the fields whose visible values differ from the layer's record, without the effect of a running animation.
+ */
 export function atRest(node: DocNode): Partial<Fields> | null {
   if (standsAlone(node)) return null
   const { rec, doc } = node
@@ -106,11 +120,14 @@ export function atRest(node: DocNode): Partial<Fields> | null {
   if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
     for (const sub of bodyOfInstance(node.parent)?.deep() ?? []) if (sub.filling === node) return lookOf(sub)
   }
-  // the place of most layers makes no difference
+  // most layers have no bindings or styles, so their context isn't needed
   return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
 }
 
-/** Why these layers can't lie in that place: a component would come to show itself, or too many in one another. */
+/**
+ * Returns why layers can't be moved into a parent: a component would contain itself, or instances would be nested too
+ * deeply. Returns null if the move is possible.
+ */
 export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null {
   const around = mainAround(parent)
   if (!around) return null
@@ -123,14 +140,20 @@ export function barredFrom(nodes: readonly DocNode[], parent: DocNode): 'circula
   return nodes.some(shows) ? 'circular' : isDeep ? 'too-deep' : null
 }
 
-/** What fills a slot looks like the slot and lays its layers out like it. */
+/**
+ * Returns the fields that a frame with an instance's own slot content takes from the slot, such as fills and auto
+ * layout.
+ */
 function lookOf(slot: Sub): Partial<Fields> {
   const look: Record<string, unknown> = { isSlot: true }
   for (const field of SLOT_LOOK_FIELDS) look[field] = slot.get(field)
   return look as Partial<Fields>
 }
 
-/** The effective record of any layer, absent fields absent, with the box after layout. */
+/**
+ * Returns a layer's visible values as a record, with the size and transform computed by layout. Fields that aren't set
+ * stay absent.
+ */
 export function recordOf(layer: Layer): NodeChange {
   if (layer instanceof InnerLayer) return layer.record
   if (layer instanceof Sub) return { ...layer.shown, ...layer.laid } as NodeChange
@@ -138,7 +161,7 @@ export function recordOf(layer: Layer): NodeChange {
   node.get('name')
   const { rec, over } = node
   const shown = over ? (asRecord.get(over) ?? over) : null
-  // most records say all there is to see
+  // most layers look exactly as their record says, so don't copy it
   if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
   const record = rec.type === 'INSTANCE' && shown ? withRest(shown, rec) : { ...rec, ...shown }
   record.type = rec.type
@@ -147,22 +170,28 @@ export function recordOf(layer: Layer): NodeChange {
   return record
 }
 
-/** The modes that count for a layer's own fields. */
+/** Returns the variable modes that apply to a layer's own fields. */
 export function scopeOf(layer: Layer): Scope {
   if (layer instanceof InnerLayer) return layer.sub.place.scope
   if (layer instanceof Sub) return layer.place.scope
   return scopeAt(layer as DocNode, layer.node.doc)
 }
 
-/** Where the values of a layer's own fields come from: its modes, and the properties around it. */
+/**
+ * Returns the context from which a layer's values are resolved: its variable modes, and the properties of the component
+ * or instance that contains it.
+ */
 export function valuesAt(layer: Layer): Place {
   if (layer instanceof InnerLayer) return layer.sub.place
   return layer instanceof Sub ? layer.place : placeOf(layer as DocNode, layer.node.doc)
 }
 
-/** The layers that stand for an instance when it is painted: equal instances share them, and their picture. */
+/**
+ * Returns the root of the layers that are painted for an instance. Equal instances share these layers, and therefore
+ * also their cached image. Returns null if the layer itself must be painted.
+ */
 export function paintedAs(layer: Layer): Layer | null {
-  // what motion makes of this one isn't theirs
+  // an instance that is being animated looks different from equal instances
   if (layer.posed?.fields) return null
   if (layer instanceof Sub) return layer.isInstance ? (layer.inner?.root ?? null) : null
   if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.inner?.root ?? null) : null

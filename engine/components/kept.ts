@@ -3,12 +3,18 @@ import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Body } from './body.ts'
 import type { Content } from './content.ts'
 
-/** What is worked out for a document's instances, as long as it is worth keeping. All of it can be made again. */
+/**
+ * Keeps track of the layers that were created to show a document's instances, in order to free them when they are no
+ * longer needed. They can be created again at any time.
+ */
 export class Kept {
   readonly bodies = new Set<Body>()
-  /** Contents that no instance shows any more, unless one has come since. */
+  /** Contents that no instance shows any more. An instance may have started to show one again since it was added. */
   readonly idle = new Set<Content>()
-  /** Since the document was loaded: equal instances must not add to it. */
+  /**
+   * Number of bodies (the layers of an instance at one size) created since the document was loaded. Tests use it to
+   * check that equal instances share one.
+   */
   built = 0
   #ended = false
 
@@ -18,8 +24,8 @@ export class Kept {
   }
 
   /**
-   * Ends what nothing shows; `unused`: also what nobody asked for since the last such call. Answers whether any body
-   * ended since it last answered.
+   * Frees contents that no instance shows. 'unused' also frees the bodies that weren't needed since the previous call,
+   * and 'all' frees every body. Returns whether any body was freed since `release` last returned.
    */
   release(what: 'idle' | 'unused' | 'all'): boolean {
     if (what !== 'idle')
@@ -27,7 +33,7 @@ export class Kept {
         if (what === 'all' || !body.used) body.end()
         body.used = false
       }
-    // those in it join the list as each ends
+    // ending a content can add the contents of nested instances to `idle`, and this loop then also reaches them
     for (const content of this.idle) {
       this.idle.delete(content)
       if (!content.holders) content.end()

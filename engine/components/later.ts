@@ -7,20 +7,26 @@ import { FieldGroup } from '../engine.ts'
 import type { GestureView } from '../hooks.ts'
 import { mainAround } from './mains.ts'
 
-/** A drag in a component changes all its instances with every move: those out of view wait for its end. */
+/**
+ * Instances outside the view that still have to be updated. While the user drags something in a component, every
+ * pointer move changes all instances, so only the visible ones are updated immediately.
+ */
 const waiting = new WeakMap<Doc, { view: GestureView; instances: Map<DocNode, number> }>()
 
-/** Shadows and layers that stick out show so far beyond an instance's box. */
+/** How far shadows and protruding layers may extend beyond an instance's box, in page units. */
 const MARGIN = 200
 
-/** Says that an instance looks different, now or once somebody can see it. */
+/**
+ * Reports that an instance looks different. During a drag (`view` is set), instances outside the view are only reported
+ * later.
+ */
 export function touchInstance(node: DocNode, groups: number, view: GestureView | null) {
   const { doc } = node
   if (view && !mayShow(node, view)) {
     let own = waiting.get(doc)
     if (!own) waiting.set(doc, (own = { view, instances: new Map() }))
     own.instances.set(node, (own.instances.get(node) ?? 0) | groups)
-    // who reads it meanwhile gets the new look, in the old box
+    // code that reads the instance in the meantime gets its new content, but the old size
     node.over = undefined
     node.seen++
     return
@@ -30,11 +36,14 @@ export function touchInstance(node: DocNode, groups: number, view: GestureView |
   touchFillings(node, groups)
 }
 
-/** What fills an instance's slots looks like those. */
+/**
+ * Reports changes of the frames with an instance's own slot content, because they take their appearance from the slots.
+ */
 export function touchFillings(instance: DocNode, groups: number) {
   for (const child of instance.nodes) if (child.rec.isSlotContent) instance.doc.touch(child, groups)
 }
 
+/** Reports the postponed instances when the view has moved, or when the drag has ended (`view` is null). */
 export function catchUp(doc: Doc, view: GestureView | null) {
   const own = waiting.get(doc)
   if (!own || (view && view.page === own.view.page && sameValue(view.boxes, own.view.boxes))) return
@@ -43,10 +52,10 @@ export function catchUp(doc: Doc, view: GestureView | null) {
 }
 
 function mayShow(node: DocNode, { page, boxes }: GestureView): boolean {
-  // one inside a component may be shown anywhere, and a step stores what it laid out there
+  // an instance inside a component can be visible in other places, and the undo step has to save its new layout
   if (mainAround(node)) return true
   if (node.page !== page) return false
-  // a new size moves whatever flows with it
+  // in auto layout, a new size also moves the neighbours, so check the outermost container
   let top = node
   while (
     top.parent &&

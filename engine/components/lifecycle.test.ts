@@ -4,7 +4,10 @@ import { fill, find, run } from './fixture.ts'
 
 const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
 
-/** On a page of its own, a board with a star and a button that alone shows it. The button is used on the first page. */
+/**
+ * Creates a page with three components on a board: a star, a button that contains the only instance of the star, and an
+ * unused one. The first page contains an instance of the button.
+ */
 const kit = () =>
   testEngine(
     documentOf(
@@ -23,7 +26,7 @@ const kit = () =>
 test.each<[string, (engine: TestEngine) => unknown]>([
   ['its frame is deleted', (engine) => run(engine, 'DELETE', { refs: ['1:1'] })],
   ['its page is deleted', (engine) => run(engine, 'DELETE_PAGE', { page: '0:9' })],
-])('a component in use goes on showing, with those that it shows, when %s', (_, act) => {
+])('instances still show their component, including nested ones, when %s', (_, act) => {
   const engine = kit()
   const start = engine.encodeDocumentKiwi()
   act(engine)
@@ -33,14 +36,14 @@ test.each<[string, (engine: TestEngine) => unknown]>([
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
-test('components and sets are no groups: ungrouping would empty their instances and end their properties', () => {
+test('components and component sets can’t be ungrouped, as this would empty their instances', () => {
   const engine = kit()
   const [set] = run(engine, 'COMBINE_AS_VARIANTS', { refs: ['1:2'] })
   for (const name of ['UNGROUP', 'REMOVE_KEEP_CONTENTS'] as const)
     expect(engine.runCommand(name, { refs: ['1:4', set] }).error).toEqual({ code: 'nothing-to-apply' })
 })
 
-test('a published component that is cut and pasted twice is the asset it was only once', () => {
+test('of a published component that is cut and pasted twice, only one copy keeps the asset’s key', () => {
   const engine = kit()
   engine.setFileKey('own')
   engine.setCurrentPage('0:9')
@@ -53,7 +56,7 @@ test('a published component that is cut and pasted twice is the asset it was onl
   expect(engine.localAssets().filter((asset) => asset.key === key)).toHaveLength(1)
 })
 
-test('an instance from another file shows its own component, not one that has the same id and name here', () => {
+test('an instance pasted from another file doesn’t show a component that has the same id and name here', () => {
   const [here, there] = [kit(), kit()]
   here.setFileKey('here')
   there.setFileKey('there')
@@ -63,7 +66,7 @@ test('an instance from another file shows its own component, not one that has th
   expect(find(here, here.getSelection().refs[0]!, 'Ray').fillPaints).toMatchObject(fill(0, 1, 0))
 })
 
-test('what an agent made stays once its answer is undone where somebody works with it, and the rest goes', () => {
+test('undoing an agent’s work keeps the components, styles and variables that the user has used since', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { fillPaints: fill(1, 0, 0) }),
@@ -110,28 +113,31 @@ test('what an agent made stays once its answer is undone where somebody works wi
 test.each([
   ['several layers', ['1:1', '1:2']],
   ['a frame that got a layer more', ['1:3']],
-])('a component of %s that was there keeps them while somebody’s copy shows it', (_, refs) => {
-  const engine = testEngine(
-    documentOf(
-      layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } }),
-      layer('1:2', '0:1', '"'),
-      layer('1:3', '0:1', '#', { type: 'FRAME' }),
-    ),
-    7,
-  )
-  engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
-  if (refs[0] === '1:3') engine.moveNodes(['1:1'], '1:3', 0)
-  const [main] = run(engine, 'CREATE_COMPONENT', { refs })
-  engine.actorEnd(false)
-  const place = engine.pageBox(['1:1'])
-  const [copy] = run(engine, 'INSERT_INSTANCE', { main, x: 500, y: 0 })
-  engine.setProps([find(engine, copy!, 'Label').guid!], { textData: { characters: 'Sell' } })
-  engine.actorUndo(4, false)
-  expect(find(engine, copy!, 'Label').textData).toMatchObject({ characters: 'Sell' })
-  expect(engine.pageBox(['1:1'])).toEqual(place)
-})
+])(
+  'a component that an agent created from %s keeps its layers after an undo while an instance shows it',
+  (_, refs) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } }),
+        layer('1:2', '0:1', '"'),
+        layer('1:3', '0:1', '#', { type: 'FRAME' }),
+      ),
+      7,
+    )
+    engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
+    if (refs[0] === '1:3') engine.moveNodes(['1:1'], '1:3', 0)
+    const [main] = run(engine, 'CREATE_COMPONENT', { refs })
+    engine.actorEnd(false)
+    const place = engine.pageBox(['1:1'])
+    const [copy] = run(engine, 'INSERT_INSTANCE', { main, x: 500, y: 0 })
+    engine.setProps([find(engine, copy!, 'Label').guid!], { textData: { characters: 'Sell' } })
+    engine.actorUndo(4, false)
+    expect(find(engine, copy!, 'Label').textData).toMatchObject({ characters: 'Sell' })
+    expect(engine.pageBox(['1:1'])).toEqual(place)
+  },
+)
 
-test('an undo takes back the component and the style that only the undone step itself used', () => {
+test('undo removes a component and a style that only the undone step used', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -161,7 +167,7 @@ test('an undo takes back the component and the style that only the undone step i
   expect(made()).toEqual(['SYMBOL', '1:2', 1])
 })
 
-test('a frame is one again by Undo, though components in it are used', () => {
+test('undo turns a component back into a frame, even if components inside it are in use', () => {
   const engine = kit()
   const start = engine.encodeDocumentKiwi()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
@@ -170,7 +176,7 @@ test('a frame is one again by Undo, though components in it are used', () => {
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
-test('a layer inside an instance stays selected while a colleague deletes another, though its component lies on another page', () => {
+test('a selected layer inside an instance stays selected when another user deletes an unrelated component', () => {
   const engine = kit()
   const { guid } = find(engine, '1:10', 'Ray')
   engine.setSelection([guid])

@@ -18,7 +18,7 @@ import { shelfOf } from '../variables/shelf.ts'
 import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
 import { leaveSet, settleCopied } from './membership.ts'
 
-/** What makes a node a published asset: a copy is a new one. */
+/** Clears the fields that identify a published asset, because a copy is a new asset. */
 const UNPUBLISHED: Partial<NodeChange> = {
   key: undefined,
   publishedVersion: undefined,
@@ -27,13 +27,17 @@ const UNPUBLISHED: Partial<NodeChange> = {
   libraryMoveInfo: undefined,
 }
 
-/** Gives copies their keys and their marks as assets. `elsewhere` is the file they were pasted from, when that isn't this one. */
+/**
+ * Gives copied layers their asset keys and layer keys. `elsewhere` describes the file from which they were pasted, if
+ * it isn't this one.
+ */
 export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: Elsewhere) {
   const here = !elsewhere
   const keys = new TakenKeys(write.doc)
   for (const [copy, rec] of copies) {
     const source = here ? write.doc.node(rec.guid!) : null
-    // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
+    // a component that was cut from this file and pasted back is still the same asset, unless another one has its key
+    // now
     const isSame = () => source === copy || (here && !source && !keys.isTaken(copy, rec.key))
     if (elsewhere && isMain(rec)) {
       write.set(copy, { ...UNPUBLISHED, ...marksFrom(elsewhere, copy, rec, keys) })
@@ -45,14 +49,14 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, e
     const main = mainAround(copy.parent)
     const keeps = main
       ? copies.has(main) || (here && continues(source, main, effectiveKey(rec)))
-      : // by which a variant is the one it was, once its set is back
+      : // a cut variant keeps its key, so that it is recognised after it was pasted together with its set
         withSet && elsewhere?.isCut
     if (keeps || copy.rec.layerKey)
       write.set(copy, { layerKey: keeps ? (rec.layerKey ?? rec.guid) : undefined })
   }
 }
 
-/** The keys of a document's assets, while copies get theirs. */
+/** Checks which asset keys are already used in a document, while copied components receive theirs. */
 class TakenKeys {
   #holders: Map<string | undefined, DocNode[]> | null = null
 
@@ -63,14 +67,17 @@ class TakenKeys {
     return !!this.#holders.get(key)?.some((other) => other !== asset && keyHere(other) === key)
   }
 
-  /** It may have another key by now. */
+  /** Adds an asset under its present key, after its key may have changed. */
   note(asset: DocNode) {
     const key = this.#holders && keyHere(asset)
     if (key) this.#holders!.set(key, [...(this.#holders!.get(key) ?? []), asset])
   }
 }
 
-/** What a component was called in the file where it was made an asset, and whether that is this file. */
+/**
+ * Returns the asset key that a pasted component had before it was moved between files. If it comes originally from this
+ * file, this is its former key here.
+ */
 function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | undefined {
   const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
   return isCalled(doc.file, pasteFileKey)
@@ -78,7 +85,10 @@ function firstKey(doc: Doc, rec: NodeChange, { file }: Elsewhere): string | unde
     : originKey(rec) || (file && assetKey(file, guidKey(rec.guid!)))
 }
 
-/** A published component moves here with this file's next publishing; any other that was cut is the same one here. */
+/**
+ * Returns the fields that link a component pasted from another file to its original. A published component is marked as
+ * moved, which takes effect when this file is published. An unpublished one keeps its original key if it was cut.
+ */
 function marksFrom(
   elsewhere: Elsewhere,
   copy: DocNode,
@@ -92,14 +102,14 @@ function marksFrom(
   const first = file && (isCut || isBack) ? firstKey(copy.doc, rec, elsewhere) : undefined
   return {
     ...(!isBack && { libraryMoveInfo }),
-    // what is the same as before is published as before
+    // a component with its original key also counts as published, if it was
     ...(first && !keys.isTaken(copy, first) && { key: first, publishedVersion: copy.rec.publishedVersion }),
   }
 }
 
 /**
- * Components that were cut out of this file while something showed them, and come back from another one: which of the
- * hidden ones they are, by their ids there.
+ * Finds components that were cut from this file while instances used them, pasted into another file, and are now pasted
+ * back. Returns the hidden layers that were kept for the instances, by the ids of the pasted layers.
  */
 export function comingBack(
   doc: Doc,
@@ -127,8 +137,8 @@ export function comingBack(
 }
 
 /**
- * Copied layers are new to instances, except in another variant of their set, where changes made on an instance must
- * find them after a switch, and where they were cut out before.
+ * Whether a copied layer keeps its layer key, by which overrides find it. It does in another variant of the same set,
+ * so that overrides survive switching the variant, and when it returns to the component it was cut from.
  */
 function continues(source: DocNode | null, main: DocNode, key: string): boolean {
   const from = source && mainAround(source.parent)
@@ -137,8 +147,8 @@ function continues(source: DocNode | null, main: DocNode, key: string): boolean 
 }
 
 /**
- * Components that something still shows are hidden away instead of deleted, and go on being shown. Answers the outermost
- * of them among `going`, what else lies in that may go.
+ * Hides deleted components that instances still show, instead of deleting them. Returns the outermost of these
+ * components. Everything else in `tops` can be deleted.
  */
 export function keepShown(write: Write, tops: readonly DocNode[]): ReadonlySet<DocNode> {
   const internal = internalCanvas(write.doc)
@@ -149,7 +159,8 @@ export function keepShown(write: Write, tops: readonly DocNode[]): ReadonlySet<D
     write.set(main, { isSoftDeleted: true })
   }
   const sets = [...going].filter(isComponentSet)
-  // variants that were deleted before and still show take along what they had from their set
+  // variants that were deleted earlier but are still shown need a copy of the properties of their set, which is now
+  // deleted too
   for (const main of sets.length ? internal.nodes : [])
     if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
       leaveSet(write, main, null, familyOf(main).rec.name)
@@ -158,7 +169,10 @@ export function keepShown(write: Write, tops: readonly DocNode[]): ReadonlySet<D
 
 const NONE: ReadonlySet<DocNode> = new Set()
 
-/** The outermost components and sets from some nodes down that something shows which stays, and what really goes. */
+/**
+ * Returns the components and sets that remaining layers still show (`saved`, only the outermost), and all layers that
+ * can be deleted (`going`).
+ */
 function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; going: Set<DocNode> } {
   const going = new Set(tops.flatMap((top) => [top, ...below(top)]))
   const mains = [...going].filter(isMain)
@@ -169,10 +183,14 @@ function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; 
   return { saved, going }
 }
 
-/** Leaves in `going` what nothing uses that stays: no component, variable or style that somebody works with. */
+/**
+ * Removes from `going` the components, variables and styles that remaining layers use, because another user may be
+ * working with them.
+ */
 export function keepUsed(doc: Doc, going: Set<DocNode>) {
   const assets = [...going].filter((node) => isMain(node) || isVariable(node) || isStyleNode(node.rec))
-  // a library's are the same for everybody: somebody else may have brought them in, too, at the same moment
+  // never delete local copies of library assets: they have the same id for all users, so another user may have added
+  // this one at the same time
   for (const asset of assets)
     if (asset.rec.sourceLibraryKey && asset.guid.sessionID < RESERVED_SESSION_LIMIT)
       for (const node of [asset, ...below(asset)]) going.delete(node)
@@ -181,17 +199,19 @@ export function keepUsed(doc: Doc, going: Set<DocNode>) {
 
 const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIABLE_SET'
 
-/** Takes out of `going` those of the assets that something uses which stays, with all in them. */
+/** Removes from `going` each asset that remaining layers use, together with all layers inside it. */
 function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   const shelf = shelfOf(doc)
   const known = new Set(assets)
-  // a component that stays in one that ends is used for itself
+  // skip nested components that aren't deleted, as instances of them don't use this asset
   const isApart = (node: DocNode) => isMain(node) && !known.has(node)
-  // instances keep what was changed in other variants; elsewhere such a key may be one of another file's layers
+  // overrides in instances of other variants can refer to a layer by its key. Outside component sets, an equal key can
+  // belong to a layer of another file
   const isUsed = (asset: DocNode) => {
     const family = familyOf(asset)
     const isVariant = family !== asset && !going.has(family)
-    // a chosen mode alone says nothing, unless an extension gives it values
+    // selecting a mode doesn't count as using the collection, except for an extended collection, which has its own
+    // values for the mode
     const byMode = asset.type !== 'VARIABLE_SET' || !!readCollection(asset.rec).parent
     return [asset, ...below(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, keyRef(key)]))
@@ -199,7 +219,7 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
         shelf.users(ref).some((user) => !going.has(user) && user.page && refersTo(user, ref, byMode)),
       )
   }
-  // what stays may use assets that were passed over before
+  // repeat, because an asset that is kept may use others that were already checked
   for (let count = 0; count !== going.size; ) {
     count = going.size
     for (const asset of assets)
@@ -207,11 +227,14 @@ function spareUsed(doc: Doc, going: Set<DocNode>, assets: readonly DocNode[]) {
   }
 }
 
-/** Whether it still does: the shelf hears of changes when the document settles, which an undo does at its end. */
+/**
+ * Whether a layer refers to an asset. This reads the record, because the registry's list of users isn't updated until
+ * an undo has ended.
+ */
 const refersTo = ({ rec }: DocNode, ref: string, byMode: boolean) =>
   assetRefs(byMode ? rec : withoutModes(rec)).includes(ref)
 
-/** Without the modes that were chosen for the layer, and for those in an instance. */
+/** Returns a record without the variable modes that were selected for the layer, or for layers inside the instance. */
 function withoutModes(rec: Readonly<NodeChange>): Readonly<NodeChange> {
   const own = { ...rec, variableModeBySetMap: undefined }
   const { symbolData } = rec

@@ -12,19 +12,23 @@ import type { Place, PropertyOwner } from '../variables/shown.ts'
 import type { Content, Expansion } from './content.ts'
 import { initialOf } from './properties.ts'
 
+/** Maximum number of layers that a component can show, including those of nested instances. */
 const MOST_SUBLAYERS = 200_000
 let serials = 0
 
-/** The name of a layer inside its component, by which instances find it again. */
+/**
+ * Returns a layer's key in its component. Overrides use it to find the layer. Corresponding layers of several variants
+ * have the same key.
+ */
 export function effectiveKey(rec: Readonly<NodeChange>): string {
   const key = rec.layerKey ?? rec.guid!
   return `${key.sessionID}:${key.localID}`
 }
 
-/** The component a stored layer lies in, itself included. */
+/** Returns the component that contains a layer, or the layer itself if it is a component. */
 export function mainAround(node: DocNode | null): DocNode | null {
   let up = node
-  // peers can close circles of parents
+  // simultaneous edits by two users can create a cycle of parents
   for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
     if (up.rec.type === 'SYMBOL') return up
     up = up.parent
@@ -32,7 +36,7 @@ export function mainAround(node: DocNode | null): DocNode | null {
   return null
 }
 
-/** Two people who move layers into each other's close a circle, which has no end to show. */
+/** Whether a layer is its own ancestor. This happens when two users simultaneously move two layers into each other. */
 function liesInItself(node: DocNode): boolean {
   if (node.page) return false
   let up = node.parent
@@ -40,14 +44,14 @@ function liesInItself(node: DocNode): boolean {
   return up !== null
 }
 
-/** Who holds a component's property definitions: its set, or itself. */
+/** Returns the layer that stores a component's property definitions: its component set, or the component itself. */
 export function definerOf(main: DocNode): DocNode {
   return main.parent && isComponentSet(main.parent) ? main.parent : main
 }
 
 /**
- * The set that says what a component's instances are called and which properties they have. A variant that is deleted
- * or just dragged about lies alone, but goes on belonging to its set.
+ * Returns the component set that determines the name and properties of a component's instances. This also works for a
+ * variant that was deleted or is being dragged out of its set. Returns the component itself if it has no set.
  */
 export function familyOf(main: DocNode): DocNode {
   const spec = isComponentSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
@@ -56,7 +60,7 @@ export function familyOf(main: DocNode): DocNode {
 
 export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
 
-/** The component that a reference shows: of a set, the variant that stands for it. */
+/** Returns the component that an instance with this id shows. For a component set, this is the default variant. */
 export function mainOf(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
   if (!node || liesInItself(node)) return null
@@ -69,14 +73,17 @@ export function mainOf(doc: Doc, id: string | null): DocNode | null {
 }
 
 /**
- * What is worked out once for a component until anything in it changes: its layers by key, the collections it
- * uses, and what its instances show.
+ * Cached data about a component: its layers by key, the variable collections it uses, and the contents of its
+ * instances. It is discarded when anything in the component changes.
  */
 export class Main implements PropertyOwner {
-  /** Another one after anything in it changed. */
+  /**
+   * Identifies this version of the component in cache keys. Every change of the component leads to a new `Main` with a
+   * new number.
+   */
   readonly serial = ++serials
   readonly contents = new Map<string, Content>()
-  /** What the last instance without any change or value showed, and in which modes. */
+  /** The content that the last instance without overrides or property values showed, and its variable modes. */
   plain: { scope: Scope; version: number; expansion: Expansion } | null = null
   #keys: Map<string, DocNode> | null = null
   readonly #renamed = new Set<DocNode>()
@@ -91,13 +98,14 @@ export class Main implements PropertyOwner {
     readonly shelf: Shelf,
   ) {}
 
-  /** All layers at any depth; what nested instances show belongs to their own components. */
+  /** All layers of the component by key, at any depth. Layers shown by nested instances belong to other components. */
   get keys(): ReadonlyMap<string, DocNode> {
     if (!this.#keys) {
       const layers = new Map<string, DocNode>()
       const visit = (nodes: readonly DocNode[]) => {
         for (const node of nodes) {
-          // what fills the slot of a nested instance belongs to this component, but the slot stands for its holder
+          // include the layers that fill a slot of a nested instance, but not the frame around them, as the slot
+          // already represents it
           if (!node.rec.isSlotContent) layers.set(node.key, node)
           visit(node.nodes)
         }
@@ -106,7 +114,7 @@ export class Main implements PropertyOwner {
       const keys = new Map<string, DocNode>()
       const own = (id: string) => layers.has(id) && effectiveKey(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
-        // a layer that came from another variant may find its counterpart here already
+        // a layer copied from another variant can have the same key as an existing one; then use its id instead
         const key = effectiveKey(node.rec)
         const free = key === id || !(own(key) || keys.has(key))
         keys.set(free ? key : id, node)
@@ -117,14 +125,14 @@ export class Main implements PropertyOwner {
     return this.#keys
   }
 
-  /** What one of its layers is called in ids and paths. */
+  /** Returns the key of one of the component's layers, as used in ids and in the paths of overrides. */
   keyOf(layer: DocNode): string {
     return this.keys && this.#renamed.has(layer) ? layer.key : effectiveKey(layer.rec)
   }
 
   /**
-   * The layer behind a key. A key from another component (an earlier variant, a component that was swapped)
-   * finds the layer of the same name at the same place.
+   * Finds a layer by its key. A key from another component, such as an earlier variant, finds the layer with the same
+   * name and type in the same position.
    */
   find(key: string): DocNode | null {
     const own = this.keys.get(key)
@@ -134,7 +142,10 @@ export class Main implements PropertyOwner {
     return match
   }
 
-  /** A match goes by names and places in another component, which may have changed since. */
+  /**
+   * Whether a key from another component now leads to a different layer. Such keys are matched by names and positions,
+   * which can change in both components.
+   */
   get hasStaleMatches(): boolean {
     for (const [key, match] of this.#matches) if (this.#matchKey(key) !== match) return true
     return false
@@ -146,7 +157,10 @@ export class Main implements PropertyOwner {
     return match
   }
 
-  /** The layer that stands here for a layer of any component. Keys of two libraries may be equal by chance. */
+  /**
+   * Finds the layer that corresponds to a layer of any other component. Components from two libraries can have equal
+   * keys by coincidence, so unrelated layers must also have the same name.
+   */
   counterpart(theirs: DocNode): DocNode | null {
     const root = mainAround(theirs.parent)
     if (root === this.node) return theirs
@@ -170,12 +184,15 @@ export class Main implements PropertyOwner {
     return at && at.rec.type === theirs.rec.type ? at : null
   }
 
-  /** The collections whose modes change how it looks, nested components included. */
+  /**
+   * The ids of the variable collections whose modes change the component's look, including those used by nested
+   * components.
+   */
   get collections(): readonly string[] {
     return this.#reached.collections
   }
 
-  /** The components that show in it, at any depth. */
+  /** All components that are shown inside this component, at any depth. */
   get holds(): ReadonlySet<DocNode> {
     return this.#reached.holds
   }
@@ -200,7 +217,7 @@ export class Main implements PropertyOwner {
       if (style) for (const ref of shelf.refs(style)) visit(ref)
       const target = shelf.doc.node(id)
       if (!target || liesInItself(target)) return
-      // any variant of a set may come to be shown
+      // an instance can switch to any variant of the set
       for (const main of isComponentSet(target)
         ? variantsIn(target)
         : target.rec.type === 'SYMBOL'
@@ -223,20 +240,23 @@ export class Main implements PropertyOwner {
     return this.#reach
   }
 
-  /** How far around itself anything in it may look that shows what lies beneath, nested components included. */
+  /**
+   * How far outside the component's box its background blurs and similar effects read the pixels behind them, in page
+   * units. Includes nested components.
+   */
   get backdropReach(): number {
     this.#beneath ??= Math.max(...[this.node, ...this.holds].map(reachIn))
     return this.#beneath
   }
 
-  /** It would show more layers than anybody can work with: the instances in it stay empty. */
+  /** Whether the component would show more layers than `MOST_SUBLAYERS`. Nested instances in it then stay empty. */
   get isTooLarge(): boolean {
     return this.#layers > MOST_SUBLAYERS
   }
 
   get #layers(): number {
     if (this.#count >= 0) return this.#count
-    // components that hold each other count once
+    // set a value before the recursion, so that it ends if components contain each other
     this.#count = 0
     let count = this.keys.size
     for (const { rec } of this.keys.values()) {
@@ -257,7 +277,10 @@ export class Main implements PropertyOwner {
     return this.#defs
   }
 
-  /** In the component itself properties show their first values. */
+  /**
+   * Returns the default value of a property, because instances in the component itself aren't given any other. `given`
+   * asks only for values set by an instance.
+   */
   property(id: string, given: boolean, place: Place): unknown {
     const def = given ? undefined : this.defs.get(id)
     return def && initialOf(def, place)
@@ -268,7 +291,7 @@ export class Main implements PropertyOwner {
   }
 }
 
-/** The furthest that a layer or one in it looks beneath. */
+/** Returns how far outside its box a layer, or any layer inside it, reads the pixels behind it. */
 function reachIn(node: DocNode): number {
   let reach = 0
   if (node.mayHave(Trait.BACKDROP)) {
@@ -279,11 +302,14 @@ function reachIn(node: DocNode): number {
   return node.nodes.reduce((most, child) => Math.max(most, reachIn(child)), reach)
 }
 
-/** The same for what instances change of their layers. */
+/**
+ * Returns how far outside their boxes the layers inside an instance read the pixels behind them, because of effects set
+ * by overrides.
+ */
 export function reachOfChanges(changes: readonly Readonly<NodeChange>[], doc: Doc): number {
   let reach = 0
   for (const { effects, styleIdForEffect } of changes) {
-    // a style may have got other effects since it was applied
+    // use the present effects of the style, which may have changed since it was applied
     const style = styleIdForEffect?.guid && shelfOf(doc).style(styleIdForEffect.guid)
     const shown = style ? style.get('effects') : effects
     if (shown) reach = Math.max(reach, reachBeneath(shown))
@@ -302,13 +328,13 @@ export function mainRecord(node: DocNode, doc: Doc): Main {
   return main
 }
 
-/** Components in which a key of another one finds a different layer now. */
+/** Returns the components in which a key from another component now leads to a different layer. */
 export function mainsWithStaleMatches(doc: Doc): DocNode[] {
   const known = [...(mains.get(shelfOf(doc))?.values() ?? [])]
   return known.filter((main) => main.hasStaleMatches).map(({ node }) => node)
 }
 
-/** Everything worked out for a component is old. */
+/** Discards all cached data about a component. */
 export function forgetMain(node: DocNode, doc: Doc) {
   const own = mains.get(shelfOf(doc))
   own?.get(node)?.end()

@@ -7,7 +7,7 @@ let made: Cards
 let page: string
 let instance: string
 
-/** A red button that says "Buy", of a set whose words are a property. */
+/** Creates a component set of buttons with a text property, and an instance of a red variant with the text "Buy". */
 beforeEach(() => {
   engine = testEngine()
   made = buildCards(engine)
@@ -21,7 +21,7 @@ const property = (name: string, ref = instance, at = engine) =>
 const words = (ref = instance, at = engine) => find(at, ref, 'Label').textData?.characters
 const red = () => engine.readNode(made.variants['Small Red'])!
 
-test('a variant that leaves its set keeps its properties, and is the same variant when it comes back', () => {
+test('a variant moved out of its set keeps its properties, and becomes the same variant when moved back', () => {
   const start = engine.encodeDocumentKiwi()
   const before = red()
   engine.moveNodes([before.guid], page, 0)
@@ -42,7 +42,7 @@ test('a variant that leaves its set keeps its properties, and is the same varian
   expect(engine.encodeDocumentKiwi()).toEqual(start)
 })
 
-test('a component that is put into a set becomes a variant of it, with its own properties beside the set’s', () => {
+test('a component moved into a set becomes a variant, and its properties are added to the set', () => {
   const label = find(engine, made.card, 'Title').guid
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: made.card, type: 'TEXT', name: 'Words', bind: [label] })
   run(engine, 'ADD_COMPONENT_PROPERTY', { ref: made.card, type: 'BOOL', name: 'Titled', bind: [label] })
@@ -52,21 +52,21 @@ test('a component that is put into a set becomes a variant of it, with its own p
   const names = engine.readNode(made.set)!.componentPropDefs!.map(({ name }) => name)
   expect(names.filter((name) => name === 'Words')).toHaveLength(1)
   expect(names).toContain('Titled')
-  // the title goes by the set's property of that name now
+  // the title is now controlled by the set's property with the same name
   engine.setProps([find(engine, made.cards[0]!, 'Title').guid], { textData: { characters: 'Offer' } })
   expect(engine.readNode(made.cards[0]!)!.componentPropAssignments).toMatchObject([
     { defID: engine.readNode(made.set)!.componentPropDefs!.find(({ name }) => name === 'Words')!.id },
   ])
 })
 
-test('a variant that is copied without its set into another file is a component there, with the properties it had', () => {
+test('a variant copied to another file without its set becomes a component with the same properties', () => {
   const defs = engine.readNode(made.set)!.componentPropDefs!
   const names = defs.filter(({ type }) => type !== 'VARIANT').map(({ name }) => name)
-  // in a duplicate of the file the same ids mean a set with other words
+  // a duplicate of the file contains a component set with the same ids, but another text
   const twin = testEngine()
   twin.loadKiwi(engine.encodeDocumentKiwi())
   run(twin, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Words'), defaultValue: 'Theirs' })
-  // a component that only a property names comes along too
+  // the component Dot is now only used as the value of a property, and still has to be copied
   run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: made.set, prop: property('Icon'), defaultValue: made.dot })
   run(engine, 'DELETE', { refs: [find(engine, red().guid, 'Dot').guid] })
   engine.setFileKey('own')
@@ -96,7 +96,7 @@ test('a variant that is copied without its set into another file is a component 
   expect(words(twin.getSelection().refs[0], twin), 'of a deleted variant').toBe('Buy')
 })
 
-test('a variant that was cut or comes from another file is one where it is pasted into a set', () => {
+test('a cut variant becomes a variant when pasted into a set, also in another file', () => {
   engine.setFileKey('own')
   const cut = made.variants['Large Green']
   const { name, variantPropSpecs } = engine.readNode(cut)!
@@ -116,7 +116,7 @@ test('a variant that was cut or comes from another file is one where it is paste
     expect(copy.componentPropDefs).toBeUndefined()
   }
 
-  // another set, whose properties have the same ids by chance
+  // another component set whose properties have the same ids by coincidence
   const there = testEngine()
   const { set } = buildCards(there)
   there.setProps([set], { name: 'Chip' })
@@ -130,7 +130,7 @@ test('a variant that was cut or comes from another file is one where it is paste
   expect(words(user, there)).toBe('Sell')
 })
 
-test('components of several files become variants of one set, though their properties have the same ids', () => {
+test('components from several files can be combined as variants, even if their properties have equal ids', () => {
   const copies = ['Caption', 'Words', 'Words'].map((name) => {
     const there = testEngine()
     const { card } = buildCards(there)

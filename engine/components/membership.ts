@@ -19,8 +19,9 @@ import { adoptDefs } from './commands/defs.ts'
 import { familyOf, variantsIn } from './mains.ts'
 
 /**
- * In a set a component is a variant and goes by the set's properties; anywhere else it has its own. Run when a step ends,
- * as a drag may pass over sets on its way.
+ * Updates components that were moved into or out of a component set. In a set, a component becomes a variant and uses
+ * the set's properties; outside, it has its own. This runs at the end of an undo step, because a component can be
+ * dragged across several sets.
  */
 export function settleMoved(write: Write, written: Notes) {
   const moved: [main: DocNode, from: DocNode | null][] = []
@@ -43,7 +44,10 @@ function isVariantOf({ rec }: DocNode, set: DocNode): boolean {
   return !!first && !!set.rec.componentPropDefs?.some(({ id }) => idText(id) === first)
 }
 
-/** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
+/**
+ * Turns a variant that left its set into a separate component. It gets a copy of the set's properties, because its
+ * layers and instances use them.
+ */
 export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
   const set = isComponentSet(from) ? from : property && shelfOf(write.doc).definer(property)
@@ -61,8 +65,9 @@ const nameAlone = ({ rec }: DocNode, set: DocNode) =>
 const ownDefs = (set: DocNode) => set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT')
 
 /**
- * What a variant that is copied without its set takes along, to lie alone in a file that doesn't know the set. Its
- * values stay with it, by which it is a variant again where it comes back to the set.
+ * Returns the name and properties that a variant needs when it is copied without its set, to be a separate component in
+ * another file. Its variant values are kept, so that it can return to the set. Returns null for a component that isn't
+ * a variant.
  */
 export function alone(main: DocNode): Partial<NodeChange> | null {
   const set = familyOf(main)
@@ -70,12 +75,12 @@ export function alone(main: DocNode): Partial<NodeChange> | null {
   return { name: nameAlone(main, set), componentPropDefs: ownDefs(set) ?? [] }
 }
 
-/** A component was copied without what it lay in: `from`, where that is in this file. */
+/** Updates a component that was copied without its parent. `from` is the original's parent, if that is in this file. */
 export function settleCopied(write: Write, main: DocNode, from: DocNode | null) {
   const set = isComponentSet(main.parent) ? main.parent : null
   const { name, variantPropSpecs, componentPropDefs } = main.rec
   if (variantPropSpecs && componentPropDefs) {
-    // every file counts its ids from one: the name tells whether this is its set, or that of a duplicate
+    // ids in different files can be equal, so also compare the name to find out whether the variant belongs to this set
     if (set && isVariantOf(main, set) && nameAlone(main, set) === name) {
       const values = variantValues(main.rec, set.rec.componentPropDefs as readonly DefLike[])
       write.set(main, { name: formatVariantName(values), componentPropDefs: undefined })
@@ -84,14 +89,17 @@ export function settleCopied(write: Write, main: DocNode, from: DocNode | null) 
     write.set(main, { variantPropSpecs: undefined })
   } else if (set && set === from) return
   else if (variantPropSpecs) {
-    // a copy that doesn't bring its properties finds them only where it was made
+    // a copy without its own properties can only take them from the original's set
     if (!from) return
     leaveSet(write, main, from)
   }
   if (set) joinSet(write, main, set)
 }
 
-/** A component's name says which values it has in its new set; it is like the set's first variant in all others. */
+/**
+ * Turns a component into a variant of a set. Its name determines its values for the variant properties; missing ones
+ * are those of the default variant.
+ */
 function joinSet(write: Write, main: DocNode, set: DocNode) {
   const known = set.rec.componentPropDefs ?? []
   const properties = known.flatMap(({ type, name }) => (type === 'VARIANT' && name ? [name] : []))

@@ -12,24 +12,28 @@ import { idText } from '../../src/shared/variables/values.ts'
 
 type Rec = Readonly<NodeChange>
 
-/** A layer's record with what instances around it change. */
+/** A layer's record with the overrides of all instances that contain it. */
 export interface Merged {
   readonly rec: Rec
   /**
-   * What was changed further out than the style or property that would otherwise give it: text fields by their
-   * own name, fields bound to properties by the name of the bound field.
+   * The overridden fields that have priority over the layer's text style or component properties, because the override
+   * was set on an instance further out. Text fields are listed by name, fields bound to a property by the name of the
+   * binding (`variableField`).
    */
   readonly fixed: ReadonlySet<string> | null
 }
 
-/** As an instance shows it that was scaled as a whole. */
+/**
+ * Returns the record as it looks in an instance that was scaled as a whole, with stroke weights and font sizes scaled,
+ * too.
+ */
 export const scaledRecord = (merged: Merged, scale: number): Merged =>
   scale === 1 ? merged : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, scale, true) } }
 
-/** Fields of an entry that say where it belongs, not what it changes. */
+/** Fields that identify an override and its layer, and so don't override anything. */
 const PLACE = new Set(['guidPath', 'guid', 'overrideLevel', 'phase', 'parentIndex', 'clearedFields'])
 
-/** The bound fields that can decide a record field. */
+/** The names of the bindings (`variableField`) that can set each field of a record. */
 const BOUND_BY = new Map<string, Set<string>>()
 for (const [bound, fields] of Object.entries(FIELDS_OF))
   for (const field of fields ?? []) {
@@ -41,8 +45,8 @@ for (const [bound, fields] of Object.entries(FIELDS_OF))
 const TEXT = new Set<string>(SLOT_FIELDS.text)
 
 /**
- * Lays one instance's changes over a layer. A binding or a style only gives a field its value when it was set at
- * the same instance or further out: a new fill hides the main's fill style and its bound colour.
+ * Applies the overrides of one instance to a layer. An overridden field no longer takes its value from a style or
+ * binding of the component: a new fill, for example, replaces both the fill style and a colour variable.
  */
 export function layOver(merged: Merged, entry: Rec): Merged {
   const rec: Record<string, unknown> = { ...merged.rec }
@@ -79,7 +83,8 @@ export function layOver(merged: Merged, entry: Rec): Merged {
     bindings = bindings.filter(({ variableField, variableData }) => {
       if (!hidden.has(variableField!)) return true
       if (!variableData?.value?.propRefValue) return false
-      // a value that an instance gives the property still wins over the changed field
+      // keep the binding to a component property, as a value that an instance sets for the property has priority over
+      // this override
       fixed.add(variableField!)
       return true
     })
@@ -93,7 +98,7 @@ export function layOver(merged: Merged, entry: Rec): Merged {
   return { rec: rec as NodeChange, fixed: fixed.size ? fixed : null }
 }
 
-/** The outer instance's values win, property by property. */
+/** Combines the property values of an inner and an outer instance. The outer instance's value has priority. */
 function mergeAssignments(
   inner: readonly ComponentPropAssignment[] | undefined,
   outer: readonly ComponentPropAssignment[],
@@ -103,7 +108,10 @@ function mergeAssignments(
   return [...inner.filter(({ defID }) => !given.has(idText(defID))), ...outer]
 }
 
-/** Field by field; an entry without a value takes a binding away. */
+/**
+ * Combines the bindings of an inner and an outer instance by field. The outer instance's binding has priority. An outer
+ * entry without a value removes the binding.
+ */
 function mergeBindings(
   inner: readonly VariableDataMapEntry[],
   outer: readonly VariableDataMapEntry[],

@@ -4,7 +4,10 @@ import { dryRun } from '../layout/run.ts'
 import { Solver } from '../layout/solve.ts'
 import type { Content } from './content.ts'
 
-/** What an instance would like to be, worked out once for all that show the same. */
+/**
+ * Returns the measurements that layout needs to size an instance by its content. They are cached in `content`, which
+ * equal instances share.
+ */
 export const insideOf = (content: Content): Inside => new Natural(content)
 
 class Natural implements Inside {

@@ -8,12 +8,16 @@ import type { Content } from './content.ts'
 import { bodyOfInstance, expansionOf } from './instances.ts'
 
 /**
- * So many copies that differ from their component are looked into between two reports of changes. The others show what
- * they did before until there is nothing else to do: a change in their component mustn't build thousands in one frame.
+ * Maximum number of instances that are measured between two reports of changes. The remaining ones keep their former
+ * box until the engine is idle. Otherwise, a change in a component could build the layers of thousands of instances at
+ * once and block the display.
  */
 const MOST_AT_ONCE = 100
 
-/** How many that were, by the changes to be reported. */
+/**
+ * The number of instances measured since the last report. The keys are the changes (`doc.changes`) that will be
+ * reported next.
+ */
 const looked = new WeakMap<object, number>()
 
 interface Answer {
@@ -22,7 +26,10 @@ interface Answer {
   box: Box
 }
 
-/** What instances show outside their boxes, either as painted or as lines, of which nothing is cut off. */
+/**
+ * Measures how far the layers of instances extend beyond the instances' boxes. `lines` measures for outline mode, where
+ * nothing is clipped.
+ */
 class Overhangs {
   readonly #mains = new WeakMap<DocNode, { look: number; sticksOut: boolean }>()
   readonly #boxes = new WeakMap<Layer, { rev: number; box: Box }>()
@@ -30,7 +37,10 @@ class Overhangs {
 
   constructor(readonly lines: boolean) {}
 
-  /** Whether any layer of a component reaches beyond its box. Most don't, and instances needn't be built to know. */
+  /**
+   * Whether any layer of a component extends beyond the component's box. For most components none does, and then their
+   * instances don't have to be built.
+   */
   #sticksOut(main: DocNode): boolean {
     const known = this.#mains.get(main)
     if (known?.look === main.look) return known.sticksOut
@@ -47,7 +57,7 @@ class Overhangs {
   of(instance: DocNode): Box | null {
     const { content } = expansionOf(instance)
     if (!content) return null
-    // what plays may leave its box
+    // animated layers can leave the box at any time
     if (!instance.phase && !this.#sticksOut(content.main.node)) {
       if (!differs(instance, content)) return null
       const last = this.#last.get(instance)
@@ -59,7 +69,10 @@ class Overhangs {
     return this.#look(instance, content)
   }
 
-  /** Looks at one of the many that had to wait. Answers whether it shows something else than was said. */
+  /**
+   * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `of`
+   * returned.
+   */
   isOther(instance: DocNode): boolean {
     const { content } = expansionOf(instance)
     const last = this.#last.get(instance)?.box ?? null
@@ -75,7 +88,7 @@ class Overhangs {
   #measure(instance: DocNode): Box | null {
     const root = bodyOfInstance(instance)?.root
     if (!root) return null
-    // what fills its slots changes without the others
+    // an instance's own slot contents can change without the shared layers, so don't cache its box
     const known = instance.nodes.length ? undefined : this.#boxes.get(root)
     if (known?.rev === root.rev) return known.box
     const box = drawnBounds(root, this.lines)
@@ -84,7 +97,10 @@ class Overhangs {
   }
 }
 
-/** Whether an instance shows more than its component, or less room for it: what lies in that says nothing about this one. */
+/**
+ * Whether an instance has overrides, property values, variable modes or a size that its component doesn't have. Then
+ * the measurement of the component doesn't apply to it.
+ */
 function differs({ size }: DocNode, content: Content): boolean {
   const { assigned, levels, main } = content
   const { x, y } = main.node.size
@@ -93,7 +109,10 @@ function differs({ size }: DocNode, content: Content): boolean {
 
 const inOtherModes = new WeakMap<Content, boolean>()
 
-/** Words and sizes may be others there, as in another language. */
+/**
+ * Whether an instance uses other variable modes than its component, for example another language. This can change its
+ * texts and sizes.
+ */
 function isInOtherMode(content: Content): boolean {
   let answer = inOtherModes.get(content)
   if (answer === undefined) {
@@ -121,7 +140,9 @@ const drawn = new Overhangs(true)
 
 const overhangs = (lines: boolean) => (lines ? drawn : painted)
 
-/** The box of all that an instance shows when nothing cuts it off; null when its own box holds that. */
+/**
+ * Returns the box around everything that an instance shows, or null if nothing extends beyond the instance's own box.
+ */
 export const overhang = (instance: DocNode, lines: boolean): Box | null => overhangs(lines).of(instance)
 
 export const hasOtherOverhang = (instance: DocNode, lines: boolean): boolean =>

@@ -7,7 +7,7 @@ import { InnerLayer } from './inner.ts'
 import { pretended } from './instances.ts'
 import { writeShown } from './write.ts'
 
-/** Lets an instance show a change of a layer inside it that is in no record yet; null ends that. */
+/** Shows new field values on a layer inside an instance without storing them in a record. Null ends the preview. */
 export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
   if (!(layer instanceof InnerLayer)) return
   const { top } = layer

@@ -9,7 +9,10 @@ import type { DocNode } from '../doc/node.ts'
 import type { Place } from '../variables/shown.ts'
 import { familyOf, type Main, variantsIn } from './mains.ts'
 
-/** What an instance gives a property, where it lies: variables take the modes there. */
+/**
+ * Returns the value that an instance sets for a property. A variable is resolved with the modes that apply to the
+ * instance (`place`).
+ */
 export function assignedValue(
   def: Pick<ComponentPropDef, 'type'>,
   { value, varValue }: ComponentPropAssignment,
@@ -22,7 +25,10 @@ export function assignedValue(
   return fromPropValue(def.type ?? 'TEXT', value)
 }
 
-/** A variable that gives it wins over the plain value beside it, which is there for when the variable can't be had. */
+/**
+ * Returns the default value of a property. If it is bound to a variable, the plain value is only used when the variable
+ * is missing.
+ */
 export function initialOf(def: ComponentPropDef, place: Place): unknown {
   const plain = fromPropValue(def.type ?? 'TEXT', def.initialValue)
   const { varValue } = def
@@ -31,7 +37,10 @@ export function initialOf(def: ComponentPropDef, place: Place): unknown {
     : plain
 }
 
-/** Assignments by the property they mean here; those of another component find the one of equal name and type. */
+/**
+ * Returns the property values that an instance sets for a component, by property id. Values that were set for another
+ * component apply to the property with the same name and type.
+ */
 export function assignmentsFor(
   main: Main,
   assignments: readonly ComponentPropAssignment[] | undefined,
@@ -56,7 +65,10 @@ export function assignmentsFor(
   return found
 }
 
-/** The variant that an instance shows when variables are bound to its variant properties. */
+/**
+ * Returns the variant that an instance shows. Variables that are bound to variant properties can select another one
+ * than `node`.
+ */
 export function boundVariant(
   node: DocNode,
   assignments: readonly ComponentPropAssignment[] | undefined,
@@ -85,5 +97,5 @@ export function boundVariant(
   return shown
 }
 
-/** Truth values pick the variant of either spelling. */
+/** Converts a variable's value to the text in a variant's name. Booleans select the variants "True" and "False". */
 const variantText = (value: unknown) => (value === true ? 'True' : value === false ? 'False' : String(value))

@@ -17,13 +17,16 @@ const PAINTS = [
 ] as const
 
 interface Recolored {
-  /** The way to the icon. */
+  /** The path from the outermost instance to the icon. Empty if that instance is the icon. */
   path: readonly GUID[]
   main: Main
   colors: Fields
 }
 
-/** An icon's paths with their keys; null for components that show anything else. */
+/**
+ * Returns the vector shapes of an icon with their keys. Returns null if the component contains anything but shapes and
+ * frames, and so isn't an icon.
+ */
 function pathsOf({ keys }: Main): [key: string, path: DocNode][] | null {
   const paths: [string, DocNode][] = []
   for (const [key, node] of keys) {
@@ -36,7 +39,9 @@ function pathsOf({ keys }: Main): [key: string, path: DocNode][] | null {
 
 const isPainted = (paints: readonly Paint[]) => paints.some(({ visible }) => visible !== false)
 
-/** The icons in an instance, itself included, all of whose paths it gave one and the same colour. */
+/**
+ * Finds icons in an instance whose shapes were all overridden with the same colour. The instance can be an icon itself.
+ */
 export function recoloredIn(top: DocNode): Recolored[] {
   const { symbolData } = top.rec
   const holders = new Map<string, readonly GUID[]>()
@@ -64,7 +69,10 @@ export function recoloredIn(top: DocNode): Recolored[] {
   })
 }
 
-/** An icon that came in place of one in a colour of its own gets that on all of its paths, however many it has. */
+/**
+ * Applies the colour of a recoloured icon to all shapes of the icon that has replaced it, even if that has more of
+ * them.
+ */
 export function recolor(write: Write, top: DocNode, { path, main, colors }: Recolored) {
   const holder = path.length ? layerAt(top, path) : top
   const now = holder && contentOf(holder)?.main

@@ -13,8 +13,8 @@ import { recordOf } from './instances.ts'
 import { definerOf, mainAround } from './mains.ts'
 
 /**
- * A layer comes in place of another: it leads where that one led, what led there leads to it, and it goes by the same
- * properties, for which instances may have values of their own.
+ * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
+ * the component properties that control it.
  */
 export function takePartOf(it: EngineInstance, old: DocNode, fresh: DocNode) {
   const write = it.steps.write!
@@ -26,7 +26,10 @@ export function takePartOf(it: EngineInstance, old: DocNode, fresh: DocNode) {
   if (main && mainAround(fresh.parent) === main) takeProperties(it, definerOf(main), old, fresh)
 }
 
-/** Prototypes lead from one screen of a page to another. */
+/**
+ * Redirects prototype connections from the replaced layer to the new one. Connections only exist between layers of one
+ * page.
+ */
 function leadTo(it: EngineInstance, old: DocNode, fresh: DocNode) {
   const guids = new Map([[old.key, fresh.guid]])
   const led = <R extends Partial<NodeChange>>(rec: R): R => {
@@ -54,7 +57,7 @@ function takeProperties(it: EngineInstance, definer: DocNode, old: DocNode, fres
     if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
     const value = def.type === 'BOOL' ? undefined : valueIn(recordOf(fresh), def.type!)
     rebindLayer(it, fresh, binding.variableField!, def)
-    // what was pasted shows in the component
+    // make the new layer's value the default of the property, so that the component shows it
     const shown = (each: ComponentPropDef) =>
       textOf(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
     if (value) it.steps.write!.set(definer, { componentPropDefs: definer.rec.componentPropDefs!.map(shown) })

@@ -1,6 +1,7 @@
 /**
- * Two people who fill one empty slot at the same moment make a content each, and the slot shows the later one. Whoever
- * made the other brings its layers over: only one editor does, so the mending starts no further round.
+ * When two users fill the same empty slot at the same time, each engine creates a frame with slot content, but the slot
+ * can only show one of them. The engine whose frame isn't shown then moves its layers into the other frame. The other
+ * engine does nothing, so that the two corrections can't conflict.
  */
 import { sameValue } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -10,13 +11,16 @@ import { InnerLayer, slotOfFilling } from './inner.ts'
 
 interface Filled {
   slot: string
-  /** The copies of the component's layers that it began with. */
+  /** Copies of the component's layers that the frame contained when it was created, by id. */
   copies: ReadonlyMap<string, NodeChange>
-  /** The instance's record when it was last looked at. */
+  /** The instance's record when this frame was last checked. If it's unchanged, there is nothing to do. */
   instance?: NodeChange
 }
 
-/** By its blobs, which a load replaces: the contents that this editor made in a document. */
+/**
+ * The slot content frames that this engine has created, by id, for each document. The keys are the documents' `blobs`,
+ * because loading a file replaces these.
+ */
 const filled = new WeakMap<object, Map<string, Filled>>()
 
 export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<DocNode>) {
@@ -26,7 +30,10 @@ export function noteFilled(content: DocNode, slot: InnerLayer, copies: Iterable<
   own.set(content.key, { slot: slot.id, copies: new Map([...copies].map(({ key, rec }) => [key, rec])) })
 }
 
-/** After a colleague's change. */
+/**
+ * Moves the user's layers out of slot content frames that aren't shown, into the frames that are. Called after a change
+ * by another user.
+ */
 export function joinRivalContents(it: EngineInstance) {
   for (const [key, noted] of filled.get(it.doc.blobs) ?? []) {
     const content = it.doc.node(key)
@@ -37,7 +44,7 @@ export function joinRivalContents(it: EngineInstance) {
     const rival = slot instanceof InnerLayer && slot.sub.filling
     if (!rival || slotOfFilling(content)) continue
     it.writeSystem((write) => {
-      // the rival has the component's layers too
+      // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
       for (const node of content.nodes.filter((node) => !isMereCopy(node, noted)))
         write.move(node, rival, Number.POSITIVE_INFINITY, { keepLocal: true })
       write.remove(content)

@@ -1,7 +1,10 @@
 import { encodeMessage, keysBetween, messageToKiwi } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 
-/** A page of 50,000 layers: 40,000 in equal instances, and boxes, half in a style's colour and half in a variable's. */
+/**
+ * Counts and ids of a test document with 50,000 layers. 2,000 equal instances show 20 layers each. Of the 10,000 other
+ * boxes, half use a colour style and half a colour variable.
+ */
 export const ROWS = {
   instances: 2000,
   layers: 20,
@@ -70,7 +73,7 @@ export function rowsDocument(): Uint8Array {
       }),
     ),
   )
-  // instances and boxes take turns, so that any view shows both
+  // distribute the instances and boxes over the same area, so that any view shows both
   for (let n = 0; n < ROWS.instances; n++)
     document.nodeChanges.push(
       layer(ROWS.instance(n), '0:1', keys[n]!, {
@@ -94,7 +97,7 @@ export function rowsDocument(): Uint8Array {
 
 type Call = [name: 'setProps' | 'command', ...args: unknown[]]
 
-/** What people do on such a page, as calls of the engine that differ with each turn. */
+/** Typical edits of the test document, as calls of the engine. Each `turn` sets another value. */
 export const ROW_ACTIONS: Readonly<Record<string, (turn: number) => Call>> = {
   edit_main: (turn) => ['setProps', [ROWS.layer(0)], { opacity: 1 - turn / 50 }],
   switch_mode: (turn) => [

@@ -11,8 +11,9 @@ import { makeStandalone } from './standalone.ts'
 import { assign } from './write.ts'
 
 /**
- * Where layers go that are put into a layer: into an instance's slot they come as ordinary layers, and the first one
- * makes the slot's own content out of what the component shows there. Null for anything that isn't a slot.
+ * Returns the frame to which layers have to be added to appear in a slot of an instance. If the slot still shows the
+ * component's layers, this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an
+ * instance.
  */
 export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
   if (!(layer instanceof InnerLayer)) return null
@@ -21,7 +22,9 @@ export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
   return sub.filling ?? fill(it, layer, true)
 }
 
-/** The slot in which a component placed a layer, and the way to it by the places among its neighbours. */
+/**
+ * Finds the slot that contains a layer of the component, and the child indexes that lead from the slot to the layer.
+ */
 function placeInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
   const way: number[] = []
   for (let up = layer; up.parent instanceof InnerLayer; up = up.parent) {
@@ -32,9 +35,12 @@ function placeInSlot(layer: Layer): { slot: Layer; way: number[] } | null {
   return null
 }
 
-/** Layers that components put into slots, as layers of the slots' own; others as they are. */
+/**
+ * Replaces each layer that a component has put into a slot by its copy in the instance's own slot content, which can be
+ * moved and deleted. Other layers stay as they are.
+ */
 export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[] {
-  // the first one fills its slot, and ends what that showed
+  // find all positions first, because filling a slot replaces the layers in it
   const places = layers.map(placeInSlot)
   return layers.map((layer, i) => {
     const { slot, way = [] } = places[i] ?? {}
@@ -44,7 +50,10 @@ export function ownInSlots(it: EngineInstance, layers: readonly Layer[]): Layer[
   })
 }
 
-/** Gives a slot a content node of its own, with copies of the layers that it shows or empty. */
+/**
+ * Creates the frame for an instance's own content of a slot, either empty or with copies of the layers that the slot
+ * shows.
+ */
 export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): DocNode | null {
   const property = slotProperty(slot.sub.merged.rec)
   if (!property) return null
@@ -64,7 +73,10 @@ export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): Doc
   return content
 }
 
-/** Layers that fill a slot stand where the slot stands, in the space of the instance that keeps them. */
+/**
+ * Gives the frames with an instance's own slot content the positions and sizes of their slots. The frames are children
+ * of the instance, so positions are relative to it.
+ */
 export function placeFillings(top: DocNode) {
   const body = bodyOfInstance(top)
   if (body) visit(body, null, top)
@@ -78,6 +90,10 @@ function visit(body: Body, at: Matrix | null, top: DocNode) {
   }
 }
 
+/**
+ * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
+ * contains it.
+ */
 function within(sub: Sub, at: Matrix | null): Matrix {
   let matrix = sub.laid.transform
   for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)

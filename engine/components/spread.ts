@@ -20,12 +20,18 @@ import { touchFillings, touchInstance } from './later.ts'
 import { definerOf, forgetMain, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
 
 const ALL = 255
-/** What follows a number, a text or a truth value may change all but the recorded place and the layers there are. */
+/**
+ * The field groups that a number, text or boolean variable can change: all except a layer's stored position and its
+ * place in the layer tree.
+ */
 const VALUES = ALL & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
 
 const drivenBy = ({ rec }: DocNode) => (rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES)
 
-/** A variable may pick the variant that an instance shows. */
+/**
+ * Returns the field groups that a variable can change on a layer. For an instance, these include the component, as the
+ * variable may select its variant.
+ */
 const groupsFor = ({ rec }: DocNode, groups: number) =>
   groups === VALUES && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
 
@@ -59,7 +65,7 @@ function groupsInUser(variable: DocNode, user: DocNode): number {
   return needsLayout ? groupsFor(user, groups) : PAINTED_GROUPS
 }
 
-/** Changes of a component's own layer that its instances don't show. */
+/** Fields of a component that its instances don't take over. Changing them doesn't affect any instance. */
 const OWN = new Set([
   'transform',
   'parentIndex',
@@ -83,8 +89,8 @@ const OWN = new Set([
 ])
 
 /**
- * Finds every layer that looks different after some records changed: users of variables and styles, instances of
- * components, and all that follows from those.
+ * Finds all layers that look different after some records were changed. These are the users of changed variables and
+ * styles, the instances of changed components, and in turn all layers that depend on them.
  */
 class Spread {
   readonly #told = new Map<DocNode, number>()
@@ -97,7 +103,7 @@ class Spread {
     readonly onlyColors: boolean,
   ) {}
 
-  /** This layer shows something else now. */
+  /** Reports that a layer looks different, and does the same for all layers that depend on it. */
   reach(node: DocNode, groups: number) {
     const told = this.#told.get(node)
     if (told !== undefined && (told & groups) === groups) return
@@ -110,7 +116,7 @@ class Spread {
     this.follow(node, groups)
   }
 
-  /** What follows from a changed node, itself left out. */
+  /** Reports all layers that look different because a node was changed, but not the node itself. */
   follow(node: DocNode, groups: number) {
     const { rec, key } = node
     const { shelf } = this
@@ -121,7 +127,7 @@ class Spread {
     if (rec.type === 'VARIABLE_SET') {
       for (const user of shelf.users(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET') this.reach(user, VALUES)
-      // an extension gives values to the variables of what it extends
+      // an extended collection has its own values for the variables of the collection that it extends
       const extended = this.doc.node(readCollection(rec).parent)
       if (extended) this.reach(extended, VALUES)
       return
@@ -132,20 +138,20 @@ class Spread {
       return
     }
     if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
-    // a variable may give a property its first value
+    // the default value of a property may be bound to a variable
     if (rec.componentPropDefs?.some(({ varValue }) => boundVariable(varValue))) this.bound(node, groups)
     if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
       for (const user of shelf.users(key)) this.reach(user, groups)
     }
-    // a component that was put into another shows there too
+    // update all components that contain the node, as a component can be stored inside another one
     let instance: DocNode | null = null
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent) {
       if (up.type === 'SYMBOL') this.main(up, groups)
       if (up.type === 'INSTANCE' && up !== node) instance ??= up
     }
-    // layers in a slot are part of what the instance around shows
+    // if the node fills a slot, it is also part of what the instance shows
     if (!instance || !node.page) return
     forgetInstance(instance)
     this.reach(instance, groups)
@@ -158,26 +164,29 @@ class Spread {
     forgetMain(main, this.doc)
     const { components } = this.doc.changes
     components.add(main)
-    // an instance whose component has other sizes inside hasn't just been moved
+    // a new size in the component can change the size of its instances, so they need a new layout
     const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
     for (const user of this.shelf.users(main.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
       this.reach(user, shown)
-      // where it is a property's first value, the instances that go by that show it
+      // if the component is the default value of a property, the layers that use the property show it
       if (user.rec.componentPropDefs?.some(({ initialValue }) => initialValue?.guidValue))
         this.bound(user, shown)
     }
     const definer = definerOf(main)
     if (definer === main) return
-    // a set stands for its first variant
+    // an instance that refers to the component set shows its default variant
     for (const user of this.shelf.users(definer.key)) if (user !== main) this.reach(user, groups)
-    // instances that name another variant show this one when a variable says so
+    // a variable may select this variant for an instance that refers to another one
     for (const { id, type } of definer.rec.componentPropDefs ?? [])
       if (id && type === 'VARIANT')
         for (const user of this.shelf.users(propertyRef(guidKey(id)))) this.reach(user, shown)
   }
 
-  /** Another mode counts below a layer: whatever uses one of those collections there follows. */
+  /**
+   * Reports the layers inside `top` that depend on the given variable collections, because other modes of them apply
+   * there now.
+   */
   modes(top: DocNode, collections: ReadonlySet<string>) {
     const seen = new Map<DocNode, number>()
     const isNew = (node: DocNode, groups: number) => {
@@ -205,11 +214,11 @@ class Spread {
           if (user.rec.type === 'VARIABLE') visit(user, drivenBy(user))
   }
 
-  /** Layers of a component show its properties' first values: those changed, or others count now. */
+  /** Reports all layers that show default values of a component's properties, after the properties were changed. */
   properties(definer: DocNode) {
     this.bound(definer)
     if (!isComponentSet(definer)) return
-    // a deleted variant that still shows goes by its set's properties
+    // deleted variants that instances still show use the properties of their former set
     for (const main of internalCanvas(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
       this.main(main, VALUES)
@@ -217,9 +226,9 @@ class Spread {
     }
   }
 
-  /** Layers from here down that go by a property of the component around. */
+  /** Reports the layers from `node` down that are controlled by properties of their component. */
   bound(node: DocNode, groups = VALUES) {
-    // what lies on no page may lie in itself
+    // a node that isn't on any page can be its own ancestor, which would make this recursion endless
     if (!node.page) return
     const { parameterConsumptionMap, componentPropAssignments } = node.rec
     if (
@@ -230,7 +239,10 @@ class Spread {
     for (const child of node.nodes) this.bound(child, groups)
   }
 
-  /** A subtree lies elsewhere, where other modes may count. */
+  /**
+   * Reports the layers of a moved subtree that use variables, because other modes may apply to them at their new
+   * position.
+   */
   moved(top: DocNode) {
     if (!this.shelf.choosing.size || !top.page) return
     const visit = (node: DocNode) => {
@@ -250,12 +262,16 @@ function isBelow(node: DocNode, top: DocNode): boolean {
   return false
 }
 
-/** A font came for texts of components: what was worked out for their instances is old. */
+/** Updates the instances of components whose texts must be measured again, because their font was loaded. */
 export function remeasure(doc: Doc, texts: Iterable<DocNode>) {
   const spread = new Spread(doc, shelfOf(doc), null, false)
   for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
+/**
+ * Updates the document's registry after some records were changed, and reports all layers that look different because
+ * of that.
+ */
 export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const told = doc.changes
@@ -276,11 +292,12 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   doc.latest.spread = spread
   let rearranged = false
   changes.forEach((notes, node) => {
-    // instances play what moves in their component, but show the same layers
+    // animations in a component don't change which layers its instances show
     if (staysAlone(node, notes) || isMotion(node.type)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
-    // keys are matched by names and places inside components: other layers have no say in that
+    // keys from other components are matched by the names and positions of layers inside components, so changes
+    // elsewhere don't matter
     rearranged ||= 'type' in before || 'layerKey' in before
     rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!mainAround(node))
     const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
@@ -294,7 +311,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     if (created || removed || node.type !== 'SYMBOL' || !isOwn(before)) spread.follow(node, groups)
     else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
-      // what it left, or what the removed one lay in
+      // the former parent of a moved or removed node
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
       if (parent) spread.follow(parent, ALL)
@@ -318,12 +335,17 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
 }
 
-/** Instances tied to the edges of a frame have a size of their own there, unless it is a flow. */
+/**
+ * Lets layout compute the sizes of instances in a frame again, because its type or layout mode has changed. Constraints
+ * can only resize them in a frame without auto layout.
+ */
 function resizeHeld({ doc, nodes }: DocNode) {
   for (const child of nodes) if (child.type === 'INSTANCE') doc.touch(child, FieldGroup.GEOMETRY)
 }
 
-/** A new place, size or gap of a layer in no component concerns nobody else. */
+/**
+ * Whether a change affects no other layer. This is true, for example, of moving a layer that isn't part of a component.
+ */
 function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boolean {
   if (created || removed || !standsAlone(node)) return false
   let some = false
@@ -331,11 +353,14 @@ function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boo
     if (meaningOf(field) & Meaning.SHARED) return false
     some = true
   }
-  // a change of no field at all asks for a layer to be worked out anew
+  // a change without any field requests that everything about the layer is computed again
   return some && !inComponent(node)
 }
 
-/** A style whose paints are what they were but for their colours, as while one is dragged in the picker. */
+/**
+ * Whether a change only affects the colours in a style's paints. This happens often while the user drags in the colour
+ * picker.
+ */
 function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace]): boolean {
   const { rec } = node
   const { fillPaints, editInfo, ...others } = before
@@ -346,10 +371,13 @@ function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace])
 
 const PLACE = new Set(['transform', 'size', 'editInfo'])
 const onlyPlaced = (before: object) => onlyIn(PLACE, before)
-/** Whether instances of a component don't show what changed of it. */
+/** Whether a change of a component doesn't affect its instances. */
 const isOwn = (before: object) => onlyIn(OWN, before)
 
-/** A change of no field at all asks for a layer to be worked out anew. */
+/**
+ * Whether all changed fields are in `fields`. Returns false if there are none, because an empty change requests that
+ * everything about the layer is computed again.
+ */
 function onlyIn(fields: ReadonlySet<string>, before: object): boolean {
   let some = false
   for (const field in before) {

@@ -17,18 +17,18 @@ import { layOver, type Merged, scaledRecord } from './merge.ts'
 
 type Fields = Partial<NodeChange>
 
-/** Where layers of their own come to be. */
+/** Creates the layers for `make`, either in the document or only in memory. */
 interface Maker {
   create(home: DocNode, fields: Fields): DocNode
-  /** Stored layers that fill a slot go under a new layer. */
+  /** Moves stored layers from a slot of the instance into a new layer. */
   take(home: DocNode, nodes: readonly DocNode[]): void
-  /** A slot's content whose layers were taken. */
+  /** Called with the frame of an instance's own slot content, after its layers were taken. */
   emptied(filling: DocNode): void
 }
 
 /**
- * Makes layers of their own out of layers that an instance shows, looking as they do there; answers what each layer of
- * the component became. What fills their slots moves along.
+ * Converts layers that an instance shows into ordinary layers that look the same. Layers that fill slots of the
+ * instance are moved along. Returns the new layers by the component's layers from which they were made.
  */
 export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
   make(subs, parent, offsetOf(parent.rec), {
@@ -39,7 +39,7 @@ export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNo
     emptied: (filling) => write.remove(filling),
   })
 
-/** The same for a copy: the document stays as it is. */
+/** Returns a layer inside an instance as ordinary layers, for the clipboard. The document isn't changed. */
 export function looseLayers(layer: Layer): DocNode[] {
   const shown = layer instanceof InnerLayer ? layer : slotOfFilling(layer as DocNode)
   if (!shown) return []
@@ -63,7 +63,10 @@ export function looseLayers(layer: Layer): DocNode[] {
   return loose
 }
 
-/** `lateUs`: how late the instance plays what moves in its component; as layers of their own they do it by themselves. */
+/**
+ * Creates ordinary layers for the given layers of an instance. `lateUs` is the instance's animation delay in
+ * microseconds. It is added to the new layers' keyframes, because they no longer have an instance that delays them.
+ */
 function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Maker): Map<DocNode, DocNode> {
   const guids = new Map<string, GUID>()
   const number = (node: DocNode) => {
@@ -86,7 +89,7 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
     if (isClip) fields.timelineOffset = later(fields.timelineOffset, late)
     if (node.type === 'KEYFRAME') fields.keyframeTimeUs = later(fields.keyframeTimeUs, late)
     const copy = maker.create(home, { ...mapGuids(fields, guids), guid: parent.doc.newGuid() })
-    // keyframes of a clip count from its start
+    // keyframes in a clip are relative to the start of the clip, which is already delayed
     for (const child of node.motion) animate(child, copy, isClip ? 0n : late, scale)
   }
   const build = (sub: Sub, home: DocNode) => {
@@ -106,13 +109,16 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
         for (const child of inner.children) build(child as Sub, content)
       }
   }
-  // layers may name those that come after them
+  // assign all ids first, because a layer can refer to a later one
   for (const { source } of subs) number(source)
   for (const sub of subs) build(sub, parent)
   return made
 }
 
-/** Keyframes that an instance holds for layers in it go to these, in place of what their component gave them. */
+/**
+ * Moves an instance's own animation tracks to the layers that replace it when it is detached. These tracks have
+ * priority over those from the component.
+ */
 export function giveTracks(write: Write, instance: DocNode, find: (id: string) => DocNode | undefined) {
   for (const track of [...instance.motion]) {
     const [first, ...rest] = track.rec.guidPath?.guids ?? []
@@ -143,7 +149,7 @@ function layerFields(sub: Sub): Fields {
     ...fields,
     overriddenSymbolID: undefined,
     propsAreBubbled: undefined,
-    // a value that a property of the component around gave stays as it is now
+    // a property of the surrounding component can't be used outside it, so store its present value
     componentPropAssignments: merged.rec.componentPropAssignments?.map((each) => {
       const id = idText(each.defID) ?? ''
       const def = each.varValue?.value?.propRefValue && inner.main.defs.get(id)
@@ -159,8 +165,8 @@ function layerFields(sub: Sub): Fields {
 }
 
 /**
- * A merged record as a layer of its own would hold it: what still follows a variable or a style goes on doing so, what
- * a component's property gave is plain, unless the layer stays in that component.
+ * Returns the record for an ordinary layer that looks like a layer with overrides. Variables and styles stay connected.
+ * Values from component properties are stored as plain values, unless the layer stays in its component (`stays`).
  */
 export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false): Fields {
   const { layerKey, publishID, guid, parentIndex, phase, ...fields } = rec
@@ -172,7 +178,7 @@ export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false)
     fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
   }
   if (rec.autoRename) copy(['name'], shown, fields)
-  // a style that was only partly followed can't be followed any longer
+  // a text style can't be kept if some of its fields were overridden
   if (rec.styleIdForText?.guid && SLOT_FIELDS.text.some((field) => fixed?.has(field))) {
     copy(SLOT_FIELDS.text, shown, fields)
     fields.styleIdForText = undefined
@@ -184,7 +190,7 @@ function copy(names: readonly (keyof NodeChange)[], from: Fields, to: Fields) {
   for (const name of names) if (from[name] !== undefined) (to as Record<string, unknown>)[name] = from[name]
 }
 
-/** Several instances' changes as one instance has them. */
+/** Combines the overrides of several nested instances into a list for a single instance. */
 function flatten(levels: readonly Level[]): NodeChange[] {
   const entries = new Map<string, Merged>()
   for (const level of levels)

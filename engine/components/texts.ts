@@ -5,7 +5,7 @@ import type { Layer } from '../layer.ts'
 import type { Body } from './body.ts'
 import { bodyOfInstance } from './instances.ts'
 
-/** The texts that an instance shows, those of nested instances too, each with the way to it. */
+/** Returns all texts that an instance shows, including those in nested instances, and their paths from the instance. */
 export const textsInside = (instance: DocNode) => textsOf(bodyOfInstance(instance), [])
 
 function* textsOf(body: Body | null, around: readonly string[]): Iterable<{ layer: Layer; path(): GUID[] }> {

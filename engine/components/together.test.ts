@@ -11,7 +11,7 @@ import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { find, run } from './fixture.ts'
 
-/** A text that the card's property "Text" writes. */
+/** The binding of a text layer to the card's property "Text". */
 const BOUND = {
   parameterConsumptionMap: {
     entries: [
@@ -27,7 +27,10 @@ const BOUND = {
   },
 }
 
-/** Two editors of one card with a title, texts and a slot, and a loose layer for each. */
+/**
+ * Creates two engines that edit the same document. It has a card component with texts and a slot, an instance of it,
+ * and a separate layer for each user.
+ */
 function editors() {
   const first = testEngine(
     documentOf(
@@ -58,7 +61,10 @@ function editors() {
   }) as [TestEngine, TestEngine]
   const sent = (engine: TestEngine) =>
     engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? [event.bytes] : []))
-  /** The store takes my changes before the colleague's, until nobody has any left. */
+  /**
+   * Exchanges the changes of both engines as the server would, with mine first, until neither has any left. Then checks
+   * that both documents are equal.
+   */
   const meet = () => {
     const [mine, theirs] = [sent(me), sent(colleague)]
     for (const bytes of [...mine, ...theirs]) store.apply(decodeMessage(bytes))
@@ -91,7 +97,7 @@ const SLOT = 'I1:10;1:3'
 const inSlot = (engine: TestEngine) =>
   engine.readNodes(find(engine, '1:10', 'More').childIds!).map(({ name }) => name)
 
-test('undoing a run of changes on an instance leaves what a colleague changed there meanwhile', () => {
+test('undoing several changes of an instance keeps changes that another user has made in the meantime', () => {
   const { me, colleague, meet } = editors()
   for (const name of ['T', 'Ti', 'Tip']) {
     me.txnBeginRun('Rename', true)
@@ -105,7 +111,7 @@ test('undoing a run of changes on an instance leaves what a colleague changed th
   expect(me.readNodes(['I1:10;1:2', 'I1:10;1:4'])).toMatchObject([{ name: 'Title' }, { opacity: 0.5 }])
 })
 
-test('what two people put into one empty slot at the same moment both shows', () => {
+test('layers that two users add to an empty slot at the same time are both shown', () => {
   const { me, colleague, meet } = editors()
   me.moveNodes(['1:20'], SLOT, 1)
   colleague.moveNodes(['1:21'], SLOT, 1)
@@ -114,7 +120,7 @@ test('what two people put into one empty slot at the same moment both shows', ()
   expect(me.it.doc.node('1:10')!.nodes).toHaveLength(1)
 })
 
-test('a slot stays filled when its filling is undone after a colleague put something into it', () => {
+test('undoing the first layer in a slot keeps layers that another user has added since', () => {
   const { me, colleague, meet } = editors()
   me.moveNodes(['1:20'], SLOT, 1)
   meet()
@@ -126,7 +132,7 @@ test('a slot stays filled when its filling is undone after a colleague put somet
   expect(colleague.readNode('1:20')!.parentIndex!.guid).toBe('0:1')
 })
 
-test('items that have no name of their own outlast changes that meet', () => {
+test('simultaneous changes of interactions without ids are merged', () => {
   const { me, colleague, meet } = editors()
   const on = (...types: ('ON_CLICK' | 'ON_HOVER' | 'ON_PRESS' | 'DRAG')[]) => ({
     prototypeInteractions: types.map((interactionType) => ({
@@ -142,7 +148,7 @@ test('items that have no name of their own outlast changes that meet', () => {
   expect(me.readNode('1:20')).toMatchObject(on('ON_PRESS', 'ON_HOVER', 'DRAG'))
 })
 
-test('an instance that does without its component’s interactions goes on so when a colleague changes it too', () => {
+test('interactions removed from an instance stay removed when another user changes the instance', () => {
   const { me, colleague, meet } = editors()
   me.setProps(['1:2'], { prototypeInteractions: [{ id: '50:90', event: { interactionType: 'ON_CLICK' } }] })
   meet()
@@ -152,7 +158,7 @@ test('an instance that does without its component’s interactions goes on so wh
   expect(colleague.readNode('I1:10;1:2')!.prototypeInteractions).toMatchObject([{ isDeleted: true }])
 })
 
-test('a change stays with whoever made it when its layer is deleted and brought back at the same moment', () => {
+test('a change isn’t lost if another user deletes and restores the layer at the same time', () => {
   const { me, colleague, meet } = editors()
   run(me, 'DELETE', { refs: ['1:10'] })
   me.undo()
@@ -161,7 +167,7 @@ test('a change stays with whoever made it when its layer is deleted and brought 
   expect(colleague.readNodes(['I1:10;1:2', '1:10'])).toMatchObject([{ opacity: 0.5 }, { opacity: 0.5 }])
 })
 
-test('a component that two people moved into itself ends nobody’s editor', () => {
+test('engines still work after two users have moved a component into itself', () => {
   const { me, colleague, meet } = editors()
   run(me, 'FRAME_SELECTION', { refs: ['1:20'] })
   const frame = me.readNode('1:20')!.parentIndex!.guid
@@ -178,7 +184,7 @@ test('a component that two people moved into itself ends nobody’s editor', () 
   }
 })
 
-test('two people type at once in what an instance shows of a component, and undo takes back their own letters', () => {
+test('two users can type in the same text of an instance, and undo only removes their own characters', () => {
   for (const ref of ['I1:10;1:5', 'I1:10;1:6', '1:6']) {
     const { me, colleague, meet } = editors()
     const type = (engine: TestEngine, characters: string) =>

@@ -9,11 +9,11 @@ import { ROWS, rowsDocument } from './rows-fixture.ts'
 
 await startTextInNode()
 
-/** Records keep numbers of 32 bits, layout counts with 64. */
+/** Rounds numbers before they are compared, because records store 32-bit numbers while layout computes with 64 bits. */
 const rounded = (_: string, value: unknown) =>
   typeof value === 'number' ? Math.round(value * 1e4) / 1e4 : value
 
-/** Everything a person could see or read of the document. */
+/** Returns all layers of the document with their visible values, including those inside instances. */
 function seen(engine: TestEngine): NodeRecord[] {
   const pages = engine.pages().map(({ guid }) => guid)
   return engine
@@ -21,7 +21,7 @@ function seen(engine: TestEngine): NodeRecord[] {
     .map(({ editInfo, ...row }) => row as NodeRecord)
 }
 
-/** A fresh engine knows nothing of what happened before. */
+/** Opens the document in a new engine, which has no cached values from earlier changes. */
 function reopened(engine: TestEngine, session = 1): TestEngine {
   const other = testEngine(undefined, session)
   other.loadKiwi(engine.encodeDocumentKiwi())
@@ -32,10 +32,13 @@ const pick = <T>(list: readonly T[], next: () => number): T | undefined =>
   list[Math.floor(next() * list.length)]
 const color = (next: () => number) => ({ r: next(), g: next(), b: next(), a: 1 })
 
-/** Of the many rows and boxes a few stand for all: people would else hardly ever meet anything else. */
+/**
+ * Whether a layer is one of the many similar rows and boxes in the large test document. Only every thousandth of these
+ * is edited, as random edits would otherwise rarely reach any other layer.
+ */
 const isCrowd = (id: string) => /^40:\d{4,}$/.test(id) && !id.endsWith('000')
 
-/** One thing that somebody might do, anywhere in the document. */
+/** Performs a random edit of the document and returns a description of it. */
 function act(engine: TestEngine, next: () => number): string {
   const tops = engine.readNode('0:1', { fields: [], childIds: true })!.childIds!.filter((id) => !isCrowd(id))
   const rows = engine.readNodes(tops, { subtree: true, fields: [] })
@@ -166,7 +169,10 @@ function act(engine: TestEngine, next: () => number): string {
   return pick(actions, next)!()
 }
 
-/** Commands, undos and a colleague's changes; after every few, all that shows is compared with a fresh engine. */
+/**
+ * Performs random edits, including undos and edits by another user. After every few steps, compares all layers with
+ * those in a newly opened engine.
+ */
 function play(start: TestEngine, seed: number, steps: number, every: number) {
   const next = random(seed)
   buildCards(start)
@@ -194,7 +200,7 @@ function play(start: TestEngine, seed: number, steps: number, every: number) {
     for (const [id, row] of fresh)
       if (live.get(id) !== row) expect(JSON.parse(live.get(id) ?? 'null'), after).toEqual(JSON.parse(row))
     expect([...live.keys()].join() === [...fresh.keys()].join(), `order at ${after}`).toBe(true)
-    // whoever looked at a layer hears when it looks different
+    // every change of a layer that was read before must have been reported
     const unheard = [...live].filter(([id, row]) => (known.get(id) ?? row) !== row && !told.has(id))
     if (!told.has(null) && live.size < MOST_TOLD) expect(unheard, `unheard at ${after}`).toEqual([])
     known = live
@@ -202,16 +208,16 @@ function play(start: TestEngine, seed: number, steps: number, every: number) {
   }
 }
 
-/** Of more layers inside instances the engine doesn't remember that they were read. */
+/** Above this number of layers, the engine no longer reports all changes inside instances. */
 const MOST_TOLD = 20_000
 
 test.each([1, 2, 3, 4, 5, 6])(
-  'after anything people do, every layer shows what a fresh engine shows (%i)',
+  'after random edits, all layers look the same as in a newly opened engine (%i)',
   (seed) => play(testEngine(designSystemDocument()), seed, 120, 4),
   120_000,
 )
 
-test.each([9, 17, 30])('undoing it all gives the first file byte for byte (%i)', (seed) => {
+test.each([9, 17, 30])('undoing random edits restores the original document (%i)', (seed) => {
   const next = random(seed)
   const start = testEngine()
   buildCards(start)
@@ -223,7 +229,7 @@ test.each([9, 17, 30])('undoing it all gives the first file byte for byte (%i)',
   expect(decodeMessage(engine.encodeDocumentKiwi())).toEqual(decodeMessage(first))
 })
 
-test('so it does after 500 such things among 50,000 layers', () => {
+test('after 500 random edits among 50,000 layers, all look the same as in a newly opened engine', () => {
   const engine = testEngine()
   engine.loadKiwi(rowsDocument())
   engine.applyChanges(designSystemDocument(), 'load')

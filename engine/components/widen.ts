@@ -6,18 +6,19 @@ import type { Write } from '../steps/write.ts'
 import { variantsIn } from './mains.ts'
 
 /**
- * Variants that follow their content may have grown by a step: the others make room, and their set reaches around all.
- * A size that somebody gave by hand is recorded already, and moves nothing. True when anything moved.
+ * Makes room for variants that have grown with their content during an undo step. Moves the other variants away and
+ * enlarges the component set. Ignores variants that the user has resized, as their new size is already in their record.
+ * Returns whether anything was moved.
  */
 export function widenSets(write: Write, written: Notes): boolean {
   const grown = new Map<DocNode, Set<DocNode>>()
   written.forEach((_, node) => {
-    // what lies on no page may lie in a circle
+    // a node that isn't on any page can be its own ancestor, which would make the loop below endless
     if (!node.page) return
     for (let up: DocNode | null = node; up; up = up.parent) {
       const set = up.parent
       if (!set || !isComponentSet(set)) continue
-      // a variant that was flattened or cut leaves a plain layer in its set
+      // flattening or cutting a variant can leave an ordinary layer in its set
       if (up.rec.type !== 'SYMBOL') return
       if (!written.get(up)?.created && isLooseSet(set) && growthOf(up).isAny)
         grown.set(set, (grown.get(set) ?? new Set()).add(up))
@@ -31,7 +32,7 @@ export function widenSets(write: Write, written: Notes): boolean {
   return grown.size > 0
 }
 
-/** What layout adds to the recorded size. */
+/** Returns how much larger a variant is after layout than the size in its record. */
 function growthOf({ rec, laid }: DocNode) {
   const x = Math.max(0, laid.size.x - (rec.size?.x ?? 0))
   const y = Math.max(0, laid.size.y - (rec.size?.y ?? 0))

@@ -39,12 +39,12 @@ import { assignmentsFor } from './properties.ts'
 
 type Fields = Partial<NodeChange>
 
-/** Structure inside an instance is the component's business. */
+/** Fields that can't be overridden in an instance, because only the component determines them. */
 const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask', 'guid'])
 
 /**
- * Writes what a person changed on something shown: into a layer's own record, as the change of an instance, or as
- * the value of a component property.
+ * Changes the visible values of a layer. Depending on the layer, they are stored in its own record, in the overrides of
+ * the outermost instance, or as the value of a component property.
  */
 export function writeShown(write: Write, layer: Layer, given: Fields, keepChildren: boolean): Status {
   if (!(layer instanceof InnerLayer) && standsAlone(layer as DocNode)) {
@@ -74,8 +74,9 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
 }
 
 /**
- * What a layer shows. A side that follows its row or its content is given as none where a write makes it the layer's own, which
- * was another: the length that shows is a change there, too.
+ * Returns the layer's visible values before a write, to find out what the write changes. If a side followed the content
+ * or auto layout and becomes fixed, its former length is returned as NaN. Its new length is then stored even if it's
+ * the same as before.
  */
 function shownBefore(layer: Layer, fields: Fields): NodeChange {
   const shown = recordOf(layer)
@@ -88,7 +89,10 @@ function shownBefore(layer: Layer, fields: Fields): NodeChange {
   return { ...shown, size: { x: sideOf('x'), y: sideOf('y') } }
 }
 
-/** What a component shows is its properties' first values: they take what is written to a layer that goes by them. */
+/**
+ * Updates the default values of component properties after a write to a layer of the component. The component shows
+ * these defaults, so a new value for the layer is also a new default.
+ */
 export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
   const main = mainAround(node.parent)
   const definer = main && definerOf(main)
@@ -103,7 +107,7 @@ export function setFirstValues(write: Write, node: DocNode, fields: Fields) {
   })
 }
 
-/** Styles that an instance shows by its component already are no change of its own. */
+/** Removes styles that an instance already takes from its component, so that they aren't stored as overrides. */
 function withoutShownStyles(layer: Layer, fields: Fields): Fields {
   if (!(layer instanceof InnerLayer) && layer.node.type !== 'INSTANCE') return fields
   const [shown, own = {}] = [recordOf(layer), ownEntry(layer)]
@@ -120,7 +124,10 @@ function withoutShownStyles(layer: Layer, fields: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([field]) => !same.includes(field)))
 }
 
-/** A text that leaves its style goes on following the variable of its font: a brand's headline stays the brand's. */
+/**
+ * Keeps the variable for the font family when a text is detached from its style. A headline, for example, then still
+ * changes with the brand's font.
+ */
 function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
   const style = styleIdOf(rec, 'text')
   const isLeaving = changes.styleIdForText && !changes.styleIdForText.guid
@@ -133,11 +140,11 @@ function withFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields
   return { ...changes, parameterConsumptionMap: { entries: [...(own?.entries ?? []), font] } }
 }
 
-/** What an instance says about a layer that it shows, or about itself. */
+/** Returns the overrides stored for a layer inside an instance, or for the instance itself. */
 const ownEntry = (layer: Layer) =>
   layer instanceof InnerLayer ? entryOf(layer)?.entry : overrideAt(layer.node.rec.symbolData, [])
 
-/** Whether a layer that an instance shows has an interaction just as its component has it. */
+/** Whether a layer in an instance has an interaction exactly as it is in the component. */
 export function isInherited(layer: Layer, interaction: PrototypeInteraction): boolean {
   const isInside = layer instanceof InnerLayer
   if (!isInside && layer.node.type !== 'INSTANCE') return false
@@ -148,7 +155,7 @@ export function isInherited(layer: Layer, interaction: PrototypeInteraction): bo
   return theirs.some((each) => sameInteractionAs(each, interaction))
 }
 
-/** A variant's new name says what its values are, also those of properties that its set doesn't define. */
+/** When a variant is renamed, adds the variant values that its new name contains. */
 function withSpecs(write: Write, layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
   const pairs =
@@ -159,8 +166,8 @@ function withSpecs(write: Write, layer: Layer, fields: Fields): Fields {
 }
 
 /**
- * A set's definitions once a variant has new values. A property that no variant's name has any more goes by the name
- * that all of them have in its place.
+ * Returns a component set's property definitions after a variant was renamed. If a property no longer occurs in any
+ * variant's name and a new one occurs in all of them, the property is renamed.
  */
 function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: readonly Pair[]) {
   const defs = set.rec.componentPropDefs ?? []
@@ -179,7 +186,7 @@ function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: r
   const before = new Map(parseVariantName(variant.rec.name ?? ''))
   const now = new Map(pairs)
   for (const { name = '' } of lost.slice(0, shared.length)) {
-    // of several new names it is the one with the value, wherever that stands
+    // if several names are new, choose the one that has the former property's value
     const same = shared.findIndex((next) => now.get(next) === before.get(name))
     renamed.set(name, shared.splice(Math.max(0, same), 1)[0]!)
   }
@@ -201,7 +208,10 @@ function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: r
   return next
 }
 
-/** What of a write on a slot's content concerns the slot, and what the content itself. */
+/**
+ * Splits the fields written to an instance's own slot content: `look` is stored as overrides of the slot, `own` in the
+ * content's frame.
+ */
 function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
   for (const field in fields) {
@@ -211,7 +221,10 @@ function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
   return { look: look!, own: own! }
 }
 
-/** What fills a slot stands and looks like the slot: those are changes of the instance around. */
+/**
+ * Writes to the frame with an instance's own slot content. Position and appearance are stored as overrides of the slot,
+ * because the frame takes them from there.
+ */
 function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
   const { look, own } = partedAtSlot(fields)
   const status = writeShown(write, slot, look, false)
@@ -219,7 +232,7 @@ function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: 
   return status
 }
 
-/** Writes fields as they come, wherever this layer's changes are kept. */
+/** Writes fields unchanged to the record that stores a layer's values or overrides. */
 export function writeStored(write: Write, layer: Layer, fields: Fields) {
   if (layer instanceof InnerLayer) return writeEntry(write, layer, fields)
   const node = layer as DocNode
@@ -229,20 +242,27 @@ export function writeStored(write: Write, layer: Layer, fields: Fields) {
   write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node.rec, own) : own)
 }
 
-/** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
+/**
+ * Returns the stored values that a write to the layer changes. For a layer inside an instance, these are its overrides
+ * in the outermost instance.
+ */
 export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
   const { rec } = layer as DocNode
   const slot = slotOfFilling(layer as DocNode)
   if (slot) return { ...partedAtSlot(rec).own, ...entryOf(slot)?.entry }
   if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
-  // its plain copy may still hold bindings that were reset
+  // the record contains a copy of the component's bindings, which may be outdated, so only use the overrides and the
+  // instance's own bindings
   const changed = overrideAt(rec.symbolData, [])?.parameterConsumptionMap?.entries ?? []
   const own = rec.parameterConsumptionMap.entries?.filter(isOwnBinding) ?? []
   return { ...rec, parameterConsumptionMap: { entries: [...changed, ...own] } }
 }
 
-/** An instance's own fields go into its record alone, those of its component also into the entry for itself. */
+/**
+ * Adds overrides to a write on an instance. Fields that normally come from the component are stored both in the
+ * instance's record and in its overrides. Others are only stored in the record.
+ */
 function withRoot(rec: Readonly<NodeChange>, fields: Fields): Fields {
   const data = fields.symbolData ?? rec.symbolData ?? {}
   const root: Record<string, unknown> = {}
@@ -257,8 +277,9 @@ function withRoot(rec: Readonly<NodeChange>, fields: Fields): Fields {
 }
 
 /**
- * A plain write on an instance as its record keeps it. Whoever gives its list of changes has seen to that already, and the
- * record may still hold bindings that were reset.
+ * Returns the fields to store for a direct write to an instance. A write that contains the list of overrides
+ * (`symbolData`) stays unchanged. Bindings aren't copied to the overrides, because the record may still contain
+ * bindings that were reset.
  */
 export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
   if ('symbolData' in fields || 'type' in fields) return fields
@@ -267,11 +288,14 @@ export function ownFields(rec: Readonly<NodeChange>, fields: Fields): Fields {
   return { ...withRoot(rec, rest), parameterConsumptionMap }
 }
 
-/** Changes are kept as the component would have them; the instance scales them with the rest. */
+/** Converts overrides to the size of the original component, because a scaled instance also scales its overrides. */
 const atScaleOne = (fields: Fields, scale = 1): Fields =>
   scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) }
 
-/** What a layer inside an instance can't have of its own is left out. */
+/**
+ * Writes to a layer inside an instance. Ignores fields that can't be overridden, and returns an error if there are no
+ * others.
+ */
 function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const parent = layer.parent
   const flows = isFlow(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
@@ -307,7 +331,10 @@ function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   return OK
 }
 
-/** The property of a text gives its words alone: how they look is a change of the layer, which goes on following them. */
+/**
+ * Returns the formatting of a text whose characters are controlled by a property. It is stored as an override of the
+ * layer, together with the binding, so that the characters still follow the property.
+ */
 function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields {
   const { merged } = layer.sub
   const { textData } = fields
@@ -317,7 +344,7 @@ function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields 
   if (characters !== shown.characters && !hasLook) return {}
   const isWords = ({ variableField }: VariableDataMapEntry) => variableField === 'TEXT_DATA'
   const binding = merged.rec.parameterConsumptionMap?.entries?.find(isWords)
-  // words that are older than their property stay as they are
+  // a text override that is older than the property has priority over it, so don't add the binding
   if (!binding || merged.fixed?.has('TEXT_DATA')) return { textData }
   const own = (fields.parameterConsumptionMap ?? storedOf(layer).parameterConsumptionMap)?.entries ?? []
   return {
@@ -326,7 +353,10 @@ function lookOfText(layer: InnerLayer, shown: TextData, fields: Fields): Fields 
   }
 }
 
-/** Instances that nothing sizes any more once their container has these fields keep the size that they show. */
+/**
+ * Stores the present size of nested instances that their container no longer resizes after a change of its layout
+ * fields.
+ */
 function keepInside(write: Write, container: InnerLayer, fields: Fields) {
   for (const child of container.children) {
     const size = child instanceof InnerLayer && child.sub.isInstance && sizeLeft(child, {}, fields)
@@ -334,17 +364,20 @@ function keepInside(write: Write, container: InnerLayer, fields: Fields) {
   }
 }
 
-/** Where the outermost instance keeps its changes of a layer. */
+/** Returns the path under which the outermost instance stores a layer's overrides. */
 const pathOf = (layer: InnerLayer): readonly GUID[] => entryOf(layer)?.path ?? layer.path.map(parseGuid)
 
-/** Changes what the outermost instance says about a layer inside it. */
+/** Adds overrides for a layer to the outermost instance. */
 export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
   const { top } = layer
   const checked = checkedFields(fields as Record<string, unknown>)
   write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, pathOf(layer), checked) })
 }
 
-/** The entry that answers for a layer: its own, else one made for another component that fits by name. */
+/**
+ * Finds the stored overrides of a layer. If there are none for its exact path, returns overrides that were made for
+ * another component and match the layer by name.
+ */
 export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } | null {
   const { top } = layer
   const exact = overrideAt(top.rec.symbolData, layer.path)
@@ -356,7 +389,10 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
   return null
 }
 
-/** Gives a property a value on the instance that has it, or takes it away for null. `seen` is the text that showed. */
+/**
+ * Sets the value of a component property on an instance, or removes it if `given` is null. `seen` is the text that the
+ * user saw before, which is needed to merge it with another user's typing.
+ */
 export function assign(
   write: Write,
   instance: Layer,
@@ -365,7 +401,7 @@ export function assign(
   seen?: Given['value'],
 ) {
   const known = storedOf(instance).componentPropAssignments
-  // a value that was given to another component's property of this name counts here too
+  // a value that was set for another component's property of the same name also applies here, so replace it
   const main = contentOf(instance)?.main
   const old = main && assignmentsFor(main, known).get(id)
   const others = known?.filter((each) => each !== old || idText(each.defID) === id)

@@ -35,7 +35,10 @@ type Entries = readonly Rec[]
 
 const isEmpty = (entry: Rec) => !changedBy(entry).length
 
-/** An entry without what belongs to a kind of change; a binding belongs to the kind of its field. */
+/**
+ * Returns a layer's overrides without those of one kind, such as text or name. A variable binding belongs to the same
+ * kind as the field that it sets.
+ */
 function withoutKind(entry: Rec, kind: string): Rec {
   const kept: Record<string, unknown> = {}
   for (const field in entry) {
@@ -49,7 +52,7 @@ function withoutKind(entry: Rec, kind: string): Rec {
   return kept as Rec
 }
 
-/** Whether a layer got its changed name from the text typed into it. */
+/** Whether an overridden layer name was created automatically from the overridden text. */
 function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean {
   return (
     name !== undefined &&
@@ -58,7 +61,7 @@ function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean
   )
 }
 
-/** Writes an instance's remaining changes; what it no longer changes shows its component again. */
+/** Replaces the overrides of an instance. Fields without an override get the component's values again. */
 function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partial<NodeChange> = {}) {
   const kept = entries.filter((entry) => !isEmpty(entry))
   const root = kept.find((entry) => !entry.guidPath?.guids?.length) ?? {}
@@ -96,7 +99,7 @@ function reset(it: EngineInstance, { kind, prop }: Given<typeof RESET>, layer: L
     ...(values && !path && { componentPropAssignments: undefined }),
     ...(!path && (!kind || kind === 'MODES') && { variableModeBySetMap: undefined }),
   })
-  // what a layer shows may be a property's value on the instance around it
+  // the layer's value may come from a property that is set on its instance, so reset this, too
   for (const entry of path ? (layer.sub.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
     const id = propertyOf(entry as never)
     if (id && (!kind || kind === kindOfBinding(entry))) assign(it.steps.write!, layer.holder!, id, null)
@@ -106,11 +109,14 @@ function reset(it: EngineInstance, { kind, prop }: Given<typeof RESET>, layer: L
 const kindOfBinding = ({ variableField }: VariableDataMapEntry) =>
   resetKindOf(FIELDS_OF[variableField!]?.[0] ?? '')
 
-/** Whether a path names a layer inside an instance or one below it, shown or not. */
+/**
+ * Whether a path leads to a layer or to one inside it. This works even if the instance doesn't show these layers at
+ * present.
+ */
 const isBelow = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
   `${pathKey(guids)};`.startsWith(`${path.join(';')};`)
 
-/** Slot content that no value names any more can never show again. */
+/** Deletes slot content that no property value refers to any more, because it can never be shown again. */
 function dropUnnamedContent(it: EngineInstance, top: DocNode) {
   it.settle()
   const named = shelfOf(it.doc).refs(top)
@@ -118,7 +124,10 @@ function dropUnnamedContent(it: EngineInstance, top: DocNode) {
     if (node.rec.isSlotContent && !named.includes(node.key)) it.steps.write!.remove(node)
 }
 
-/** Takes an instance's value of a property away, and changes of the bound layers that it hid. */
+/**
+ * Removes an instance's value for a property. Also removes overrides of the controlled layers, which would otherwise
+ * appear now.
+ */
 function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
   named(it, 'Reset property')
   const property = propertyOn(layer, prop)
@@ -144,10 +153,14 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
   if (data !== top.rec.symbolData) keep(it, top, data.symbolOverrides ?? [])
 }
 
-/** Changes that stay with the instance whatever its component becomes. */
+/** Overrides that can't be pushed to the component, and stay on the instance. */
 const STAYS = new Set(['name', 'size', 'componentPropAssignments'])
 const pushable = (entry: Rec) => changedBy(entry).some((field) => !STAYS.has(field))
 
+/**
+ * Whether an instance has overrides that can be pushed to its component. Deleted components and those from libraries
+ * don't accept any.
+ */
 export function canPush(node: DocNode): boolean {
   if (node.rec.type !== 'INSTANCE') return false
   const main = expansionOf(node).content?.main.node
@@ -155,11 +168,12 @@ export function canPush(node: DocNode): boolean {
   return !!node.rec.symbolData?.symbolOverrides?.some(pushable)
 }
 
+/** Applies the overrides of an instance to its component. */
 function push(it: EngineInstance, top: DocNode) {
   const content = expansionOf(top).content!
   const write = it.steps.write!
   const rest: Rec[] = []
-  // all is found before the component begins to change
+  // find all layers before the component is changed
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
     const layer = layerAt(top, entry.guidPath?.guids)
     let first = layer
@@ -187,7 +201,7 @@ function push(it: EngineInstance, top: DocNode) {
       root ? isRootField(field) : !isNested || !isRootField(field),
     )
     const given = Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]]))
-    // a value that the instance gives a property stays with it
+    // property values that are set on the instance aren't pushed, so they don't become the default
     const held = new Set(
       at.rec.parameterConsumptionMap?.entries?.flatMap((entry) =>
         content.assigned.has(propertyOf(entry as never) ?? '') ? FIELDS_OF[entry.variableField!] : [],
@@ -203,13 +217,14 @@ function push(it: EngineInstance, top: DocNode) {
   keep(it, top, rest)
 }
 
-/** Lays changes over those that a nested instance has of its own. */
+/** Adds pushed overrides to those that a nested instance in the component already has. */
 function pushInto(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
   const data = nested.rec.symbolData ?? {}
   const own = overrideAt(data, path)
   const { rec, fixed } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes, fixed: null }
   const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
-  // what followed a property beside its own change would go on with that, not with what is pushed
+  // remove bindings to a property if their former override had priority over it, as the property would now replace the
+  // pushed value
   const bindings = rec.parameterConsumptionMap?.entries?.filter((each) => !fixed?.has(each.variableField!))
   const parameterConsumptionMap = bindings?.length ? { entries: bindings } : undefined
   write.set(nested, {
@@ -220,7 +235,7 @@ function pushInto(write: Write, nested: DocNode, path: readonly string[], change
 const only = (entry: Rec, keeps: (field: string) => boolean): Rec =>
   Object.fromEntries(Object.entries(entry).filter(([field]) => keeps(field)))
 
-/** What an entry changes, and the references and bindings that end with it. */
+/** Returns the overridden fields, and the fields for styles and bindings, which an override can remove. */
 const touched = (entry: Rec) =>
   new Set([
     ...changedBy(entry),
@@ -232,7 +247,7 @@ const touched = (entry: Rec) =>
     'parameterConsumptionMap',
   ])
 
-/** Changes that concern a layer shown in an instance, for lists of them. */
+/** Lists the overridden fields of a layer and of the layers inside it. */
 export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
   const top = storedAround(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {

@@ -25,7 +25,10 @@ export function needInstance(it: EngineInstance, refs: readonly string[]): Layer
   return layer
 }
 
-/** Does something to each layer that it is for. Those that refuse it are passed over, unless all do. */
+/**
+ * Runs an action on each layer to which it applies. Layers for which the action is refused are skipped. If it is
+ * refused for all layers, the command is refused.
+ */
 export function onEach(
   it: EngineInstance,
   refs: readonly string[],
@@ -49,13 +52,19 @@ export function onEach(
   if (!done) it.refuse(refusal)
 }
 
-/** Variants' names are lists without a way to say "," or "=" inside one item. */
+/**
+ * Refuses names and values of variant properties that are empty or contain "," or "=". These characters separate the
+ * properties in a variant's name.
+ */
 export function needVariantWords(it: EngineInstance, ...words: readonly string[]) {
   const name = words.find((each) => !each.trim() || /[,=]/.test(each))
   if (name !== undefined) it.refuse({ code: 'name-invalid', name })
 }
 
-/** A component or set that may be written, from itself, one of its variants or a layer in it. */
+/**
+ * Returns the component or component set to which the first of the layers belongs. Refuses the command if there is
+ * none, or if it comes from a library.
+ */
 export function needDefiner(it: EngineInstance, refs: readonly string[]): DocNode {
   const node = nodesOf(it, refs)[0]
   const main = node && mainAround(node)
@@ -71,7 +80,10 @@ export function needMain(it: EngineInstance, id: unknown): DocNode {
   return main
 }
 
-/** A component can't show itself, however deep, nor lie over others without end. */
+/**
+ * Refuses to show a component inside another one if that would then contain itself, or if instances would be nested too
+ * deeply.
+ */
 export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode | null) {
   const around = mainAround(inside)
   if (!around) return
@@ -80,18 +92,21 @@ export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode 
   if (isDeepest(shown)) it.refuse({ code: 'too-deep', n: MOST_NESTED })
 }
 
-/** Nor can an instance show what it lies in, or is. */
+/** Refuses to show a component in an instance that is, or is nested in, an instance of the same component. */
 export function refuseWithin(it: EngineInstance, main: DocNode, instance: Layer | null | undefined) {
   for (let up = instance; up; up = up.holder)
     if (contentOf(up)?.main.node === main) it.refuse({ code: 'circular', name: main.rec.name })
 }
 
-/** A property's first value shows in every variant. */
+/** Refuses a component as the default value of a property if a variant would then contain itself. */
 export function refuseCircleIn(it: EngineInstance, main: DocNode, definer: DocNode) {
   for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer]) refuseCircle(it, main, root)
 }
 
-/** An instance's plain copies of what its component looks like, for readers that know no components. */
+/**
+ * Returns the fields of a component that each instance copies to its own record. Only applications that don't support
+ * components need these copies.
+ */
 export function rootCopies(main: DocNode): Partial<NodeChange> {
   const shown = recordOf(main)
   const copies: Record<string, unknown> = {}

@@ -43,14 +43,17 @@ function create(it: EngineInstance, { mode }: Given<typeof CREATE>, refs: readon
   return created
 }
 
-/** Around a slot, whose content decides how large it is in each instance. */
+/** Auto layout of a component around a slot: it grows with the content that an instance puts into the slot. */
 const HUGGING = {
   stackMode: 'VERTICAL',
   stackPrimarySizing: 'RESIZE_TO_FIT',
   stackCounterSizing: 'RESIZE_TO_FIT',
 } as const
 
-/** Makes a frame a component where it stands; anything else gets one around it, and so does a slot, which stays one. */
+/**
+ * Creates a component from layers. A single frame is converted; other layers are placed in a new component. This
+ * includes a slot, so that it remains a slot inside the component.
+ */
 function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const [only, more] = nodes
@@ -75,7 +78,10 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   return main
 }
 
-/** The values that names give their components, and the name that their set takes. */
+/**
+ * Derives variant values from the components' names, such as "Size=Small" or "Button/Small", and a name for their
+ * component set.
+ */
 function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][] } {
   const names = mains.map(({ rec }) => rec.name ?? '')
   const parsed = names.map(parseVariantName)
@@ -102,6 +108,7 @@ function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][
   return { name: parts[0]!.slice(0, common).join('/') || 'Component set', pairs }
 }
 
+/** Combines components as variants in a new component set. */
 export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const { name, pairs } = variantPairs(mains)
@@ -133,6 +140,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
   return set
 }
 
+/** Copies a component as a new variant. If the component isn't in a set yet, creates one around it. */
 function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
   const node = nodesOf(it, refs)[0]
@@ -174,7 +182,10 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
   return [copy!.key]
 }
 
-/** A variant's values by name, in its name and its specs alike. */
+/**
+ * Changes the values of a variant by renaming it, because its name contains them. `setShown` then updates the variant's
+ * `variantPropSpecs`.
+ */
 function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly<Record<string, string>>) {
   const pairs = parseVariantName(variant.rec.name ?? '') ?? []
   for (const [property, value] of Object.entries(values)) {

@@ -10,15 +10,16 @@ import type { Write } from '../../steps/write.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { textOf } from './common.ts'
 
-/** All layers below a node, itself first. */
+/** Yields a node and then all layers inside it. */
 export function* tree(node: DocNode): Generator<DocNode> {
   yield node
   for (const child of node.nodes) yield* tree(child)
 }
 
 /**
- * Adds the properties of components that become variants of one set to those `known` there: equal ones become one,
- * and whatever named the others names that.
+ * Merges the properties of components that become variants of one set with those of the set (`known`). Properties with
+ * the same name and type become one. Layers and instances that used a replaced property are connected to the remaining
+ * one.
  */
 export function adoptDefs(
   write: Write,
@@ -31,7 +32,8 @@ export function adoptDefs(
     for (const def of main.rec.componentPropDefs ?? []) {
       const id = textOf(def.id)
       const same = kept.find((each) => each.name === def.name && each.type === def.type)
-      // every file counts its ids from one: components of two files may call different properties alike
+      // every file numbers its ids from one, so components from two files can have different properties with the same
+      // id
       const taken =
         kept.some((each) => each !== same && textOf(each.id) === id) ||
         (renamed.has(id) && renamed.get(id) !== same?.id)

@@ -19,7 +19,10 @@ import { isInstance, someInstance, textOf } from './common.ts'
 import { handOver } from './handover.ts'
 import { makeSlot } from './slots.ts'
 
-/** Makes an instance, laid out already, a frame with layers of its own; answers what each of its component became. */
+/**
+ * Converts an instance to a frame with ordinary layers. Layout must have run before. Returns the new layers by the
+ * component's layers from which they were made.
+ */
 function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   const write = it.steps.write!
   const { content } = expansionOf(node)
@@ -70,12 +73,15 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
       scale: content.scale,
       bound: boundBy(source),
     })
-  // content whose slot the component doesn't have didn't show
+  // remove slot content that wasn't visible, because the component has no slot for it
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)
   return made
 }
 
-/** For the properties of a nested instance that go by one of the component around: that one. */
+/**
+ * Finds the properties of a nested instance that take their values from properties of the component around it. Returns
+ * the ids of the outer properties by those of the inner ones.
+ */
 function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
   const around = mainAround(node)
   const known = new Set(around && definerOf(around).rec.componentPropDefs?.map(({ id }) => textOf(id)))
@@ -87,7 +93,10 @@ function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
   )
 }
 
-/** Layers that went by those go on doing so without the instance between, and instances keep what they gave them. */
+/**
+ * Connects the layers of a detached nested instance directly to the properties of the component around it. Before,
+ * these controlled the layers through the nested instance.
+ */
 function goByOuter(
   write: Write,
   content: Content,
@@ -124,19 +133,21 @@ function goByOuter(
   }
 }
 
-/** The fields of a component's layer that go by its properties. */
+/** Returns the fields of a component's layer that component properties control, each with the id of its property. */
 const boundBy = ({ rec }: DocNode): [field: string, property: string][] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
     const property = propertyOf(entry as never)
     return property && entry.variableField ? [[entry.variableField, property]] : []
   })
 
-/** A stored instance, then the layers of components that lead to one inside it. */
+/**
+ * The path to an instance: the outermost instance in the document, then for each nested one the layer in its component.
+ */
 type Way = readonly DocNode[]
 const wayTo = (layer: Layer): Way =>
   layer instanceof InnerLayer ? [...wayTo(layer.holder), layer.node] : [layer as DocNode]
 
-/** Whether an instance shows some of these components, itself or deeper in it. */
+/** Whether an instance shows any of these components, itself or through nested instances. */
 function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
   const main = mains.size ? expansionOf(instance).content?.main : null
   return !!main && [...mains].some((each) => each === main.node || main.holds.has(each))
@@ -147,7 +158,8 @@ function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
   if (!ways.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   const done = new Map<DocNode, Map<DocNode, DocNode>>()
   const found = ways.map((way): DocNode | undefined => way[0])
-  // Those around others come first, all of a depth together: thousands may lie in one list, which is laid out once.
+  // Detach outer instances before those inside them, and all of one depth together. Thousands may be in one auto layout
+  // frame, which is then laid out only once per depth.
   for (let depth = 0; ways.some((way) => way.length > depth); depth++) {
     let isOld = true
     const changed = new Set<DocNode>()

@@ -29,9 +29,10 @@ import { tree } from './defs.ts'
 import { keepValues, shownValue } from './handover.ts'
 
 /**
- * A component can't lie in another, nor in an instance's slot: it goes beside the outermost frame, and an instance takes
- * its place. Instances of the one `around` go on showing what they did: their changes and the values of its properties
- * reach into the new one.
+ * Moves a new component out of the component or slot in which it was created, because it can't stay there. The
+ * component is placed beside the outermost frame, and an instance takes its former position. `around` is the component
+ * that contained it. Instances of `around` look the same as before, as their overrides and property values are passed
+ * on to the new component.
  */
 export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | null) {
   const write = it.steps.write!
@@ -72,7 +73,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode | nul
   if (around) leadInside(it, around, inner, taken!.rebound)
 }
 
-/** Beside a frame on a page, and beside what lies there already. */
+/** Returns a free position for a layer of this size, to the right of a frame. */
 function placeBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
   const { x, y, width: across } = layerBox(top)
   const right = x + across
@@ -84,8 +85,9 @@ function placeBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: 
 type Binding = VariableDataMapEntry
 
 /**
- * What instances changed of a component's layers before those went by a property comes to be its value, which can be handed
- * on. Where other layers go by the property, too, the changed one leaves it.
+ * Converts overrides that are older than the property of their layer to values of this property, because only values
+ * can be passed on to the new component. If the property also controls other layers, the overridden layer is
+ * disconnected from it instead.
  */
 function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
   const write = it.steps.write!
@@ -109,7 +111,10 @@ function valuesForOlder(it: EngineInstance, main: DocNode, around: DocNode) {
   }
 }
 
-/** The instances in which a layer shows a change that is older than its property, and what it shows there. */
+/**
+ * Finds the instances in which a layer has an override that is older than its component property. Returns them with the
+ * overridden values.
+ */
 function olderChanges(it: EngineInstance, layer: DocNode, property: string, field: string) {
   const changed = FIELDS_OF[field as 'VISIBLE'] ?? []
   return shelfOf(it.doc)
@@ -128,7 +133,10 @@ function olderChanges(it: EngineInstance, layer: DocNode, property: string, fiel
     )
 }
 
-/** Gives the new component properties for those of the old one that its layers go by, which hand on their values. */
+/**
+ * Copies the properties of the outer component that control layers of the new one. The returned `assignments` make the
+ * instance pass the values of the original properties on to the copies.
+ */
 function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
   const known = definerOf(around).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
@@ -162,8 +170,9 @@ function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
 }
 
 /**
- * Layers of a component moved into one that an instance in it shows: changes that its instances have on them lead through
- * that instance from now on. `lost`: their keys; `rebound`: what goes by a property there, as it is in here.
+ * Updates the overrides of layers that were moved into a nested component. Their paths then lead through the nested
+ * instance. `lost` contains the keys of the moved layers. `rebound` replaces bindings to the outer component's
+ * properties by bindings to those of the nested component.
  */
 export function leadInside(
   it: EngineInstance,
@@ -174,7 +183,7 @@ export function leadInside(
   if (!lost.size) return
   it.settle()
   const through = new Map<string, GUID[]>()
-  // components that were made at once may lie in each other
+  // components that were created together can be nested, so search at any depth
   const ways = new Map([[mainRecord(main, it.doc), [] as GUID[]]])
   for (const [around, way] of ways)
     for (const [key, layer] of around.keys) {
@@ -203,7 +212,7 @@ export function leadInside(
         ...(bindings && { parameterConsumptionMap: { entries: bindings } }),
       }
       led.push(moved)
-      // other variants may have the layer where it was
+      // other variants may still have the layer in its former position, so keep the old override, too
       return isComponentSet(main.parent) ? [entry, moved] : moved
     })
     if (!led.length) continue
@@ -214,8 +223,8 @@ export function leadInside(
 }
 
 /**
- * A change that is older than the property by which its layer goes would give way to the value that a component around gives
- * that one: it takes the changed value instead.
+ * Stores an overridden value also as the instance's value for the property that controls the layer. Otherwise, the
+ * value that an outer component passes on to this property would replace the older override.
  */
 function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = layerAt(top, entry.guidPath?.guids)
@@ -229,7 +238,7 @@ function giveOlder(it: EngineInstance, top: DocNode, entry: NodeChange) {
       (field) => entry[field] !== undefined,
     )
     const type = id && isChanged && inner?.main.defs.get(id)?.type
-    // what the instance itself gives the property came after the change
+    // a value that the instance itself has set for the property is newer than the override
     if (!type || own?.some(({ defID }) => textOf(defID) === id)) continue
     const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => textOf(defID) === id)
     const from = propertyOf({ variableData: given?.varValue })

@@ -31,7 +31,7 @@ import { assign, storedOf, writeEntry } from '../write.ts'
 type Fields = Partial<NodeChange>
 type Given = readonly ComponentPropAssignment[] | undefined
 
-/** What a layer shows by a property that it goes by. */
+/** Returns the visible value of a field that a component property controls. */
 export function shownValue(layer: Layer, field: string): Fields {
   const shown = recordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
@@ -42,7 +42,9 @@ export function shownValue(layer: Layer, field: string): Fields {
   return main ? { overriddenSymbolID: main } : {}
 }
 
-/** A slot with what fills it, for an instance in whose component the slot ends. */
+/**
+ * Returns the overrides with which an instance keeps a slot and its content, after the component has lost this slot.
+ */
 function slotKept(layer: InnerLayer): Fields {
   const guid = layer.sub.filling?.guid
   const field = 'SLOT_CONTENT_ID'
@@ -61,7 +63,7 @@ function slotKept(layer: InnerLayer): Fields {
     : {}
 }
 
-/** The layers of an instance that show a value it gives a property, each with what it shows by that. */
+/** Finds the layers of an instance whose fields are controlled by the given property values. */
 function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; field: string; id: string }> {
   const main = given?.length ? contentOf(holder)?.main : null
   if (!main) return
@@ -76,15 +78,15 @@ function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; 
 }
 
 interface HandedOn {
-  /** An instance in the one that is given a value. */
+  /** The nested instance that receives a value. */
   layer: InnerLayer
-  /** The property that has it. */
+  /** The id of the outer instance's property from which the value comes. */
   id: string
-  /** What that makes of a property of the layer. */
+  /** The value, as it is set for a property of the nested instance. */
   assignment: ComponentPropAssignment
 }
 
-/** The values that an instance's component hands on to instances in it. */
+/** Finds the nested instances to which an instance passes on its property values. */
 function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
   const content = given?.length ? contentOf(holder) : null
   if (!content) return
@@ -95,12 +97,12 @@ function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
     if (!rec.componentPropAssignments?.some(goesByProperty)) continue
     const layer = layerAt(storedAround(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
-    // what an instance says about the one in it counts more than what it hands on to that
+    // include overrides, because an outer instance can set this property directly instead of passing on a value
     for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
       const id = propertyOf({ variableData: varValue })
       const value = id && values.get(id)
       if (!value) continue
-      // a property of the component around means nothing further in
+      // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
       const plain = goesByProperty(value) ? schemaValue(main.defs.get(id)!, assigned.get(id)) : value
       yield { layer, id, assignment: { ...plain, defID } }
     }
@@ -110,7 +112,7 @@ function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
 const goesByProperty = ({ varValue }: ComponentPropAssignment) =>
   propertyOf({ variableData: varValue }) !== null
 
-/** The instances that a stored one gives values, itself first. */
+/** Yields an instance on a page and all instances inside it for which it sets property values, with these values. */
 function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
   yield* withHandedOn(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
@@ -126,7 +128,10 @@ function* withHandedOn(holder: Layer, given: Given): Generator<[holder: Layer, g
 
 export type Bound = readonly [layer: DocNode, field: string]
 
-/** Layers are about to stop going by a property: instances keep the values they gave it, as changes of those layers. */
+/**
+ * Preserves the look of instances before layers are disconnected from a component property. The values that instances
+ * have set for the property are stored as overrides of the layers.
+ */
 export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
   it.settle()
   const kept: [InnerLayer, Fields][] = []
@@ -140,7 +145,7 @@ export function keepValues(it: EngineInstance, bound: readonly Bound[], property
   for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
 }
 
-/** What all instances give the components in which some layers lie. */
+/** Yields all instances that set property values for the components of these layers, with these values. */
 function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   const shelf = shelfOf(it.doc)
   const tops = new Set<DocNode>()
@@ -155,7 +160,10 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   for (const top of tops) yield* givenBy(top)
 }
 
-/** Instances in components are about to stop going by a property: those around them keep the values they gave it. */
+/**
+ * Preserves the look of instances before nested instances are disconnected from a property of their outer component.
+ * The values that they received are stored as their own property values.
+ */
 export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], property: string) {
   it.settle()
   const kept: HandedOn[] = []
@@ -169,8 +177,8 @@ export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], pro
 }
 
 /**
- * A component's property is about to end that instances in it go by with properties of their own: these take the values
- * that it had, in the component and in its instances.
+ * Prepares the deletion of a component property that passes its value on to nested instances. They keep the value as
+ * their own, both in the component and in its instances.
  */
 export function handDown(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
   const id = idText(def.id)
@@ -189,7 +197,10 @@ export function handDown(it: EngineInstance, layers: readonly DocNode[], def: Co
       )
 }
 
-/** How people see a layer, but for its size: that follows from these, or can't differ from instance to instance. */
+/**
+ * The fields that determine how a layer looks, except for its size. The size follows from these fields, or can't be
+ * overridden.
+ */
 const LOOK: readonly (keyof NodeChange)[] = [
   'visible',
   'textData',
@@ -199,12 +210,15 @@ const LOOK: readonly (keyof NodeChange)[] = [
 ]
 
 interface Look {
-  /** Null for the instance itself. */
+  /** The layer inside the instance. Null for the instance itself. */
   layer: InnerLayer | null
   shown: Fields
 }
 
-/** An instance, by its component, and the layers in it, with what they show where nothing is scaled. */
+/**
+ * Returns the visible values of an instance and the layers inside it, as they would be without scaling. The keys are
+ * the layers of the component.
+ */
 function looksIn(holder: Layer): Map<DocNode, Look> {
   const { main, shown, scale } = contentOf(holder)!
   const looks = new Map<DocNode, Look>()
@@ -230,10 +244,10 @@ const givenByProperties = ({ rec }: DocNode): readonly string[] =>
     propertyOf(entry as never) ? (FIELDS_OF[entry.variableField!] ?? []) : [],
   )
 
-/** What the layers that an instance in a component shows have to change to look as another variant of it. */
+/** Finds the overrides that make the layers of a nested instance look like the variant that `holder` shows. */
 function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look['layer'], fields: Fields]> {
   const [main, other] = [nested, holder].map((each) => contentOf(each)?.main)
-  // a quite different component has other layers: those of this one show then
+  // an unrelated component has different layers, so its look can't be transferred
   if (!main || !other || main === other || familyOf(main.node) !== familyOf(other.node)) return
   const theirs = looksIn(holder)
   for (const [node, { layer, shown: own }] of looksIn(nested)) {
@@ -243,13 +257,13 @@ function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look[
       yield [layer, { visible: false }]
       continue
     }
-    // what properties give is handed over as their values
+    // skip fields that are controlled by properties, as their values are transferred separately
     const given = new Set([node, stands].flatMap(givenByProperties))
     const differing = LOOK.filter(
       (field) => !given.has(field) && !sameValue(effective(own, field), effective(look, field)),
     )
     const fields = Object.fromEntries(
-      // a style that it lacks is taken away
+      // an empty reference removes a style that the other variant doesn't have
       differing.map((field) => [
         field,
         effective(look, field) ?? (field.startsWith('styleId') ? {} : undefined),
@@ -260,17 +274,25 @@ function* lookOfVariant(nested: DocNode, holder: Layer): Generator<[layer: Look[
 }
 
 interface Change {
-  /** The instance that it is kept in, and the entry there. */
+  /** The outermost instance, which stores the override. */
   top: DocNode
+  /** The override as it is stored before the replacement. */
   entry: NodeChange
-  /** The keys that lead to the nested instance, and from the layer in it. */
+  /** The keys of the instances that contain the replaced instance. */
   before: readonly string[]
+  /**
+   * The component's layer to which the override applies. Null for the replaced instance itself. If the override applies
+   * to a layer nested more deeply, `after` contains the keys that lead to it from here.
+   */
   layer: DocNode | null
   after: readonly string[]
-  /** The names of those that lie around it in the nested instance, and its own, each with its place among equal ones. */
+  /**
+   * The names of the layer's parents inside the replaced instance, and its own. Each has an index that distinguishes
+   * siblings with the same name.
+   */
   names: readonly (readonly [name: string, nth: number])[]
   fields: Fields
-  /** What it put into a slot. */
+  /** The id of the frame with the content that the instance has put into a slot. */
   content?: string
 }
 
@@ -281,13 +303,19 @@ function namesTo(sub: Sub): Change['names'] {
   return [...namesTo(parent), [name, called(name, parent.children).indexOf(sub)]]
 }
 
-/** A layer that an instance got in place of one that it showed, and the keys that lead on from it. */
+/**
+ * The new layer to which an override applies after the replacement. If it is a nested instance, `after` contains the
+ * keys of the layers inside it.
+ */
 interface Own {
   layer: DocNode
   after: readonly string[]
 }
 
-/** For layers that came from elsewhere: some may lie in components or frames since, or no longer. */
+/**
+ * Finds the layer for an override by name, in a frame that has replaced the instance. The layer may have been moved
+ * into another frame or a component in the meantime.
+ */
 function ownByName(frame: DocNode, { names }: Change): Own | null {
   let found: Layer | undefined = frame
   for (const [name, nth] of names) found = found && called(name, found.children)[nth]
@@ -307,9 +335,10 @@ function ownOf(made: ReadonlyMap<DocNode, DocNode>, nested: DocNode, { layer, af
 }
 
 /**
- * An instance in a component is about to get layers of its own. What instances around it change inside it concerns those
- * from then on: the answer takes what each layer became, or a frame that came in place of it, and who makes frames of the
- * component slots again, if it may.
+ * Prepares the replacement of a nested instance in a component, for example when it is detached. Outer instances may
+ * have overrides for its layers, and these have to apply to the new layers. Call the returned function after the
+ * replacement, with the new layers by the old ones, or with the frame that has replaced the instance. `makeSlot`
+ * converts a frame to a slot again, if the component allows this.
  */
 export function handOver(
   it: EngineInstance,
@@ -318,7 +347,7 @@ export function handOver(
   const around = mainAround(nested.parent)
   const shelf = shelfOf(it.doc)
   const key = keyRef(effectiveKey(nested.rec))
-  // thousands of others may just have been detached beside it, which needn't be laid out for this
+  // return early without layout, because thousands of other instances may have been detached just before
   if (!around || !shelf.users(key).length) return () => {}
   it.settle()
   const { main, scale = 1 } = contentOf(nested) ?? {}
@@ -335,7 +364,7 @@ export function handOver(
           top,
           entry,
           before: holder.path.slice(0, -1),
-          // another variant may show there
+          // the outer instance may show another variant here
           layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
           names: inside.flatMap(({ sub }) => namesTo(sub)),
@@ -358,14 +387,14 @@ export function handOver(
       for (const [layer, assignments] of handed) add([layer], { componentPropAssignments: assignments })
     }
   return (made, makeSlot) => {
-    // other variants may still have the instance
+    // other variants may still contain the nested instance, so keep the overrides for it
     const keeps = isComponentSet(mainAround(made instanceof DocNode ? made : nested)?.parent)
     for (const change of changes) {
       const { top, entry, before, fields, content } = change
       const own = made instanceof DocNode ? ownByName(made, change) : ownOf(made, nested, change)
       if (!own) continue
       const { layer, after } = own
-      // where the component may not get a slot again, the instance keeps one for itself
+      // if the component can't have the slot again, the instance keeps a slot of its own
       const property = content && !after.length && (slotProperty(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         it.settle()
@@ -390,6 +419,6 @@ export function handOver(
   }
 }
 
-/** The nested instances that lead to a layer, and itself. */
+/** Returns the nested instances that contain a layer, outermost first, and then the layer itself. */
 const wayInto = (layer: Layer | null): InnerLayer[] =>
   layer instanceof InnerLayer ? [...wayInto(layer.holder), layer] : []

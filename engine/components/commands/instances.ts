@@ -70,12 +70,12 @@ function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
     if (parent.type !== 'CANVAS') at = apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
   }
   const write = it.steps.write!
-  // in a row, a column or a grid the point says between which neighbours
+  // in a frame with auto layout, the point determines between which layers the instance is inserted
   const slot = at && isFlow(parent.get('stackMode')) ? hooks.dropSlot(parent, at, []) : null
   const instance = write.create(parent, { ...instanceFields(main), ...slot?.fields }, slot?.index)
   if (at && !slot) {
     const { x, y } = instance.get('size')
-    // the middle of an odd width would leave its edges between pixels
+    // use whole pixels, because centring an odd width would place the edges between two pixels
     const corner = args.centered ? { x: Math.round(at.x - x / 2), y: Math.round(at.y - y / 2) } : at
     write.set(instance, { transform: translation(corner.x, corner.y) })
   }
@@ -83,7 +83,7 @@ function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
   return [instance.key]
 }
 
-/** Shows another component in an instance; what was changed on it stays. */
+/** Shows another component in an instance. Its overrides are kept. */
 export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
   const top = storedAround(layer)
@@ -163,7 +163,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
     const variant = variants.find(({ rec }) => rec === best)
     if (!variant) it.refuse({ code: 'no-such-variant' })
     if (variant === main && variantValues(main.rec, defs).get(name) === value) return
-    // a variable no longer picks the variant
+    // remove the variable that has selected the variant until now
     if (property && contentOf(layer)!.assigned.has(property.id))
       assign(it.steps.write!, layer, property.id, null)
     swapTo(it, layer, variant)
@@ -186,7 +186,8 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   }
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
-  // whoever reads all properties and writes them back ends no variable by it
+  // don't write an unchanged value: code that reads all properties and writes them back would otherwise remove the
+  // variables bound to them
   if (fromPropValue(def.type ?? 'TEXT', given.value) === property.value) return
   const write = () => assign(it.steps.write!, layer, id, given)
   if (def.type === 'INSTANCE_SWAP') carryOver(it, [storedAround(layer)], write)

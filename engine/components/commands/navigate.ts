@@ -13,7 +13,7 @@ import { contentOf } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
 import { needInstance, nodesOf, someInstance, textOf } from './common.ts'
 
-/** Where somebody went to a component from. */
+/** The selection and view from which the user went to a main component. RETURN_TO_INSTANCE restores them. */
 interface Origin {
   refs: readonly string[]
   page: string | null
@@ -48,7 +48,7 @@ function goBack(it: EngineInstance) {
   it.setCamera(origin.camera)
 }
 
-/** The set that a deleted variant belonged to, by the properties it has values for. */
+/** Finds the component set to which a deleted variant belonged, by the ids of its variant properties. */
 function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
   if (!ids.size) return null
@@ -63,7 +63,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   const layer = it.doc.layer(refs[0] ?? '')
   const node = nodesOf(it, refs)[0]
   const shown = layer && contentOf(layer)?.main.node
-  // a set is restored whole, with the variant that is asked for in it
+  // if the component is a variant in a set, restore the whole set
   const main = node?.rec.sourceLibraryKey
     ? node
     : shown && isComponentSet(shown.parent)
@@ -73,7 +73,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
   const page = beside?.page ?? it.page!
   const { isSoftDeleted, sourceLibraryKey } = main.rec
-  // a library's, or one that came along with pasted layers
+  // the component comes from a library, or was pasted together with an instance
   const isForeign = !!sourceLibraryKey || (!isSoftDeleted && !!main.page?.rec.internalOnly)
   if (!isSoftDeleted && !isForeign) it.refuse({ code: 'nothing-to-apply' })
   const set = isSoftDeleted ? setOfVariant(it, main) : null
@@ -88,7 +88,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
       while (top.parent && top.parent !== page) top = top.parent
       const { x, y, width } = layerBox(top)
       at = { x: x + width - main.size.x, y }
-      // from there to the next free place on the right of it
+      // if this position is occupied, move the component to the right
       write.set(main, { transform: translation(at.x, at.y) })
       at.x += stepAside(it, page, [main])?.x ?? 0
     }
@@ -96,7 +96,7 @@ function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): s
       transform: translation(at.x, at.y),
       isSoftDeleted: undefined,
       visible: undefined,
-      // the file's own component stays the asset that it was published as; another file's becomes one of this file
+      // a component of this file keeps its asset key, while one from another file becomes a new component
       ...(isForeign && {
         sourceLibraryKey: undefined,
         version: undefined,

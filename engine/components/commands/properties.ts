@@ -67,14 +67,17 @@ const DETAILS = {
 
 const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
-/** The definition a caller names by id, name or "Name#id". */
+/** Finds a property by its id, its name or "Name#id". */
 function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
   const id = prop.slice(prop.lastIndexOf('#') + 1)
   const defs = definer.rec.componentPropDefs ?? []
   return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === prop)
 }
 
-/** Variants' names tell their properties apart by name alone: no two of a set may share one. */
+/**
+ * Finds a variant property by its name. No two of a set may have the same name, because the names of variants only
+ * contain the properties' names, not their ids.
+ */
 const variantDef = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
 
@@ -120,7 +123,8 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   const shown = layers[0] && valueIn(recordOf(layers[0]), type)
   const value = args.defaultValue === undefined ? shown : schemaValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
-  // words that a variable gives go on doing so, in each of its modes, unless others were written
+  // if the text comes from a variable, the property keeps it as its default, so that it still changes with the mode.
+  // This doesn't apply if the caller sets another default
   const { field } = BINDING_OF[type] ?? {}
   const binding = layers[0]?.rec.parameterConsumptionMap?.entries?.find(
     (each) => each.variableField === field,
@@ -146,7 +150,10 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   return [textOf(id)]
 }
 
-/** A set around one component, for a variant property of its own: without the one that sets begin with. */
+/**
+ * Creates a component set around a single component, to which the caller adds a variant property. Removes the property
+ * that `combine` creates by default, unless it comes from the component's name.
+ */
 function setOf(it: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null
   const set = combine(it, [main])
@@ -170,7 +177,10 @@ function details(args: Given<typeof DETAILS>): Partial<ComponentPropDef> {
   return found
 }
 
-/** Binds a layer that may go by another property until now. */
+/**
+ * Connects a layer's field to a component property, or disconnects it if `def` is null. Instances keep the values that
+ * they have set for the previous property.
+ */
 export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && propertyOf(old as never)
@@ -180,7 +190,7 @@ export function rebindLayer(it: EngineInstance, layer: DocNode, field: string, d
 
 function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
-  // the value shown stays behind
+  // a disconnected layer keeps its present value
   if (!def) it.steps.write!.set(layer, shownValue(layer, field))
   const map = withBinding(layer.rec, field, def as DefLike | null)
   it.steps.write!.set(layer, {
@@ -253,13 +263,13 @@ function editProperty(it: EngineInstance, args: Given<typeof EDIT>, refs: readon
     ),
   })
   if (!change.initialValue || variant) return
-  // whoever takes a layer out of the component finds there what it showed
+  // store the new default in the layers, too, so that they keep it when they are moved out of the component
   it.settle()
   for (const [layer, field] of boundLayers(definer, textOf(def.id)))
     write.set(layer, shownValue(layer, field))
 }
 
-/** The layers that go by a property, each with the field that does. */
+/** Returns the layers that a property controls, each with the name of the controlled field. */
 const boundLayers = (definer: DocNode, id: string): Bound[] =>
   rootsOf(definer)
     .flatMap((root) => [...tree(root)])
@@ -319,9 +329,12 @@ function bindProperty(it: EngineInstance, args: Given<typeof BIND>, refs: readon
   })
 }
 
-/** The same nested instance in every variant. */
 const EXPOSE = { refs, exposed: flag() }
 
+/**
+ * Sets whether instances of a component also list the properties of an instance nested in it. Applies to the
+ * corresponding nested instance in every variant.
+ */
 function expose(it: EngineInstance, { exposed }: Given<typeof EXPOSE>, refs: readonly string[]) {
   const nested = nodesOf(it, refs)[0]
   const main = nested && mainAround(nested.parent)

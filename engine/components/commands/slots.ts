@@ -14,11 +14,11 @@ import { assign, writeEntry } from '../write.ts'
 import { nodesOf } from './common.ts'
 import { addProperty } from './properties.ts'
 
-/** Frames inside a component, where slots make sense. */
+/** Returns the layers that are inside a component. Only these can become slots. */
 const inMain = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   nodesOf(it, refs).filter((node) => node.parent && mainAround(node.parent))
 
-/** Makes a frame of a component a slot; answers its property. */
+/** Converts a frame in a component to a slot. Returns the id of the property that the slot gets. */
 export function makeSlot(it: EngineInstance, frame: DocNode): string {
   const definer = definerOf(mainAround(frame)!)
   const name = newPropertyName((definer.rec.componentPropDefs ?? []) as DefLike[], frame.rec.name || 'Slot')
@@ -33,7 +33,10 @@ function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): s
   return frames.map(({ key }) => key)
 }
 
-/** A slot belongs to one component, and so does what it shows first. */
+/**
+ * Returns the layers if they all belong to one component, as a slot can't contain layers of several. Otherwise returns
+ * an empty list.
+ */
 function inOneMain(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const nodes = inMain(it, refs)
   return new Set(nodes.map(mainAround)).size === 1 ? nodes : []
@@ -49,7 +52,10 @@ function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): st
   return [frame.key]
 }
 
-/** The slot behind a layer that stands for it: the shown one, or the node that fills it. */
+/**
+ * Returns the slot that the first id stands for. This can be the id of the slot in the instance, or of the frame with
+ * the instance's own content.
+ */
 function needSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
   const layer: Layer | null = it.doc.layer(refs[0] ?? '')
   const slot = layer instanceof InnerLayer ? layer : layer && slotOfFilling(layer as DocNode)

@@ -1,3 +1,5 @@
+// Selects by appearance. Selecting by position in the layer tree: engine/commands/select.ts
+
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { effective, isAbsentValue } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
