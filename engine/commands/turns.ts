@@ -2,7 +2,10 @@ import { inComponent, storedAround } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
-/** Returns in how many components a layer's values can come from before its own ones apply. */
+/**
+ * Returns how many instances a layer is inside of, counting itself if it is an instance. A layer with a higher depth
+ * can take its values from more components.
+ */
 function depthOf({ holder, node }: Layer): number {
   let depth = node.type === 'INSTANCE' ? 1 : 0
   for (let up = holder; up; up = up.holder) depth++

@@ -32,7 +32,7 @@ export class Body {
   readonly subs = new Map<string, Sub>()
   /** All layers, including those that outer components put into slots of this one. */
   readonly all: Sub[] = []
-  /** Whether an instance has needed this body since the last cleanup. */
+  /** Whether an instance has needed these layers since the last call of `Kept.release`. */
   used = true
   ended = false
 
@@ -49,7 +49,7 @@ export class Body {
     if (!sub.isInstance && !sub.filling) for (const child of sub.children) this.#grow(child as Sub)
   }
 
-  /** Yields all layers, including those of nested instances. */
+  /** Yields all layers that the instance shows, including those of nested instances. */
   *deep(): Generator<Sub> {
     for (const sub of this.all) {
       yield sub
@@ -58,7 +58,8 @@ export class Body {
   }
 
   /**
-   * Frees this body, so that no instance receives it any more. Code that still has a reference can continue reading it.
+   * Discards these layers, so that no instance receives them any more. Code that still has a reference can continue
+   * reading them.
    */
   end() {
     if (this.ended) return
@@ -150,7 +151,7 @@ export class Sub implements DerivedLayer {
     this.#expansion?.content?.letGo()
   }
 
-  /** The fields as the user sees them; absent fields stay absent. */
+  /** The layer's visible fields. Fields without a value are absent instead of having a default. */
   get shown(): Partial<NodeChange> {
     const { resting, posed } = this
     if (!posed?.fields) return resting
@@ -159,7 +160,7 @@ export class Sub implements DerivedLayer {
     return this.#posedOver.shown
   }
 
-  /** The visible fields without animation. */
+  /** The layer's visible fields, without the effect of a running animation. */
   get resting(): Partial<NodeChange> {
     if (!this.#over) {
       const { content } = this
@@ -168,7 +169,7 @@ export class Sub implements DerivedLayer {
       else {
         const { content: inner, own } = this.expansion
         const { rec: scaled } = scaledRecord(this.merged, content.scale)
-        // an override has already set the size, so don't replace it
+        // use the size from constraints only if no override has set another one
         const isRecorded = this.merged.rec.size === this.source.rec.size
         const size = inner && isRecorded && heldSize(scaled, this.parent, inner)
         const shown = inner ? withRest(inner.shown, scaled) : scaled
@@ -198,7 +199,7 @@ export class Sub implements DerivedLayer {
     return node.nodes.map((child) => new Sub(this.body, content, child, this, content.merged(child)))
   }
 
-  /** The layers of a nested instance, at the size that it has here. */
+  /** If this layer is a nested instance: the layers that it shows, at its size in this component. */
   get inner(): Body | null {
     const { phase } = this.content
     const { content } = this.expansion

@@ -11,9 +11,9 @@ import { assignmentsFor } from './properties.ts'
 import { recolor, recoloredIn } from './recolored.ts'
 
 /**
- * Runs a change after which instances show other components, and keeps their overrides. Those that fit the new
- * component are stored under its keys and properties, as other applications know only these. The rest is kept without
- * effect, until its layers are shown again.
+ * Runs a change that lets instances show other components, and keeps their overrides. Overrides that match a layer of
+ * the new component are stored under that layer's key. Others have no effect until the instance shows their layers
+ * again.
  */
 export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, change: () => void) {
   it.settle()
@@ -47,7 +47,10 @@ export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, chan
 }
 
 interface Meant {
-  /** The layer in its component, after the nested instances that contain it. */
+  /**
+   * The nested instances that contain the layer, outermost first, and then the layer itself. All are stored layers of
+   * components.
+   */
   sources: DocNode[]
   /** The component that the layer shows, if it is an instance. */
   main: Main | undefined

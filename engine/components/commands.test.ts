@@ -609,7 +609,7 @@ test('a variant property is renamed once all variants use the new name', () => {
   ])
   run(engine, 'SET_COMPONENT_PROPERTY', { ref: instance!, prop: 'Kind', value: 'Quiet' })
   expect(engine.componentInfo(instance!)!.main!.ref).toBe('1:1')
-  // the rename is part of the step that gave the last variant its new name
+  // undo the instance's new value, then the last variant's new name, which had also renamed the property
   engine.undo()
   engine.undo()
   expect(properties(instance!)[0]).toEqual(['Property', 'Variant 2'])

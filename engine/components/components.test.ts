@@ -43,7 +43,7 @@ test('editing a component reports all instances that look different, also in oth
   const told = events.find((event) => event.type === 'NODES_CHANGED')!
   expect(told).toMatchObject({ refs: expect.arrayContaining(['3:1', '3:2']) })
   const stored = events.find((event) => event.type === 'DOCUMENT_CHANGED')!
-  // the text layer, and the component with the time of its last edit
+  // the reported change contains two layers: the text, and the component, because the time of its last edit is recorded
   expect((stored.message as Message).nodeChanges!.map(({ guid }) => guidKey(guid!))).toEqual(['2:1', '2:3'])
   expect(events.find((event) => event.type === 'COMPONENTS_CHANGED')).toMatchObject({
     refs: expect.arrayContaining(['2:1', '3:1']),

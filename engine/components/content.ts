@@ -14,7 +14,7 @@ import { layOver, type Merged } from './merge.ts'
 import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
 
 type Rec = Readonly<NodeChange>
-/** The overrides of one instance. Their paths start in the component that the instance shows. */
+/** The overrides stored in one instance. Each has a path that starts in the component shown by this instance. */
 export type Level = readonly Rec[]
 
 /**
@@ -43,7 +43,7 @@ function rootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
   return fields
 }
 
-/** The record of a component's root without overrides, cached by the component's record. */
+/** Caches the part of a component's record that instances take over. The keys are the records. */
 const rootRecords = new WeakMap<Rec, Rec>()
 
 function rootRecord(node: DocNode): Rec {
@@ -59,16 +59,16 @@ function rootRecord(node: DocNode): Rec {
 export class Content implements PropertyOwner {
   /** The root layer of the component, with overrides applied. */
   readonly root: Merged
-  /** The visible fields of the instance itself, with defaults filled in. */
+  /** The instance's own visible fields, with defaults filled in. */
   readonly over: Partial<Fields>
-  /** The visible fields of the instance itself; absent fields stay absent. */
+  /** The instance's own visible fields, without defaults. */
   readonly shown: Partial<NodeChange>
   readonly place: Place
   readonly #bodies = new Map<string, Body>()
   #last: Body | null = null
   readonly #changes = new Map<DocNode, Rec[]>()
   readonly #below = new Map<DocNode, Rec[][]>()
-  /** Number of instances that show this content, including nested ones. */
+  /** Number of instances that show this content, including nested instances. At 0, it can be freed. */
   holders = 0
   dead = false
 
@@ -106,7 +106,7 @@ export class Content implements PropertyOwner {
     return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
   }
 
-  /** Assigns the overrides of one instance to the layers that they apply to. Returns those for the root. */
+  /** Sorts an instance's overrides by the layers to which they apply. Returns those for the component's root. */
   #arrange(level: Level): Rec[] {
     const { main } = this
     const root: Rec[] = []
@@ -190,7 +190,10 @@ export class Content implements PropertyOwner {
   phase = ''
   readonly #phases = new Map<string, Content>()
 
-  /** Returns the same content at its own time of an animation. Instances with equal delays share it. */
+  /**
+   * Returns the content as it looks during an animation that starts with these delays. Instances with equal delays
+   * share it.
+   */
   inPhase(phase: string): Content {
     if (!phase) return this
     let content = this.#phases.get(phase)
@@ -214,7 +217,7 @@ export class Content implements PropertyOwner {
   }
 
   body(size: Vector): Body {
-    // most instances have the same size as the previous one
+    // fast path: most instances have the same size as the one before
     let body = this.#last
     if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.ended)
       this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#newBody(size)
@@ -223,7 +226,7 @@ export class Content implements PropertyOwner {
   }
 
   #newBody(size: Vector): Body {
-    // resizing an instance creates a body for each size in between, so free the oldest
+    // resizing an instance creates new layers for each size in between, so discard the oldest
     if (this.#bodies.size >= SPARE_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
     const body = this.#spare ?? new Body(this)
     this.#spare = null
@@ -232,9 +235,9 @@ export class Content implements PropertyOwner {
     return body
   }
 
-  /** A body without layout, which is enough to measure the content. */
+  /** Layers without layout, which are enough to measure the content. */
   #spare: Body | null = null
-  /** Returns any existing body, to measure its layers. Creates one without layout if there is none. */
+  /** Returns the content's layers at any size, to measure them. Creates them if there are none. */
   get measured(): Body {
     const laid = this.#bodies.values().next().value
     if (laid) return laid

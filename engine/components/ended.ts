@@ -6,7 +6,9 @@ import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
 
-/** Fields that determine where a value comes from, such as styles and variable bindings. They are written unchanged. */
+/**
+ * Fields that refer to the source of a value, such as a style or a variable. They are written without comparing them.
+ */
 const SOURCES = new Set<string>([
   'parameterConsumptionMap',
   'variableModeBySetMap',

@@ -128,8 +128,8 @@ function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
 }
 
 /**
- * Returns the properties that a component or component set defines, each with the ids of the layers it controls. These
- * include nested instances that pass the value on to a property of their own component.
+ * Returns the properties that a component or component set defines, each with the ids of the layers it controls. A
+ * nested instance counts as controlled if it passes the value on to a property of its own component.
  */
 function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()

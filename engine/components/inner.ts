@@ -19,7 +19,7 @@ export class InnerLayer implements Layer {
   boxed: BoxFields | null = null
   #sub: Sub
   #seen: number
-  /** The holder's layers among which `#sub` was found. */
+  /** The layers of `holder` among which `#sub` was found. */
   #body: Body | null = null
   #children: readonly Layer[] | null = null
 

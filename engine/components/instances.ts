@@ -85,7 +85,7 @@ export function standsAlone(node: DocNode): boolean {
   return true
 }
 
-/** The same field values in the form of a record, without defaults. The keys are objects that `overlay` returned. */
+/** The values that `overlay` returned, in the form of a record without defaults. The keys are the returned objects. */
 const asRecord = new WeakMap<object, Partial<NodeChange>>()
 
 /**

@@ -4,12 +4,15 @@ import type { Body } from './body.ts'
 import type { Content } from './content.ts'
 
 /**
- * Keeps track of the layers that were created to show a document's instances, in order to free them when they are no
- * longer needed. They can be created again at any time.
+ * Keeps track of the layers that were created to show a document's instances, so that they can be freed when no longer
+ * needed. They can be created again at any time.
  */
 export class Kept {
   readonly bodies = new Set<Body>()
-  /** Contents that no instance shows any more. An instance may have started to show one again since it was added. */
+  /**
+   * Content that no instance showed any more when it was added here. It can be freed, unless another instance shows it
+   * by now.
+   */
   readonly idle = new Set<Content>()
   /**
    * Number of bodies (the layers of an instance at one size) created since the document was loaded. Tests use it to
@@ -24,8 +27,8 @@ export class Kept {
   }
 
   /**
-   * Frees contents that no instance shows. 'unused' also frees the bodies that weren't needed since the previous call,
-   * and 'all' frees every body. Returns whether any body was freed since `release` last returned.
+   * Frees what no instance shows any more. 'unused' also frees layers that weren't needed since the previous call, and
+   * 'all' frees all. Returns whether any layers were freed since `release` last returned.
    */
   release(what: 'idle' | 'unused' | 'all'): boolean {
     if (what !== 'idle')
@@ -33,7 +36,7 @@ export class Kept {
         if (what === 'all' || !body.used) body.end()
         body.used = false
       }
-    // ending a content can add the contents of nested instances to `idle`, and this loop then also reaches them
+    // ending a component's content can add that of nested instances to `idle`; this loop then reaches them, too
     for (const content of this.idle) {
       this.idle.delete(content)
       if (!content.holders) content.end()

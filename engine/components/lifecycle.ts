@@ -67,7 +67,7 @@ class TakenKeys {
     return !!this.#holders.get(key)?.some((other) => other !== asset && keyHere(other) === key)
   }
 
-  /** Adds an asset under its present key, after its key may have changed. */
+  /** Registers the key of an asset that has just received another one. */
   note(asset: DocNode) {
     const key = this.#holders && keyHere(asset)
     if (key) this.#holders!.set(key, [...(this.#holders!.get(key) ?? []), asset])

@@ -278,8 +278,8 @@ export class Main implements PropertyOwner {
   }
 
   /**
-   * Returns the default value of a property, because instances in the component itself aren't given any other. `given`
-   * asks only for values set by an instance.
+   * Returns the default value of a property, which the component itself shows. Returns undefined if `given` is true, as
+   * that asks only for values set by an instance.
    */
   property(id: string, given: boolean, place: Place): unknown {
     const def = given ? undefined : this.defs.get(id)

@@ -311,7 +311,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     if (created || removed || node.type !== 'SYMBOL' || !isOwn(before)) spread.follow(node, groups)
     else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
-      // the former parent of a moved or removed node
+      // use the parent that a moved or removed layer had before
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
       if (parent) spread.follow(parent, ALL)
@@ -371,7 +371,7 @@ function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace])
 
 const PLACE = new Set(['transform', 'size', 'editInfo'])
 const onlyPlaced = (before: object) => onlyIn(PLACE, before)
-/** Whether a change of a component doesn't affect its instances. */
+/** Whether only fields have changed that a component's instances don't take over. */
 const isOwn = (before: object) => onlyIn(OWN, before)
 
 /**

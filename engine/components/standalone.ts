@@ -17,7 +17,7 @@ import { layOver, type Merged, scaledRecord } from './merge.ts'
 
 type Fields = Partial<NodeChange>
 
-/** Creates the layers for `make`, either in the document or only in memory. */
+/** Creates the new layers, either in the document or only in memory for the clipboard. */
 interface Maker {
   create(home: DocNode, fields: Fields): DocNode
   /** Moves stored layers from a slot of the instance into a new layer. */

@@ -209,8 +209,8 @@ function definitionsAfter(write: Write, set: DocNode, variant: DocNode, pairs: r
 }
 
 /**
- * Splits the fields written to an instance's own slot content: `look` is stored as overrides of the slot, `own` in the
- * content's frame.
+ * Splits the fields written to an instance's own slot content. `look` contains those stored as overrides of the slot,
+ * `own` those stored in the frame with the content.
  */
 function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]

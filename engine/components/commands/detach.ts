@@ -79,8 +79,8 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
 }
 
 /**
- * Finds the properties of a nested instance that take their values from properties of the component around it. Returns
- * the ids of the outer properties by those of the inner ones.
+ * Finds the properties of a nested instance whose values come from properties of the component that contains it.
+ * Returns the ids of those outer properties, by the ids of the nested instance's properties.
  */
 function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
   const around = mainAround(node)
@@ -94,8 +94,8 @@ function outerProperties(node: DocNode): ReadonlyMap<string, GUID> {
 }
 
 /**
- * Connects the layers of a detached nested instance directly to the properties of the component around it. Before,
- * these controlled the layers through the nested instance.
+ * Connects the layers of a detached nested instance directly to the properties of the component that contains it, which
+ * had controlled them through the nested instance.
  */
 function goByOuter(
   write: Write,

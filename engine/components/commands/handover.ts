@@ -112,7 +112,7 @@ function* handedOn(holder: Layer, given: Given): Generator<HandedOn> {
 const goesByProperty = ({ varValue }: ComponentPropAssignment) =>
   propertyOf({ variableData: varValue }) !== null
 
-/** Yields an instance on a page and all instances inside it for which it sets property values, with these values. */
+/** Yields an instance, and all instances inside it for which it sets property values, each with these values. */
 function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
   yield* withHandedOn(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
@@ -129,8 +129,8 @@ function* withHandedOn(holder: Layer, given: Given): Generator<[holder: Layer, g
 export type Bound = readonly [layer: DocNode, field: string]
 
 /**
- * Preserves the look of instances before layers are disconnected from a component property. The values that instances
- * have set for the property are stored as overrides of the layers.
+ * Keeps instances unchanged when layers of their component are disconnected from a property. Stores the values that
+ * instances have set for the property as overrides of these layers.
  */
 export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
   it.settle()
@@ -145,7 +145,7 @@ export function keepValues(it: EngineInstance, bound: readonly Bound[], property
   for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
 }
 
-/** Yields all instances that set property values for the components of these layers, with these values. */
+/** Yields all instances of the components that contain these layers, each with the property values that it sets. */
 function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
   const shelf = shelfOf(it.doc)
   const tops = new Set<DocNode>()
@@ -161,8 +161,8 @@ function* givenTo(it: EngineInstance, layers: readonly DocNode[]) {
 }
 
 /**
- * Preserves the look of instances before nested instances are disconnected from a property of their outer component.
- * The values that they received are stored as their own property values.
+ * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
+ * values that came from the property on the nested instances.
  */
 export function keepHandedOn(it: EngineInstance, nested: readonly DocNode[], property: string) {
   it.settle()
