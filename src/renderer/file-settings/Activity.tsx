@@ -33,7 +33,7 @@ interface Read {
   next: number | null
 }
 
-/** What the service tells of the file, a page at a time. */
+/** Loads the file's activity from the service, one page at a time. */
 function useServerActivity(
   source: FilesBackend['fileSettings'],
   fileKey: string,

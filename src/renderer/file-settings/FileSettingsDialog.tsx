@@ -24,7 +24,7 @@ interface FileSettingsDialogProps {
   onClose: () => void
 }
 
-/** Everything about one file: where it is, how large, who has it and what happened to it. */
+/** The dialog with everything about a file: its location, size, people, activity and settings. */
 export function FileSettingsDialog({ backend, file, onClose }: FileSettingsDialogProps) {
   const t = useT()
   const [tab, setTab] = useState<(typeof TABS)[number]['value']>('overview')

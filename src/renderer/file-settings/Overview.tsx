@@ -20,7 +20,7 @@ export function Overview({ known, source }: { known: Known; source: FilesBackend
   const branchCount = report ? report.branches : branches
   const copy = async () => {
     try {
-      // a key of this computer's would lead nobody else anywhere
+      // a link with the key of the local copy would only work on this device
       const link = report && ((await source.info(file.fileKey)) as { link?: string } | null)?.link
       await navigator.clipboard.writeText(link || `quorixv2://file/${file.fileKey}`)
       showToast({ message: t('Link copied to clipboard') })

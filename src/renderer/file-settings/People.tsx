@@ -10,11 +10,14 @@ interface PeopleProps {
   fileKey: string
   remote: Remote
   backend: FilesBackend
-  /** The other tabs tell of its people too. */
+  /**
+   * Called when the user leaves this tab. The other tabs must then be updated, because they also show information about
+   * people.
+   */
   onLeave: () => void
 }
 
-/** Who has the file, and what those who may share it do about that. */
+/** Lists the people who have access to the file. Users who may share the file can change that here. */
 export function People({ fileKey, remote, backend, onLeave }: PeopleProps) {
   const [people, setPeople] = useState<SharedPeople | null>(null)
   const [isSetting, setSetting] = useState(false)

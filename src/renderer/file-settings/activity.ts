@@ -5,6 +5,7 @@ import { searchKey } from '../../shared/store/browse.ts'
 import type { ActivityEntry } from '../../shared/store/index.ts'
 
 export type ServerPage = Answer<'GET /files/:key/activity'>
+/** An event in the file's history, from the service or from this device. */
 export interface Event {
   id: string
   at: number
@@ -18,7 +19,10 @@ export interface Event {
 
 export const ACTIVITY_PAGE = 30
 
-/** The service's kinds of each filter; none for all. This computer has some of its own. */
+/**
+ * The filters for the list of activity. `kinds` are the service's types of events, `local` additional ones of this
+ * device. A filter without any shows everything.
+ */
 const FILTERS = {
   all: { label: 'All activity', kinds: [], local: [] },
   edits: { label: 'Edits', kinds: ['created', 'edited', 'merged'], local: ['imported', 'branch'] },
@@ -64,7 +68,10 @@ const ACTION_LABEL: Record<string, string> = {
 export const actionText = ({ action, kind }: Event): string =>
   t(ACTION_LABEL[action] ?? ACTION_LABEL[kind] ?? kind)
 
-/** The newest first. That a file was made is told once, by the service where it knows it. */
+/**
+ * Merges the activity of this device and of the service, newest first. If the service knows when the file was created,
+ * the same event of this device is left out.
+ */
 export function mergeActivity(local: readonly ActivityEntry[], server: readonly Event[]): Event[] {
   const isCreationKnown = server.some(({ kind }) => kind === 'created')
   const own = local.filter(({ kind }) => !(isCreationKnown && kind === 'created'))

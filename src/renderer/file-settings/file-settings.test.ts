@@ -7,17 +7,17 @@ const folder = (id: string, parentId: string | null) =>
   ({ id, name: id.toUpperCase(), parentId }) as FolderRecord
 const remote = { state: 'none', reason: 'local' } as const
 
-test('a file’s place is its path under the team, as far as its folders are known', () => {
+test('returns a file’s path below the team, as far as its folders are known', () => {
   const place = (folderId: string | null, folders: FolderRecord[]) =>
     locationOf({ file: { trashedAt: null, folderId } as FileMeta, folders, remote, teamName: 'Team' })
   expect(place(null, [])).toBe('Drafts')
   expect(place('b', [folder('a', null), folder('b', 'a')])).toBe('Team / A / B')
   expect(place('b', [folder('b', 'gone')])).toBe('Team / B')
-  // a ring of folders ends
+  // folders that contain one another don't cause an endless loop
   expect(place('a', [folder('a', 'a')]).split(' / ')).toHaveLength(13)
 })
 
-test('history of both sides is one list that filters and searches', () => {
+test('merges the activity of the device and the service, and filters and searches it', () => {
   const event = (id: string, at: number, kind: string, detail: string | null = null) => ({
     id,
     at,

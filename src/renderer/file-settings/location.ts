@@ -1,10 +1,10 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { Known } from './use-details.ts'
 
-/** Folders deeper than this are a broken chain. */
+/** Maximum depth of folders. Faulty data may have folders that contain one another. */
 const DEEPEST = 12
 
-/** Where people find the file, from the team down. */
+/** Returns the file's location as a path, from the team to the innermost folder. */
 export function locationOf({
   file,
   folders,

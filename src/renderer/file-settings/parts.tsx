@@ -39,7 +39,7 @@ export function Section({ title, hint, children }: { title: string; hint?: strin
   )
 }
 
-/** Says why the service's side is missing. */
+/** Explains why the information from the service is missing. */
 export function RemoteEmpty({ remote, what }: { remote: Remote; what?: 'people' }) {
   const t = useT()
   if (remote.state === 'loading') return <Spinner />
@@ -81,7 +81,7 @@ const STORAGE_LABEL: Record<string, string> = {
 
 type Part = Pick<StoragePart, 'bytes' | 'count'> & { kind: string }
 
-/** What takes the room. */
+/** Shows how much storage each part of the file takes. */
 export function Breakdown({ parts, total }: { parts: readonly Part[]; total: number }) {
   const t = useT()
   const title = t('This file')

@@ -11,11 +11,12 @@ export type Remote =
   | { state: 'none'; reason: 'signed-out' | 'local' | 'failed' }
 export type Quota = NonNullable<FileReport['quota']>
 
+/** Everything that is known about the file so far. */
 export interface Known {
   file: FileMeta
   folders: readonly FolderRecord[]
   teamName: string
-  /** Undefined while it is read. */
+  /** Storage and activity on this device. Undefined while they are being read, null if that has failed. */
   details?: FileDetails | null
   remote: Remote
   quota: Quota | null
@@ -34,7 +35,7 @@ async function readRemote({ fileSettings }: FilesBackend, fileKey: string): Prom
 
 async function readQuota(remote: Remote): Promise<Quota | null> {
   if (remote.state === 'ok' && remote.report.quota) return remote.report.quota
-  // somebody else's file counts against somebody else's quota
+  // a file of another person counts towards that person's quota
   if (remote.state === 'ok' && remote.report.role !== 'owner') return null
   if (remote.state === 'none' && remote.reason === 'signed-out') return null
   const account = await accountCall<Answer<'GET /me/usage'>>('GET', '/me/usage').catch(() => null)
@@ -50,7 +51,10 @@ async function readQuota(remote: Remote): Promise<Quota | null> {
   }
 }
 
-/** All that is known of a file, from this computer and the service; each part shows as soon as it is there. */
+/**
+ * Loads everything that is known about a file, from this device and from the service. Each part is shown as soon as it
+ * is loaded.
+ */
 export function useFileDetails(backend: FilesBackend, first: FileMeta) {
   const [known, setKnown] = useState<Known>({
     file: first,
@@ -68,7 +72,7 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
     const put = (more: Partial<Known>) => isWanted && setKnown((last) => ({ ...last, ...more }))
     const skip = () => {}
     const { workspace, fileSettings, branches } = backend
-    // the list knows more of it: its star, and when it was last seen
+    // keep fields that only the list of files has, such as the star and the time of the last view
     workspace.getFile(fileKey).then((file) => put({ file: { ...first, ...file } }), skip)
     workspace.listFolders().then((folders) => put({ folders }), skip)
     workspace.getWorkspace().then(({ teamName }) => put({ teamName }), skip)

@@ -6,14 +6,14 @@ import { pickBoardBrand, useBoardBrandId } from './board-brand.ts'
 const NONE = ''
 const MANAGE = 'manage'
 
-/** The brand that the board's new posts get. */
+/** Lets the user choose the brand for new posts of the board. */
 export function BrandPicker() {
   const t = useT()
   const ed = useEditor()
   const { brands: known } = useBrands()
   const brands = known ?? []
   const brandId = useBoardBrandId()
-  // one that lies on another computer has no entry
+  // a brand that isn't on this device has no option in the list
   const value = !brandId ? NONE : brands.some(({ id }) => id === brandId) ? brandId : null
   const options: SelectOption<string>[] = [
     ...brands.map(({ id, name }) => ({ value: id, label: name })),

@@ -7,15 +7,21 @@ import { canWritePosts, layoutOfBoard, onBoard, type SocialBoard, socialOf } fro
 import { misnumbered } from './carousels.ts'
 import { pluginDataOf } from './records.ts'
 
-/** Closer posts stand where they belong, in page units. */
+/** Posts within this distance of their cell count as in place. In page units. */
 const CLOSE = 0.5
 
 type EachWrite = Parameters<EngineCalls['setEach']>[0][number]
 
-/** Also in the Social mode of a design file, where posts stay where they were put, carousels follow their order. */
+/**
+ * Whether posts are arranged automatically. In the Social mode of a design file, this only numbers the slides of
+ * carousels: the posts stay where the user put them.
+ */
 export const followsPosts = (ed: EditorController): boolean => modeOf(ed) === 'social'
 
-/** What it takes to bring each post of a board into its cell, and carousels into the posts' order. */
+/**
+ * Returns the changes that put each post of a board into its cell, and number the slides of carousels in the order of
+ * the board.
+ */
 export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
   const numbers = misnumbered(now)
   const posts = now.posts.map((post) => {
@@ -26,7 +32,7 @@ export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
     numbers.has(id) ? [{ refs: [id], fields: { pluginData: withPost(pluginDataOf(ed, id), data) } }] : [],
   )
   if (!onBoard(ed)) return renumbered
-  // each carousel stands whole, also one that was just copied
+  // use the new numbers, so that the slides of each carousel stay together, even if it was just copied
   const { places } = layoutOfBoard(numbers.size ? { ...now, posts } : now)
   const moves = posts.flatMap(({ id, x, y, transform, size }): EachWrite[] => {
     const place = places.get(id)
@@ -36,14 +42,17 @@ export function misplaced(ed: EditorController, now: SocialBoard): EachWrite[] {
   return [...moves, ...renumbered]
 }
 
-/** Within whatever step is open. True when something moved. */
+/** Arranges the posts as part of the open undo step. Returns true if anything has changed. */
 export function arrangeNow(ed: EditorController): boolean {
   if (!followsPosts(ed) || !canWritePosts(ed)) return false
   const writes = misplaced(ed, socialOf(ed).now())
   return writes.length > 0 && ed.engine.setEach(writes) === OK
 }
 
-/** As no step of anybody's: what a board needs that was found untidy. Busy while somebody writes. */
+/**
+ * Arranges the posts without an undo step. Returns `E_BUSY` if the document can't be changed now, because a change is
+ * in progress.
+ */
 export function tidyNow(ed: EditorController): Status {
   if (!followsPosts(ed) || ed.engine.destroyed) return OK
   const writes = misplaced(ed, socialOf(ed).now())

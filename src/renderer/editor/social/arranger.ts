@@ -9,12 +9,15 @@ import { resizePost } from './posts.ts'
 import { withinWrite } from './records.ts'
 
 const LABEL = 'Arrange posts'
-/** Free cells that a grid offers to what is dragged over it, unless more is selected. */
+/** Minimum number of free cells that a grid offers while posts are dragged over it. */
 const MORE_CELLS = 6
-/** Colleagues' posts find their places so long after the last change of theirs. */
+/** Delay before posts are arranged after another person's change, in ms. */
 const QUIET_MS = 1000
 
-/** What a hand that drags posts needs to know. */
+/**
+ * Returns the cells of all grids. The engine needs them while the user drags posts. `carried` is the number of selected
+ * posts.
+ */
 function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
   const { sections, places } = layoutOfBoard(board)
@@ -41,7 +44,10 @@ function boardGrids(board: SocialBoard, carried = 0): BoardGrid[] {
   )
 }
 
-/** Posts dropped into another format's grid take that format, within the open step. */
+/**
+ * Gives posts that were dropped into the grid of another format that format, as part of the open undo step. Returns
+ * false if there are none.
+ */
 function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: string[] }): boolean {
   const { posts } = socialOf(ed).get()
   const peer = posts.find((post) => post.data.formatId === grid && !ids.includes(post.id))
@@ -58,12 +64,15 @@ function adoptDrop(ed: EditorController, { grid, ids }: { grid: string; ids: str
   return true
 }
 
-/** Keeps every post of a board in its cell, and slides in their order, whoever moves, adds or removes some. */
+/**
+ * Keeps the posts of a board in the cells of their grids and the slides of carousels in order, whenever posts are
+ * moved, added or removed.
+ */
 export function attachArranger(ed: EditorController): () => void {
   const { engine, store, ui } = ed
   const index = socialOf(ed)
 
-  // what a drag, Delete or a paste left: the engine committed that by itself
+  // the engine has already committed a drag, deletion or paste, so add the arrangement to that undo step
   const amend = deferredListener(() => {
     if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return
     const drop = engine.takeBoardDrop()
@@ -79,7 +88,10 @@ export function attachArranger(ed: EditorController): () => void {
   })
 
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Nobody's step: whoever opened the board, or whose colleague changed it, did nothing that could be undone. */
+  /**
+   * Arranges the posts without an undo step. This user has changed nothing that could be undone: the board was just
+   * opened, or another person changed it.
+   */
   const tidy = () => {
     timer = undefined
     if (engine.destroyed || !followsPosts(ed) || !canWritePosts(ed)) return

@@ -7,16 +7,22 @@ import { editorWriter, writePageBrand } from './records.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Picked for a page that has none stored; null: picked to have none. */
+    /**
+     * The brand that the user chose for new posts, for pages that have no brand of their own. Null if they chose to
+     * have none.
+     */
     socialBrandId?: string | null
   }
 }
 
-/** Which brand new posts of the board get, as far as this computer knows it. */
+/** Returns the brand for new posts of the board, or null if there is none or it isn't on this device. */
 export const boardBrand = (ed: EditorController): Brand | null =>
   knownBrand(socialOf(ed).get().brandId ?? ed.ui.get().socialBrandId)
 
-/** Also one that lies on another computer: new posts wear its name all the same. */
+/**
+ * Returns the id of the brand for new posts. The brand needn't be on this device: new posts are assigned to it all the
+ * same.
+ */
 export const boardBrandId = (ed: EditorController): string | null =>
   (socialOf(ed).get().brandId ?? boardBrand(ed)?.id) || null
 
@@ -38,7 +44,7 @@ export function pickBoardBrand(ed: EditorController, brandId: string | null): vo
   ed.ui.set({ socialBrandId: brandId })
 }
 
-/** The choice is there again when the file is opened again. */
+/** Stores the chosen brand with the file, and restores it when the file is opened again. */
 export function keepBoardBrand({ ui, source }: EditorController): () => void {
   const kept = source.uiState?.socialBrandId
   if (ui.get().socialBrandId === undefined && (kept === null || typeof kept === 'string'))
@@ -51,7 +57,7 @@ export function keepBoardBrand({ ui, source }: EditorController): () => void {
       last = socialBrandId
       source.setUiState?.({ socialBrandId })
     }),
-    // menus and new posts ask for brands without waiting
+    // keep the list of brands loaded, because menus and new posts need it without waiting
     brandList.subscribe(() => {}),
   ]
   return () => offs.forEach((off) => void off())

@@ -28,30 +28,37 @@ import { deferredListener, useEditor } from '../controller/hooks.ts'
 import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
 import { perFile } from '../per-file.ts'
 
-/** Its box is the upright one that it takes on the page, however it is turned. */
+/**
+ * A post on a board. `x`, `y`, `width` and `height` are its bounds on the page, which are larger than the post if it is
+ * rotated.
+ */
 export interface BoardPost extends Box {
   readonly id: string
-  /** Its own, as its format has it. */
+  /** The post's own width and height, without rotation. */
   readonly size: Point
   readonly transform: Matrix
   readonly name: string
   readonly data: PostData
   readonly campaignId: string | null
-  /** Read when somebody asks. */
+  /** Whether the post has an animation or sound. Determined only when this is read. */
   readonly animated: boolean
-  /** The post that this one is a copy of, as long as nobody changed its record. */
+  /** Id of another post with exactly the same data, of which this one is an unchanged copy. Otherwise null. */
   readonly duplicateOf: string | null
 }
+/** The posts and campaigns of a page. */
 export interface SocialBoard {
   readonly page: string
   readonly campaigns: readonly Campaign[]
-  /** By campaign; the posts outside of all come last. */
+  /** The posts of each campaign. Posts without a campaign come last. */
   readonly groups: readonly { campaign: Campaign | null; posts: readonly BoardPost[] }[]
-  /** As the page holds them, from the back. */
+  /** All posts in the stacking order of the page, from back to front. */
   readonly posts: readonly BoardPost[]
-  /** Around everything that is no post. */
+  /** Bounds of all layers on the page that aren't posts. */
   readonly others: Box | null
-  /** Empty where somebody chose none. */
+  /**
+   * The brand chosen for the page, or else the most common one among its posts. Empty if the user chose to have no
+   * brand.
+   */
   readonly brandId: string | null
 }
 export const EMPTY: SocialBoard = {
@@ -63,12 +70,12 @@ export const EMPTY: SocialBoard = {
   brandId: null,
 }
 
-/** Frames that lie on the page itself, or what was made of one. */
+/** Types of layers that can be posts: frames, and the components and instances that were made from them. */
 export const POST_TYPES: readonly string[] = ['FRAME', 'INSTANCE', 'SYMBOL']
 
 type Reading = Pick<EditorController, 'engine'>
 
-/** Whether the timeline of a frame moves anything, or sounds. */
+/** Whether a frame's timeline has an animation or sound. */
 export function isAnimated({ engine }: Reading, id: string): boolean {
   try {
     const model = engine.destroyed ? null : engine.motionTimeline(id)
@@ -82,7 +89,7 @@ export function isAnimated({ engine }: Reading, id: string): boolean {
   }
 }
 
-/** Ties go to the one that comes first; nothing counts as no vote. */
+/** Returns the most common id, ignoring null. If several are equally common, the first one wins. */
 function mostCommon(ids: readonly (string | null)[]): string | null {
   const votes = new Map<string, number>()
   for (const id of ids) if (id) votes.set(id, (votes.get(id) ?? 0) + 1)
@@ -91,22 +98,22 @@ function mostCommon(ids: readonly (string | null)[]): string | null {
   return best
 }
 
-/** What `postText` reads. */
+/** The fields that `postText` needs. */
 export const POST_FIELDS = ['pluginData', 'isStateGroup']
 const FIELDS = [...POST_FIELDS, 'name', 'size', 'transform']
 
 const NO_SIZE = { x: 0, y: 0 }
 
-/** The room that a layer of the page takes there. */
+/** Returns the bounds of a layer that is directly on the page. */
 export const boxOfNode = ({
   transform = IDENTITY,
   size = NO_SIZE,
 }: Pick<NodeRecord, 'transform' | 'size'>): Box => placedBox(transform, size)
 
 interface Known {
-  /** The record that the post was read from: what didn't change in it is the same object. */
+  /** The record from which the post was read. Fields that haven't changed are the same objects in the next record. */
   node: NodeRecord
-  /** All that the post says. */
+  /** All values from which the post was created, as one text. If it is the same, the post hasn't changed. */
   key: string
   text: string
   post: BoardPost
@@ -119,7 +126,10 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
   a.name === b.name &&
   a.isStateGroup === b.isStateGroup
 
-/** `known` holds the posts of the reading before: those that say the same stay the same objects. */
+/**
+ * Reads the posts and campaigns of a page. `known` has the posts of the previous reading, of which unchanged ones stay
+ * the same objects.
+ */
 export function readBoard(ed: Reading, page: string, known: Map<string, Known> = new Map()): SocialBoard {
   const { engine } = ed
   if (engine.destroyed) return EMPTY
@@ -141,7 +151,7 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
     const { guid: id } = child
     const { text } = read
     let { post } = read
-    // two blank ones are just that
+    // blank posts have the same data, but aren't copies of each other
     const duplicateOf = isBlank(post.data) ? null : (firsts.get(text) ?? null)
     if (!firsts.has(text)) firsts.set(text, id)
     if (post.duplicateOf !== duplicateOf) post = { ...withAnimated(ed, post), duplicateOf }
@@ -159,11 +169,11 @@ export function readBoard(ed: Reading, page: string, known: Map<string, Known> =
   }
 }
 
-/** What a layer's record says of it as a post; null for one that is none, wherever it lies. */
+/** Returns the stored data of a post as text, or null if the layer isn't a post. */
 export const postText = ({ type, pluginData, isStateGroup }: NodeRecord): string | null =>
   POST_TYPES.includes(type) && !isStateGroup ? socialText(pluginData, 'post') || null : null
 
-/** Null for what is no post. */
+/** Reads a post from its layer. Returns null if the layer isn't a post. */
 function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Known | null {
   const { guid: id, name = '', pluginData, size = NO_SIZE, transform = IDENTITY } = node
   const text = postText(node)
@@ -179,7 +189,7 @@ function readPostNode(ed: Reading, node: NodeRecord, old: Known | undefined): Kn
   return { node, key, text, post: withAnimated(ed, post) }
 }
 
-/** Two hundred timelines aren't read because one post moved. */
+/** Makes `animated` a getter. Otherwise every change of a board would read the timelines of all its posts. */
 const withAnimated = (ed: Reading, post: Omit<BoardPost, 'animated'>): BoardPost =>
   Object.defineProperty({ ...post }, 'animated', {
     get: () => isAnimated(ed, post.id),
@@ -213,7 +223,7 @@ function groupsOf(posts: readonly BoardPost[], campaigns: readonly Campaign[]): 
 
 const byIds = new WeakMap<SocialBoard, ReadonlyMap<string, BoardPost>>()
 
-/** Asked with every change of the selection. */
+/** Returns the board's posts by their ids. The result is cached, because every change of the selection needs it. */
 function postsById(board: SocialBoard): ReadonlyMap<string, BoardPost> {
   let byId = byIds.get(board)
   if (!byId) byIds.set(board, (byId = new Map(board.posts.map((post) => [post.id, post]))))
@@ -241,11 +251,13 @@ export function layoutOfBoard(board: SocialBoard): BoardLayout {
 export const layoutOf = (ed: EditorController, page: string = ed.store.page): BoardLayout =>
   layoutOfBoard(readBoard(ed, page))
 
-/** As the board is read: section by section, grid by grid. */
+/** Returns the ids of all posts in reading order: section by section, and in each section grid by grid. */
 export const postsInOrder = (board: SocialBoard): string[] =>
   layoutOfBoard(board).sections.flatMap(({ grids }) => grids.flatMap(({ ids }) => ids))
 
-/** Whether two readings say the same: posts that do are the same objects already. */
+/**
+ * Whether two readings of a board are equal. Unchanged posts are the same objects, so they are compared by identity.
+ */
 function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {
   const rest = ({ page, campaigns, others, brandId }: SocialBoard) =>
     JSON.stringify([page, campaigns, others, brandId])
@@ -256,10 +268,13 @@ function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {
   )
 }
 
-/** The shown page's board, read again only when something of it may have changed. */
+/** The board of the page that is shown. It is read again only after changes that may affect it. */
 class SocialIndex {
   #board: SocialBoard | null = null
-  /** Most changes lie inside posts and leave it as it is: then nothing that shows the board is drawn again. */
+  /**
+   * The last board that was read. Most changes are inside posts and don't affect the board; then it stays the same
+   * object, and components don't render again.
+   */
   #last = EMPTY
   readonly #known = new Map<string, Known>()
   readonly #listeners = new Set<() => void>()
@@ -290,7 +305,7 @@ class SocialIndex {
     return this.#board?.page === this.ed.store.page ? this.#board : this.#read()
   }
 
-  /** As the document is within an open step, of which nobody was told yet. */
+  /** Reads the board during an open undo step, when listeners don't know about the changes yet. */
   now(): SocialBoard {
     this.#listen()
     return this.#read()
@@ -321,11 +336,13 @@ class SocialIndex {
 
 export const socialOf = perFile((ed: EditorController) => new SocialIndex(ed))
 
-/** Agents work with posts of pages that nobody looks at. */
+/**
+ * Returns the id of the page that a post is on. It needn't be the shown page, because agents work on other pages too.
+ */
 export const pageOfPost = ({ engine }: Reading, id: string): string =>
   engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid ?? ''
 
-/** The board that a post lies on. */
+/** Returns the board that a post is on. */
 export function boardWith(ed: EditorController, id: string): SocialBoard {
   const page = pageOfPost(ed, id)
   return page === ed.store.page ? socialOf(ed).get() : readBoard(ed, page)
@@ -336,14 +353,20 @@ export function useSocialBoard(): SocialBoard {
   return useSyncExternalStore(index.subscribe, index.get)
 }
 
-// ---------------------------------------------------------------- who may, and what is chosen
+// ---------------------------------------------------------------- permissions and the selection
 
 export const canWritePosts = (ed: EditorController): boolean => !ed.engine.destroyed && !isViewOnly(ed)
 
-/** Posts stand in grids here. In a design file they stay where they were put. */
+/**
+ * Whether the shown page is a board, which arranges its posts in grids. In a design file, posts stay where the user put
+ * them.
+ */
 export const onBoard = (ed: EditorController): boolean => isSocialFile(ed) && modeOf(ed) === 'social'
 
-/** The post that a layer is, or lies in. In a file without any, the board isn't read for that. */
+/**
+ * Returns the post that a layer is, or that contains it. Reads the board only if there is one, so this is fast in files
+ * without posts.
+ */
 export function postOf(ed: EditorController, id: string): BoardPost | null {
   for (const node of upFrom(ed, id)) {
     const post = postText(node) && socialOf(ed).post(node.guid)
@@ -352,7 +375,7 @@ export function postOf(ed: EditorController, id: string): BoardPost | null {
   return null
 }
 
-/** The posts in which layers lie, on whichever pages. */
+/** Returns the ids of the posts that contain the given layers, on any page. */
 export function postsAround(ed: EditorController, refs: readonly string[]): string[] {
   const posts = new Set<string>()
   const seen = new Set<string>()
@@ -370,7 +393,7 @@ export function selectedPosts(ed: EditorController): string[] {
   return ed.selection.filter((id) => posts.has(id))
 }
 
-/** The one post that holds all that is selected. */
+/** Returns the post that contains everything that is selected, or null if there is no such post. */
 export function focusedPost(ed: EditorController): BoardPost | null {
   let found: BoardPost | null = null
   for (const id of ed.selection) {

@@ -9,20 +9,25 @@ import { type BoardPost, focusedPost, layoutOfBoard, onBoard, postsInOrder, soci
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The post shown alone, while one is. */
+    /** Id of the post that is shown on its own, if one is. */
     socialAsset?: string | null
   }
 }
 
-/** The posts' column over the canvas's left side, in px. */
+/** Width of the list of posts over the left side of the canvas, in px. */
 const ASSET_COLUMN = 64
+/** Duration of a camera movement, in ms. */
 const GLIDE_MS = 320
+/** Duration of the camera's movement to a post that is shown on its own, in ms. */
 const FOCUS_MS = 420
-/** After a glide's end: a hidden page draws no frames. */
+/**
+ * How long after the planned end a camera movement is completed without animation frames, in ms. A hidden page doesn't
+ * get any.
+ */
 const LATE_MS = 60
 const NO_VIEW = { width: 1200, height: 800 }
 
-/** A point of the page in the canvas's middle, and the zoom. */
+/** The point of the page at the canvas's centre, and the zoom. */
 export interface View extends Point {
   zoom: number
 }
@@ -30,9 +35,12 @@ export interface View extends Point {
 export const canvasSize = (): { width: number; height: number } =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? NO_VIEW
 
-// ---------------------------------------------------------------- the post shown alone
+// ---------------------------------------------------------------- showing one post on its own
 
-/** The post that is worked on, whatever of it is selected; without any the one before, else the first. */
+/**
+ * Returns the post that is shown on its own: the one that contains the selection, or else the last one or the first of
+ * the board. Null while the whole board is shown.
+ */
 export function shownPost(ed: EditorController): string | null {
   const { socialView, socialAsset } = ed.ui.get()
   if (!onBoard(ed) || socialView !== 'asset') return null
@@ -60,7 +68,7 @@ export function openPost(ed: EditorController, id: string): void {
   const again = shownPost(ed) === id && socialOf(ed).post(id)
   engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
-  // somebody panned away from it: the camera follows other posts only
+  // the camera only follows a change to another post, so if the user has moved away from this one, go back to it
   const view = { ...engine.viewCenter(), zoom: engine.getCamera().zoom }
   if (again && !shows(view, again)) glide(ed, viewOf(again))
 }
@@ -71,9 +79,10 @@ export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): voi
 
 // ---------------------------------------------------------------- the camera
 
-/** Rises from 0 to 1, quickly at first. */
+/** Converts linear progress from 0 to 1 to a movement that starts fast and slows down. */
 const ease = (p: number) => 1 - (1 - p) ** 3
 
+/** Moves the camera smoothly to a view. Returns a function that stops the movement. */
 export function glide({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
   const duration = glideMs(milliseconds)
   const arrive = () => {
@@ -106,7 +115,7 @@ export function glide({ engine }: EditorController, to: View, milliseconds = GLI
   }
 }
 
-/** A post in the room right of the posts' column. */
+/** Returns a view of a post in the space next to the list of posts. */
 export function viewOf(post: Box): View {
   const { width, height } = canvasSize()
   const zoom = Math.min(
@@ -121,14 +130,14 @@ export function viewOf(post: Box): View {
   }
 }
 
-/** All grids, with the free places in them, and the first section's heading; null without any post. */
+/** Returns a view of all grids with the heading of the first section, or null if the board has no posts. */
 export function boardView(ed: EditorController): View | null {
   const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
   const box = grids.reduce<Box | null>((all, { frame }) => union(all, frame), null)
   return box && headedView(box)
 }
 
-/** Part of a board with the heading over it. */
+/** Returns a view of a part of the board and the heading above it. */
 export function headedView(box: Box): View {
   const { width, height } = canvasSize()
   const [top, high] = [box.y - BOARD.sectionHead, box.height + BOARD.sectionHead]
@@ -140,7 +149,7 @@ export function headedView(box: Box): View {
   return { x: box.x + box.width / 2, y: top + high / 2, zoom }
 }
 
-/** Whether a post's middle is on the canvas. */
+/** Whether the centre of a post is visible in a view. */
 export function shows(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'height'>): boolean {
   const { width, height } = canvasSize()
   return (
@@ -149,7 +158,7 @@ export function shows(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'h
   )
 }
 
-/** Goes to the post shown alone, and back to where one was. */
+/** Moves the camera to the post that is shown on its own, and afterwards back to the previous view. */
 export function useFocusCamera(focus: string | null): void {
   const ed = useEditor()
   const state = useRef<{ focus: string | null; board: View | null; stop: () => void }>({
@@ -187,7 +196,7 @@ export function useFocusCamera(focus: string | null): void {
     }
     camera.focus = focus
   }, [ed, focus])
-  // an animated post shares the room with its timeline
+  // the timeline of an animated post reduces the space for the post
   const timeline = useUi((ui) => ui.socialTimeline === true)
   useEffect(() => {
     const camera = state.current

@@ -3,21 +3,30 @@ import { formatById, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
 import { socialId } from './records.ts'
 
-/** Posts that are slides, or pages, of one carousel. */
+/** Functions for carousels, which consist of several posts: their slides or pages. */
 
 export const hasSlides = (formatId: string): boolean => formatById(formatId)?.items !== undefined
 
-/** Posts that once were slides may keep the record of it. */
+/**
+ * Whether a post is a slide of a carousel, but not the first one. A post whose format has no slides may still have the
+ * data of a former carousel.
+ */
 export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'group'>): boolean =>
   !!group?.index && hasSlides(formatId)
 
-/** A new post's: the next slide behind another, or the first of a carousel of its own. */
+/**
+ * Returns the carousel data of a new post: the slide after `behind`, or the first slide of a new carousel. Null if the
+ * format has no slides.
+ */
 export function newSlide(formatId: string, behind?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null
   return behind ? { id: behind.id, index: behind.index + 1 } : { id: socialId(), index: 0 }
 }
 
-/** A post's record in another format: it may have no slides, or be where its carousel begins, and is checked anew. */
+/**
+ * Returns a post's data for another format. A carousel that the format doesn't support is removed, and problems that
+ * the user chose to ignore are reported again.
+ */
 export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
   ...post,
   ignored: formatId === post.formatId ? post.ignored : [],
@@ -27,11 +36,14 @@ export const inOtherFormat = (post: PostData, formatId: string): PostData => ({
 
 interface Slide extends Pick<BoardPost, 'id'> {
   group: NonNullable<PostData['group']>
-  /** 0 for the one at the back. */
+  /** Position in the stacking order of the page. The post at the back has 0. */
   depth: number
 }
 
-/** The slides of a carousel follow the board, whoever moved them; one that was copied whole becomes two. */
+/**
+ * Returns the correct carousel data of all slides that don't have it, by post id. Slides are numbered in the order of
+ * the board. If a whole carousel was copied, its copies form a new one.
+ */
 export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const known = numbered.get(board)
   if (known) return known
@@ -39,7 +51,7 @@ export function misnumbered(board: SocialBoard): ReadonlyMap<string, Slide['grou
   numbered.set(board, wrong)
   return wrong
 }
-/** Asked for each of its posts. */
+/** Results of `misnumbered` for each board, because it is called for each of its posts. */
 const numbered = new WeakMap<SocialBoard, ReturnType<typeof misnumbered>>()
 
 function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
@@ -61,7 +73,10 @@ function renumbered(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   return wrong
 }
 
-/** Where each number stands there several times, all slides were copied at once: the copies lie in front. */
+/**
+ * Separates the copies of a carousel. If every slide number occurs several times, the whole carousel was copied, and
+ * the copies are in front of the originals.
+ */
 function wholeCopies(slides: readonly Slide[]): Slide[][] {
   const byNumber = [...groupBy(slides, ({ group }) => String(group.index)).values()]
   const count = byNumber.length > 1 ? Math.min(...byNumber.map(({ length }) => length)) : 1

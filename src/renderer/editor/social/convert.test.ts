@@ -8,7 +8,7 @@ import { readPost } from './records.ts'
 
 let ed: TestBoard
 let posts: string[]
-/** What lies beside the file, and survives the editor. */
+/** The settings stored with the file. They remain when the editor is closed. */
 let kept: Partial<FileUi>
 beforeEach(async () => {
   ed = await testBoard()
@@ -36,7 +36,7 @@ const convert = () => {
 const lefts = () => posts.map((id) => ed.engine.readNode(id)!.transform!.m02)
 const made = () => posts.filter((id) => readPost(ed, id)).length
 
-test('a file that becomes a board is one in a single step, and keeps no plan', async () => {
+test('converts a file in one undo step, and then deletes the plan', async () => {
   const detach = attachArranger(ed)
   expect(await convert()).toBe('file')
   expect([made(), ed.source.editorType, kept.socialConvert]).toEqual([2, 'buzz', null])
@@ -46,8 +46,8 @@ test('a file that becomes a board is one in a single step, and keeps no plan', a
   detach()
 })
 
-test('what ended half way is finished when the file is opened again', async () => {
-  // the application is gone before the first post is made
+test('finishes an interrupted conversion when the file is opened again', async () => {
+  // the application ends before the first post is created
   ed.whenFree = () => new Promise(() => {})
   void convert()
   await expect.poll(() => ed.source.editorType).toBe('buzz')
@@ -58,7 +58,7 @@ test('what ended half way is finished when the file is opened again', async () =
   expect([made(), kept.socialConvert]).toEqual([2, null])
 })
 
-test('a refused kind leaves the file as it was', async () => {
+test('leaves the file as it was if its type can’t be changed', async () => {
   const refuse = () => Promise.reject(new Error('no'))
   ed.source.fileOps!.setEditorType = refuse
   await expect(convert()).rejects.toThrow('no')

@@ -25,7 +25,10 @@ import { mustRun } from './brand-library/run.ts'
 import { boardView } from './camera.ts'
 import { editorWriter, readPost, type Writer, writePost } from './records.ts'
 
-/** Makes a board of the post-sized frames in a design file: of a copy, or of the file itself. */
+/**
+ * Converts a design file to a Social file, whose pages are boards. Frames with the size of a post become posts. This
+ * changes the file itself or a copy.
+ */
 
 const LABEL = 'Convert to Social file'
 const FIELDS = ['name', 'size', 'transform']
@@ -45,7 +48,7 @@ function readNodes({ engine }: EditorController, parent: string, deep: boolean):
   }))
 }
 
-/** New files have one, whose frame shows among the files. */
+/** Returns the page that contains the file's thumbnail, or null. New files have a separate page for it. */
 export function thumbnailPage(ed: EditorController): string | null {
   const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
   if (!node) return null
@@ -66,7 +69,10 @@ export const canConvertToSocial = (ed: EditorController): boolean =>
 export const canConvertInPlace = (ed: EditorController): boolean =>
   ed.source.fileOps?.canChangeKind() === true
 
-/** What lay in a container comes before it, the first in reading order in front; an empty one goes. */
+/**
+ * Moves the children of a container out of it, in front of the container. The first of them in reading order is at the
+ * top. Returns whether the container is empty now.
+ */
 function unwrap({ engine }: EditorController, { id, children }: { id: string; children: readonly string[] }) {
   const node = engine.readNode(id, { fields: ['parentIndex'], childIds: true })
   const parent = node?.parentIndex?.guid
@@ -80,7 +86,10 @@ function unwrap({ engine }: EditorController, { id, children }: { id: string; ch
   return !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
 }
 
-/** One step. What is gone is passed over, and what is done already stays: a second time changes nothing. */
+/**
+ * Applies a plan as one undo step, and returns the number of posts. Missing layers are skipped and existing posts are
+ * kept, so running it twice does no harm.
+ */
 function applyConversion(ed: EditorController, writer: Writer, plan: ConversionPlan): number {
   const { engine, store } = ed
   const isPage = (id: string) => engine.readNode(id, { fields: [] })?.type === 'CANVAS'
@@ -98,7 +107,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
         if (readPost(ed, id)) continue
         writePost(ed, id, postRecord(formatId, { brandId }))
         if (!isSocialFile(ed)) continue
-        // in one row: the grids take their posts from there in this order
+        // put all posts into one row, because the board's grids take them in that order
         const { transform = IDENTITY, size = { x: 0, y: 0 } } = node
         engine.setProps([id], { transform: placedAt(transform, size, { x, y: 0 }) })
         x += boxOfNode(node).width + BOARD.gap
@@ -115,7 +124,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
   })
 }
 
-/** With what stands over its posts. */
+/** Fits the whole board into the view, with its headings. */
 function showBoard(ed: EditorController): void {
   const view = boardView(ed)
   if (view) ed.engine.centerOn(view.x, view.y, view.zoom)
@@ -123,7 +132,10 @@ function showBoard(ed: EditorController): void {
 
 const onceOf = perFile((_: EditorController) => ({ done: false }))
 
-/** Finishes what a copy was made for. The plan stays until its result is stored. */
+/**
+ * Applies the plan that is stored with the file: in a copy made for the conversion, or after an interruption. The plan
+ * is deleted when the result is saved. Returns the number of posts.
+ */
 export async function applyPendingConversion(ed: EditorController): Promise<number> {
   const plan = readConversion(ed.source.uiState?.socialConvert)
   const once = onceOf(ed)
@@ -141,7 +153,10 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
   return count
 }
 
-/** The plan lies beside the file meanwhile: if the application ends half way, the next opening goes on. */
+/**
+ * Converts the file itself. The plan is stored with the file until the end. If the application quits before that, the
+ * conversion continues when the file is opened again.
+ */
 async function convertInPlace(
   ed: EditorController,
   fileOps: FileOps,
@@ -158,13 +173,13 @@ async function convertInPlace(
     return fileOps.setEditorType('design').then(() => keepPlan(null))
   }
   try {
-    // a refusal comes before anything has changed
+    // change the type first: if that is refused, nothing else has changed
     await fileOps.setEditorType('buzz')
     if (!(await ed.whenFree())) {
       await back()
       return false
     }
-    // first, so that the board arranges its posts within the same step
+    // switch to the board first, so that it arranges the posts in the same undo step
     setMode(ed, 'social')
     applyConversion(ed, editorWriter(ed), plan)
   } catch (error) {
@@ -177,7 +192,9 @@ async function convertInPlace(
   return true
 }
 
-/** Answers the Social file's key; null when there was nothing to do. */
+/**
+ * Converts the open file, or a copy of it. Returns the key of the Social file, or null if there was nothing to convert.
+ */
 export async function convertToSocialFile(
   ed: EditorController,
   found: ConvertCandidates,

@@ -7,7 +7,7 @@ import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
 export type TestBoard = EditorController & { engine: Engine }
 
-/** An editor that shows an empty board. */
+/** Creates an editor that shows an empty board. */
 export async function testBoard(): Promise<TestBoard> {
   const ed = await testEditor(EMPTY_DOCUMENT)
   Object.assign(ed.source, { editorType: 'buzz' })
@@ -22,7 +22,7 @@ export function closeBoard(ed: TestBoard): void {
 
 let places = 40
 
-/** A layer in a post. Answers its id. */
+/** Adds a layer to a post, and returns the layer's id. */
 export function put(
   { engine }: TestBoard,
   parent: string,

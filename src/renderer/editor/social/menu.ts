@@ -12,11 +12,11 @@ import { editorWriter, readCampaigns, socialId, writeCampaigns } from './records
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The posts whose export dialog is open. */
+    /** Ids of the posts whose export dialog is open. */
     socialExport?: readonly string[] | null
-    /** The post that becomes a template once its dialog is answered. */
+    /** Id of the post for which the dialog "Save as template" is open. */
     socialSaveTemplate?: string | null
-    /** What the agents' composer is to begin with. */
+    /** Text with which the next message to the agents starts. */
     socialDraft?: string | null
   }
 }
@@ -25,14 +25,14 @@ const RESIZE = 'resize:'
 const DUPLICATE = 'duplicate:'
 const MOVE = 'campaign:'
 const NEW_CAMPAIGN = 'new-campaign'
-/** Of the rows in the canvas's menu, which holds many others. */
+/** Prefix for the ids of these entries in the canvas's context menu, which also has other entries. */
 export const POST_ROW = 'post-menu:'
 
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed && exportAllowed(ed)
 export const exportPostsDialog = (ed: EditorController, ids: readonly string[]): void =>
   ed.ui.set({ socialExport: ids })
 
-/** All formats, by platform. */
+/** Returns menu entries for all formats, grouped by platform. */
 export const formatItems = (prefix: string): MenuEntry[] =>
   PLATFORMS.map((platform) => ({
     id: `platform:${prefix}${platform}`,
@@ -45,14 +45,14 @@ export const formatItems = (prefix: string): MenuEntry[] =>
     })),
   }))
 
-/** Somebody answers in the agents' panel. */
+/** Whether the editor has a panel for agents. */
 export const hasAgents = (): boolean => componentIn('tab.agents') !== undefined
 
-/** Begins a message in the agents' panel. Whoever writes it sends it. */
+/** Starts a message in the agents' panel. The user completes and sends it. */
 export const draftForAgent = (ed: EditorController, text: string): void =>
   ed.ui.set({ railTab: 'agents', socialDraft: text })
 
-/** Selects posts and begins a sentence about them. */
+/** Selects posts, and starts a message about them in the agents' panel. */
 export function askAgent(ed: EditorController, ids: readonly string[] = selectedPosts(ed)): void {
   const posts = socialOf(ed)
     .get()
@@ -102,7 +102,7 @@ function postMenu(
   ]
 }
 
-/** Moves posts into a campaign that is made for them. Answers its id. */
+/** Moves posts into a new campaign, and returns the campaign's id. */
 export function moveToNewCampaign(ed: EditorController, ids: readonly string[], page: string): string {
   const writer = editorWriter(ed)
   const campaign: Campaign = {
@@ -118,7 +118,7 @@ export function moveToNewCampaign(ed: EditorController, ids: readonly string[], 
   return campaign.id
 }
 
-/** Runs what was picked. Answers the new campaign's id where there is one. */
+/** Runs the chosen menu entry. Returns the id of a new campaign if it has created one, otherwise null. */
 export function runPostMenu(
   ed: EditorController,
   id: string,
@@ -146,7 +146,7 @@ export function runPostMenu(
   return null
 }
 
-/** The posts' own rows in the canvas's menu, while nothing else is selected. */
+/** Returns the entries for posts in the canvas's context menu. There are none if anything else is selected, too. */
 export function postCanvasRows(ed: EditorController): MenuEntry[] {
   if (modeOf(ed) !== 'social') return []
   const ids = selectedPosts(ed)

@@ -7,11 +7,11 @@ import { endAll } from '../ends.ts'
 import { canWritePosts, postOf } from './board.ts'
 import { slotsOf } from './templates/slots.ts'
 
-/** Files are named after their posts, and posts after their headlines, until somebody names them. */
+/** Names posts after their headlines, unless the user has named them. Exported files are named after the posts. */
 
-/** In characters. */
+/** Maximum length of a generated name, in characters. */
 const LONGEST_NAME = 60
-/** Nobody writes into more posts than that at once. */
+/** Maximum number of selected layers whose posts are renamed. */
 const MOST_FOLLOWED = 50
 
 export const nameFor = (headline: string | undefined): string => oneLine(headline, LONGEST_NAME)
@@ -19,13 +19,13 @@ export const nameFor = (headline: string | undefined): string => oneLine(headlin
 const headlineName = (ed: EditorController, post: string): string =>
   nameFor(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
 
-/** Nobody chose the name: it is that of the headline or, as of a new post, of its format. */
+/** Whether the name of a post was generated: it is that of the headline or of the format. */
 function isGiven({ engine }: EditorController, post: string, headline: string): boolean {
   const name = engine.readNode(post, { fields: ['name'] })?.name
   return name === headline || SOCIAL_FORMATS.some((format) => format.name === name)
 }
 
-/** Runs what writes into the texts of posts. */
+/** Runs a function that writes texts of posts. Afterwards, posts whose headline has changed are renamed. */
 export function keepNamed(ed: EditorController, posts: readonly string[], write: () => void): void {
   const before = posts.map((post) => headlineName(ed, post))
   write()
@@ -36,10 +36,13 @@ export function keepNamed(ed: EditorController, posts: readonly string[], write:
   }
 }
 
-/** The same for what is typed on the canvas or into a panel: the name joins that step. */
+/**
+ * Renames a post when the user edits its headline on the canvas or in a panel. The new name becomes part of the same
+ * undo step.
+ */
 export function attachPostNames(ed: EditorController): () => void {
   const { engine, store } = ed
-  /** What the headlines of the posts that somebody works in gave as names when they were last looked at. */
+  /** The names that the headlines of the selected posts gave when they were last read, by post id. */
   const headlines = new Map<string, string>()
   let isDue = false
   const look = () => {
@@ -57,7 +60,7 @@ export function attachPostNames(ed: EditorController): () => void {
       return name && before && name !== before ? [{ post, name, isGiven: isGiven(ed, post, before) }] : []
     })
     const writes = renamed.filter((each) => each.isGiven)
-    // busy: the step that is open tells of its end
+    // if another change is in progress, its end starts this function again
     if (writes.length) {
       const begun = engine.txnBeginAmend(engine.undoState().undoLabel)
       isDue = begun === E_BUSY
@@ -74,7 +77,8 @@ export function attachPostNames(ed: EditorController): () => void {
         isDue = true
         amend()
       }
-      // a name that came with its headline goes with it, too; what was just typed still needs the words before
+      // undo changes the headline and the name together, so read both again; but a headline that was just typed must
+      // still be compared with the previous one
       else if (!isDue) look()
     }),
   ]

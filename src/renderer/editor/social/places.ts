@@ -3,7 +3,10 @@ import { BOARD, placePost, ROW_GAP, readingOrder } from '../../../shared/social/
 import type { EditorController } from '../controller/controller.ts'
 import { type BoardPost, onBoard, type SocialBoard } from './board.ts'
 
-/** Right of the last post of that format; below everything when there is none. The arranger does the rest. */
+/**
+ * Returns a position after the last post of a format, or below all posts if there is none. The board then moves the
+ * post into its exact cell.
+ */
 function boardEnd(posts: readonly BoardPost[], formatId: string): Point {
   const last = readingOrder(posts.filter(({ data }) => data.formatId === formatId)).at(-1)
   if (last) return { x: last.x + last.width + BOARD.gap, y: last.y }
@@ -17,7 +20,7 @@ interface Wanted {
   height: number
 }
 
-/** Where a new post of a campaign goes. In a design file it covers nobody's design. */
+/** Returns the position for a new post of a campaign. In a design file, the post covers no other layers there. */
 export function spotFor(
   ed: EditorController,
   { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,

@@ -31,11 +31,16 @@ import { knownPicture } from './templates/pictures.ts'
 import { inFormat } from './templates/resize.ts'
 import { hasPicture } from './templates/slots.ts'
 
-/** What makes and changes posts. Each is one step of its writer and ends with every post of a board in its place. */
+/**
+ * Functions that create and change posts. Each makes one undo step, in which the posts of a board are also arranged.
+ */
 
 type Sized = Pick<BrandFormat, 'name' | 'width' | 'height'>
 
-/** A brand's own format comes with its record: the catalogue doesn't hold it. */
+/**
+ * Returns the name and size of a format. Formats that a brand defines aren't in the catalogue, so the caller has to
+ * pass them.
+ */
 function formatOf(id: string, format?: Sized | null): Sized {
   const found = format ?? formatById(id)
   if (!found) throw new Error(`There is no format ${id}`)
@@ -49,13 +54,16 @@ export interface NewPostOptions {
   brandId?: string | null
   campaignId?: string | null
   productId?: string | null
-  /** Of a post from a template, which wears it. Left out, it is the known one of `brandId`. */
+  /**
+   * For a post from a template: the brand whose colours and logo it shows. If it is missing, the brand with the id
+   * `brandId` is used.
+   */
   brand?: Brand | null
-  /** One that is in this file; without it the post is blank. */
+  /** A template that is already in this file. Without one, the post is blank. */
   template?: { key: string; variant?: string | null } | null
-  /** The slide that it comes behind, in the same carousel. */
+  /** The carousel data of the slide after which the new one is added. */
   behind?: PostData['group'] | undefined
-  /** The upper left corner on the page. */
+  /** Position of the top left corner, in page units. */
   at?: Point
 }
 
@@ -71,7 +79,7 @@ function newTemplatePost(ed: EditorController, writer: Writer, options: NewPostO
   )
 }
 
-/** A post on the shown page, blank or from a template. Answers its id. */
+/** Creates a post on the shown page, blank or from a template. Returns its id. */
 export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
   if (options.template) return newTemplatePost(ed, writer, options)
   const { store } = ed
@@ -102,7 +110,7 @@ const postsAmong = (ed: EditorController, ids: readonly string[]) =>
     return data ? [{ id, data }] : []
   })
 
-/** Ids that are no posts are passed over. */
+/** Changes the data of posts. Ids of other layers are ignored. */
 export function setPost(
   ed: EditorController,
   writer: Writer,
@@ -121,7 +129,7 @@ export function setPost(
   writer('Edit post', () => ed.engine.together(write))
 }
 
-/** The person has seen them and leaves the post as it is. */
+/** Marks problems of a post as ignored by the user. */
 export function leaveProblems(
   ed: EditorController,
   writer: Writer,
@@ -135,12 +143,12 @@ export function leaveProblems(
   if (!gone.length) return
   setPost(ed, writer, [id], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
-    // or the next check would find them again
+    // otherwise the next check would report them again
     ignored: [...data.ignored, ...gone.filter(isFinding).map(saidBy)],
   })
 }
 
-/** Lays a post out for another size. False when only its frame can change. */
+/** Changes the size of a post and rearranges its layers. Returns false if the layers can't be rearranged. */
 export function adaptPost(
   { engine }: Pick<EditorController, 'engine'>,
   id: string,
@@ -168,7 +176,7 @@ export function adaptPost(
   return engine.adaptFrame(id, { x: to.width, y: to.height }, steps) === OK
 }
 
-/** A copy on the same page; the selection stays. */
+/** Duplicates a post on the same page without changing the selection. Returns the id of the copy. */
 function duplicateFrame({ engine }: EditorController, id: string): string | null {
   const { refs } = engine.getSelection()
   const { created } = engine.runCommand('DUPLICATE', { refs: [id] })
@@ -181,11 +189,14 @@ function duplicateFrame({ engine }: EditorController, id: string): string | null
 interface ResizeOptions {
   duplicate?: boolean
   format?: Sized | null
-  /** They were put into the cells of that format's grid. */
+  /** Whether the user has dropped the posts into the grid of the new format. */
   isPlaced?: boolean
 }
 
-/** Gives posts another format, or copies of them, in the board's order. Answers those that have it now. */
+/**
+ * Changes the format of posts, or creates copies of them in another format. Returns the ids of the posts that have the
+ * new format, in the order of the board.
+ */
 export function resizePost(
   ed: EditorController,
   writer: Writer,
@@ -200,7 +211,9 @@ export function resizePost(
   if (!posts.length) return []
   const format = formatOf(formatId, given)
   const { name, width, height } = format
-  /** Answers the post, which is another layer once it was detached from its template. */
+  /**
+   * Changes the size of a post. Returns the post's id, which is a new one if it had to be detached from its template.
+   */
   const adapt = (id: string, data: PostData): Pick<PostData, 'template'> & { id: string } => {
     const own = inFormat(ed, id, data.template, formatId)
     if (!own.isDone && !adaptPost(ed, own.id, { width, height, formatId }, data.formatId))
@@ -212,7 +225,7 @@ export function resizePost(
       const problems = data.problems.slice(0, 0)
       if (!duplicate) {
         const now = adapt(id, data)
-        // one that nobody named is called after its format
+        // a post that the user hasn't named is named after its format
         if (engine.readNode(now.id, { fields: ['name'] })?.name === formatById(data.formatId)?.name)
           engine.setProps([now.id], { name })
         writePost(ed, now.id, { ...inOtherFormat(data, formatId), template: now.template, problems })
@@ -247,8 +260,8 @@ export function resizePost(
 }
 
 /**
- * Rows of low posts would count as one row of tall ones. So all come to the first, each a little further right: there
- * their new grid takes them in this order.
+ * Moves posts to the first of them, each slightly further right, so that the grid of the new format takes them in this
+ * order. In their old positions, several rows of low posts would count as one row when the posts become taller.
  */
 function bringTogether({ engine }: EditorController, ids: readonly string[]): void {
   const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })
@@ -259,7 +272,7 @@ function bringTogether({ engine }: EditorController, ids: readonly string[]): vo
     if (at) engine.setProps([guid], { transform: placedAt(transform, size, { x: x + at, y }) })
 }
 
-/** Adds a campaign, writes it anew, or removes it; its posts stay on the board. */
+/** Adds, replaces or removes a campaign. The posts of a removed campaign stay on the board. */
 export function setCampaign(
   ed: EditorController,
   writer: Writer,

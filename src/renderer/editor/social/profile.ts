@@ -18,7 +18,7 @@ import { isLaterSlide } from './carousels.ts'
 import { setPost } from './posts.ts'
 import { editorWriter, writePageBrand } from './records.ts'
 
-/** A board as its brand's account: who posts, and what others see of it. */
+/** Shows a board as the profile of its brand on a platform, with a preview of the published posts. */
 
 export interface BrandProfile {
   brand: Brand | null
@@ -28,7 +28,7 @@ export interface BrandProfile {
   description: string
   avatar: { brandId: string; imageId: string } | null
   pageName: string
-  /** Why nobody can edit it here. */
+  /** Why the profile can't be edited on this device, or null if it can. */
   refusal: string | null
 }
 
@@ -70,17 +70,20 @@ export function useBrandProfile(): BrandProfile {
 
 type ProfilePatch = { name?: string; description?: string; avatar?: string | null }
 
-/** The board's brand as it is stored, also while the page still reads the list. */
+/** Reads the board's brand from the store, even if the page hasn't loaded the list of brands yet. */
 async function storedBrand(ed: EditorController): Promise<Brand | null> {
   const { brandId } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId
   const brand = id ? await brandsRepo().get(id) : null
-  // a new one would take the place of a colleague's
+  // the brand exists on another device, so don't replace it with a new one
   if (brandId && !brand) throw new Error(elsewhere())
   return brand
 }
 
-/** Keeps it in the brands; a board without one gets a new brand. Answers its id, null when nothing was saved. */
+/**
+ * Saves changes to the board's brand. If the board has none, a brand is created. Returns its id, or null if nothing was
+ * saved.
+ */
 export async function saveBrandProfile(
   ed: EditorController,
   { brand: shown, pageName }: BrandProfile,
@@ -92,7 +95,7 @@ export async function saveBrandProfile(
     const brand = shown ?? (await storedBrand(ed))
     let name = (given ?? brand?.name ?? (pageName.trim() || t('Your brand'))).trim()
     if (!name) return brand?.id ?? null
-    // a page's name is no wish: in a second file it may be taken
+    // the name of the page is only a default, so if another brand already has it, add a number
     if (!brand && given === undefined) {
       const taken = new Set((await repo.list()).map((each) => searchKey(each.name)))
       const wanted = name
@@ -136,7 +139,7 @@ export async function pickBrandAvatar(ed: EditorController, profile: BrandProfil
   }
 }
 
-// ---------------------------------------------------------------- what others see
+// ---------------------------------------------------------------- the preview of published posts
 
 export interface StoryRing {
   id: string
@@ -157,7 +160,7 @@ export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
   const rings: StoryRing[] = []
   for (const { campaign, posts: own } of groups) {
     const stories = own.filter(isStory)
-    // a carousel shows once
+    // of a carousel, only the first slide appears in the feed
     feed.push(...own.filter((post) => !isStory(post) && !isLaterSlide(post.data)))
     if (stories.length)
       rings.push({ id: campaign?.id ?? 'none', name: campaign ? campaign.name : t('Stories'), stories })
@@ -167,7 +170,7 @@ export function profileOf({ groups, posts }: SocialBoard): PreviewProfile {
 
 export interface PostDate {
   kind: 'published' | 'scheduled' | 'none'
-  /** ms since 1970. */
+  /** In ms since 1970. */
   at: number | null
 }
 

@@ -10,7 +10,7 @@ import {
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** Runs a change: as an undo step of that name, or within one that is open. */
+/** Runs a function that changes the document, as a new undo step with this label or as part of the open one. */
 export type Writer = <Result>(label: string, change: () => Result) => Result
 
 export const editorWriter =
@@ -27,7 +27,7 @@ export const pluginDataOf = ({ engine }: Reading, id: string): Entries =>
 
 export const readPost = (ed: Reading, id: string): PostData | null => postIn(pluginDataOf(ed, id))
 
-/** Null takes the record away: the frame is no post then. */
+/** Stores the data of a post in its frame. Null removes the data, and the frame is no longer a post. */
 export function writePost(ed: Reading, id: string, post: PostData | null): void {
   const entries = pluginDataOf(ed, id)
   const pluginData = post
@@ -43,9 +43,12 @@ export function writeSocial(ed: Reading, id: string, key: SocialKey, record: unk
 export const readCampaigns = (ed: Reading, page: string): Campaign[] => campaignsIn(pluginDataOf(ed, page))
 export const writeCampaigns = (ed: Reading, page: string, campaigns: readonly Campaign[]): void =>
   writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
-/** Nothing stored means the brand that most posts wear: no brand is an empty text. */
+/**
+ * Stores the brand of a page. No brand is stored as an empty text, because a missing value means the most common brand
+ * of the posts.
+ */
 export const writePageBrand = (ed: Reading, page: string, brandId: string | null): void =>
   writeSocial(ed, page, 'brand', brandId ?? '')
 
-/** For campaigns and carousels. */
+/** Returns a new id for a campaign or a carousel. */
 export const socialId = (): string => crypto.randomUUID()

@@ -36,7 +36,7 @@ const inOrder = (ids: readonly string[]) => {
   })
 }
 
-test('new posts stand in their grids, and one Undo takes one back', async () => {
+test('puts new posts into their grids, and each undo removes one', async () => {
   const posts = [1, 2, 3, 4].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   const story = newPost(ed, write, { formatId: 'instagram.story' })
   await settled()
@@ -49,7 +49,7 @@ test('new posts stand in their grids, and one Undo takes one back', async () => 
   expect(() => newPost(ed, write, { formatId: 'nowhere.post' })).toThrow()
 })
 
-test('a board is another one only when a post, or what says something about them, is', async () => {
+test('returns the same board until a post or a campaign changes', async () => {
   const post = newPost(ed, write, { formatId: 'instagram.post' })
   const text = put(ed, post, [10, 10, 400, 80], { type: 'TEXT', textData: { characters: 'Yaz' } })
   await settled()
@@ -63,7 +63,7 @@ test('a board is another one only when a post, or what says something about them
   expect(socialOf(ed).get()).not.toBe(after)
 })
 
-test('the post around a layer is found, and a layer that lies in none leaves the page unread', () => {
+test('finds the post that contains a layer, and doesn’t read the page if there is none', () => {
   const frame = put(ed, ed.store.page, [5000, 0, 400, 400], { type: 'FRAME' })
   const inFrame = put(ed, frame, [10, 10, 40, 40], {})
   const read = vi.spyOn(ed.engine, 'readNodes')
@@ -75,7 +75,7 @@ test('the post around a layer is found, and a layer that lies in none leaves the
   expect([post, inPost].map((id) => postOf(ed, id)?.id)).toEqual([post, post])
 })
 
-test('a post moved by hand takes the place among the others where it was left, in one step', async () => {
+test('sorts a moved post in where the user dropped it, in one undo step', async () => {
   const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   await settled()
   const before = places()
@@ -89,7 +89,7 @@ test('a post moved by hand takes the place among the others where it was left, i
   expect(ed.engine.undoState().canRedo).toBe(true)
 })
 
-test('a post that is pasted lies beside the selected one, not in it', async () => {
+test('pastes a post next to the selected one, not into it', async () => {
   const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   await settled()
   ed.engine.setSelection([posts[0]!])
@@ -102,7 +102,7 @@ test('a post that is pasted lies beside the selected one, not in it', async () =
   expect(Object.keys(places())).toEqual(posts)
 })
 
-test('copies for another format start as drafts, and the posts stay as they were', async () => {
+test('copies for another format are drafts, and the original posts don’t change', async () => {
   const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   setPost(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })
   await settled()
@@ -126,7 +126,7 @@ test('copies for another format start as drafts, and the posts stay as they were
   expect(places()).toEqual(before)
 })
 
-test('a campaign that goes leaves its posts', () => {
+test('removing a campaign keeps its posts', () => {
   const { page } = ed.store
   const campaign = { id: 'c', name: 'Yaz', brandId: null, created: 1 }
   setCampaign(ed, write, page, campaign)
@@ -137,14 +137,14 @@ test('a campaign that goes leaves its posts', () => {
   expect(socialOf(ed).get().groups).toMatchObject([{ campaign: null, posts: [{ id: post }] }])
 })
 
-test('a post that took a format without slides shows in the profile, though it kept its place in a carousel', () => {
+test('the profile shows a post whose format has no slides, despite its old carousel data', () => {
   const formats = ['instagram.post', 'instagram.post', 'instagram.carousel', 'instagram.carousel']
   const posts = formats.map((formatId) => newPost(ed, write, { formatId }))
   for (const [at, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index: at % 2 } })
   expect(profileOf(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
 })
 
-test('the slides of a carousel are numbered by the board', async () => {
+test('numbers the slides of a carousel in the order of the board', async () => {
   const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
   for (const [index, id] of posts.entries()) setPost(ed, write, [id], { group: { id: 'g', index } })
   ed.engine.setProps([posts[0]!], { transform: { m00: 1, m01: 0, m02: 9000, m10: 0, m11: 1, m12: 224 } })
@@ -160,7 +160,7 @@ const copied = async (ids: readonly string[]) => {
 }
 const slideOf = (id: string) => readPost(ed, id)!.group!
 
-test('slides added one behind another are one carousel, and copied whole they are another', async () => {
+test('slides added one after another form a carousel, and a copy of all forms a second one', async () => {
   const formatId = 'instagram.carousel'
   const slides = [newPost(ed, write, { formatId })]
   for (let count = 1; count < 3; count++)
@@ -179,12 +179,12 @@ test('slides added one behind another are one carousel, and copied whole they ar
   expect(copies.map((id) => slideOf(id).id)).toEqual(copies.map(() => second))
   expect(copies.map((id) => slideOf(id).index).sort()).toEqual([0, 1, 2, 3])
   expect(new Set(all.map((id) => slideOf(id).id))).toEqual(new Set([carousel]))
-  // more slides than a row has: each carousel stands whole
+  // there are more slides than fit into a row, but the slides of each carousel stay together
   const inRows = inOrder([...all, other, ...copies]).map((id) => slideOf(id).id)
   expect(inRows.filter((id, at) => id !== inRows[at - 1])).toHaveLength(3)
   resizePost(ed, write, [all[0]!], 'instagram.post')
   expect(readPost(ed, all[0]!)?.group).toBeNull()
-  // where it has slides again, the next one finds something to join
+  // when its format has slides again, the post starts a new carousel, to which slides can be added
   resizePost(ed, write, [all[0]!], formatId)
   expect(slideOf(all[0]!)).toMatchObject({ id: expect.not.stringMatching(second), index: 0 })
 })
@@ -193,23 +193,26 @@ test.each<[string, [number, number, number, number], number]>([
   ['mirrored', [-1, 0, 0, 1], 1080],
   ['turned by a quarter', [0, -1, 1, 0], 1350],
   ['turned by 30°', [Math.cos(Math.PI / 6), -0.5, 0.5, Math.cos(Math.PI / 6)], 1610],
-])('a post that is %s keeps its place, and covers none', async (_, [m00, m01, m10, m11], width) => {
-  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
-  await settled()
-  const [x, y] = places()[posts[1]!]!
-  const middle = { x: x! + 540, y: y! + 675 }
-  const m02 = middle.x - 540 * m00 - 675 * m01
-  const m12 = middle.y - 540 * m10 - 675 * m11
-  ed.engine.setProps([posts[1]!], { transform: { m00, m01, m02, m10, m11, m12 } })
-  await settled()
-  expect(inOrder(posts)).toEqual(posts)
-  const boxes = posts.map((id) => places()[id]!.map(Math.round))
-  expect(boxes[1]![2]).toBe(width)
-  for (const [at, [left]] of boxes.entries())
-    if (at) expect(left).toBeGreaterThanOrEqual(boxes[at - 1]![0]! + boxes[at - 1]![2]!)
-})
+])(
+  'a post that is %s keeps its place in the order, and covers no other post',
+  async (_, [m00, m01, m10, m11], width) => {
+    const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+    await settled()
+    const [x, y] = places()[posts[1]!]!
+    const middle = { x: x! + 540, y: y! + 675 }
+    const m02 = middle.x - 540 * m00 - 675 * m01
+    const m12 = middle.y - 540 * m10 - 675 * m11
+    ed.engine.setProps([posts[1]!], { transform: { m00, m01, m02, m10, m11, m12 } })
+    await settled()
+    expect(inOrder(posts)).toEqual(posts)
+    const boxes = posts.map((id) => places()[id]!.map(Math.round))
+    expect(boxes[1]![2]).toBe(width)
+    for (const [at, [left]] of boxes.entries())
+      if (at) expect(left).toBeGreaterThanOrEqual(boxes[at - 1]![0]! + boxes[at - 1]![2]!)
+  },
+)
 
-test('copies for another format keep the order of the board, whatever lies in front', async () => {
+test('copies for another format are in the order of the board, not in stacking order', async () => {
   const posts = [1, 2, 3, 4, 5].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
   for (const [at, id] of posts.entries()) setPost(ed, write, [id], { caption: String(at) })
   const [first] = posts
@@ -218,13 +221,13 @@ test('copies for another format keep the order of the board, whatever lies in fr
   const copies = resizePost(ed, write, posts.toReversed(), 'linkedin.landscape', { duplicate: true })
   await settled()
   expect(captions(copies)).toEqual(['0', '1', '2', '3', '4'])
-  // rows that lay close together are one for tall posts
+  // several rows of low posts are so close together that they would be one row of tall posts
   const stories = resizePost(ed, write, copies, 'instagram.story')
   await settled()
   expect(captions(stories)).toEqual(['0', '1', '2', '3', '4'])
 })
 
-test('in the Social mode of a design file posts stay where they are, and a copied carousel is one of its own', async () => {
+test('in a design file posts stay where they are, and a copied carousel becomes a new one', async () => {
   Object.assign(ed.source, { editorType: 'design' })
   const formatId = 'instagram.carousel'
   const slides: string[] = []
@@ -244,7 +247,7 @@ test('in the Social mode of a design file posts stay where they are, and a copie
   expect(posts.map(({ data }) => data.group!.index).sort()).toEqual([0, 0, 1, 1])
 })
 
-test('a board can have no brand, whatever its posts wear', () => {
+test('a board can have no brand although its posts have one', () => {
   newPost(ed, write, { formatId: 'x.post', brandId: 'a' })
   expect(boardBrandId(ed)).toBe('a')
   pickBoardBrand(ed, null)

@@ -22,22 +22,23 @@ import { applyBrandNow, fillSlotsNow, type SlotValues, wearLikeOthersNow } from 
 import { ensureTemplate } from './templates/list.ts'
 import { productPhotos, tellPhotos } from './templates/pictures.ts'
 
-/** Many posts at once. */
+/** Creates many posts from a CSV file, and changes many at once with cells pasted into a table. */
 
+/** Distance between new posts, in page units. */
 const GAP = 80
 
 export interface ImportOptions {
-  /** The template's. */
+  /** Key of the template from which the posts are created. */
   key: string
   brands: readonly Brand[]
-  /** For rows without one of `brands`; it may lie on another computer. */
+  /** Id of the brand for rows that name none of `brands`. The brand needn't be on this device. */
   brandId: string | null
-  /** The new campaign's name. */
+  /** Name of the new campaign that the posts belong to. */
   name: string
   formats: readonly string[]
 }
 
-/** A post for each row and format, in a campaign of their own and in one step. Answers their ids, row by row. */
+/** Creates a post for each row and format, in a new campaign and as one undo step. Returns their ids, row by row. */
 export async function importCsvPosts(
   ed: EditorController,
   writer: Writer,
@@ -51,7 +52,7 @@ export async function importCsvPosts(
   )
   const found = await productPhotos(ed, shown)
   if (!(await ed.whenFree())) return []
-  // somebody may have taken it away while the pictures came
+  // the template may have been deleted while the photos were loading
   if (!ed.engine.readNode(node, { fields: [] })) throw new Error(`No template ${key}`)
 
   const make = () =>
@@ -61,7 +62,7 @@ export async function importCsvPosts(
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
       const board = readBoard(ed, page)
       const first = formatById(formats[0]) ?? { width: 1080, height: 1080 }
-      // one row below all others: on a board the grids take their posts from there
+      // put all posts into one row below the existing ones; on a board, the grids take them from there
       const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + GAP))
       const start = onBoard(ed)
         ? { x: 0, y: bottom }
@@ -83,7 +84,7 @@ export async function importCsvPosts(
             altText: row.altText,
           }
           const format = formatById(formatId)
-          // files are named after their posts: a hundred of one name couldn't be told apart
+          // give each post its own name, because exported files are named after their posts
           const name = nameFor(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
           const id = newTemplatePostNow(ed, page, options)
@@ -104,14 +105,18 @@ export async function importCsvPosts(
   return posts
 }
 
+/** A value that was pasted into the table of posts. */
 export interface PastedCell {
-  /** The post's. */
+  /** Id of the post. */
   id: string
   column: CellColumn
   value: string
 }
 
-/** Answers the roles that templates keep to themselves. */
+/**
+ * Writes pasted cells into posts, as one undo step. Returns the roles of texts that weren't changed because their
+ * template locks them.
+ */
 export function pasteCells(ed: EditorController, writer: Writer, cells: readonly PastedCell[]): SlotRole[] {
   if (!cells.length) return []
   const posts = new Map<string, Map<CellColumn, string>>()

@@ -28,34 +28,39 @@ import type {
 } from '../../../shared/store/index.ts'
 import type { PreparedDocument, WireFormat } from '../load/document.ts'
 
-/** The pictures and videos of one file, named by the SHA-1 digest of their bytes. */
+/** The images and videos of a file, identified by the SHA-1 hashes of their content. */
 export interface ImageStore {
-  /** Null when the file has no such bytes; never fails. */
+  /** Returns the content, or null if the file doesn't have it. Never throws. */
   get(hash: string): Promise<Uint8Array | null>
   put(bytes: Uint8Array, mime: string): Promise<string>
-  /** Hears the hashes whose bytes arrived after the file opened. */
+  /** Reports the hashes of content that arrives after the file was opened. */
   watch?(listener: (hashes: string[]) => void): () => void
 }
 
+/** Details about a change that the engine has committed. */
 export interface ChangeInfo {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label?: string
-  /** The change as the engine encoded it; `message` is then read only when somebody asks. */
+  /** The change as the engine has encoded it. `message` is then decoded only if it is needed. */
   bytes?: Uint8Array
-  /** The decoded `bytes`, for whoever has them anyway. */
+  /** Returns `bytes` decoded, if the caller already has them in that form. */
   decoded?: () => Message
-  /** The `bytes` change something, but name no pictures: nobody has to look for them. */
+  /**
+   * Whether `bytes` only set positions and simple values, such as numbers. They contain no images, so they needn't be
+   * decoded to look for any.
+   */
   plain?: boolean
 }
 
+/** Whether the changes of the open file are saved. */
 export interface SaveState {
-  /** Since when something waits for the store; null when nothing does. */
+  /** Since when changes have been waiting to be saved, in ms since the epoch. Null if none are. */
   pendingSince: number | null
-  /** When the store last had everything; 0 before the first save. */
+  /** When all changes were last saved, in ms since the epoch. 0 before the first time. */
   lastSavedAt: number
-  /** Why the store refused a change. It stays until a snapshot has brought the store what it lacks. */
+  /** Why the store has refused a change. Stays set until a snapshot has saved the missing content. */
   failed: Error | null
-  /** What keeps the waiting changes from being stored, such as a full disk. They are tried again and again. */
+  /** Why changes can't be saved at the moment, for example because the disk is full. They are kept and tried again. */
   held: Error | null
 }
 
@@ -72,7 +77,7 @@ export interface VersionInput {
   description?: string | null
 }
 
-/** A version as the list shows it; built-in documents keep fewer facts. */
+/** A version in the file's history. Built-in documents store fewer details. */
 export type VersionInfo = Pick<VersionRecord, 'id' | 'title' | 'description' | 'createdAt'> & {
   kind: VersionKind
 } & Partial<VersionRecord>
@@ -82,11 +87,11 @@ export interface NamedFile {
   name: string
 }
 
-/** Commands on the open file itself. */
+/** Operations on the open file as a whole. */
 export interface FileOps {
   fileKey: string
   duplicate(): Promise<NamedFile>
-  /** Where the file can move to; a null id is Drafts. */
+  /** Returns the folders to which the file can be moved. The id null stands for Drafts. */
   folders(): Promise<{ id: string | null; name: string }[]>
   newFolder(name: string): Promise<{ id: string }>
   moveTo(folderId: string | null): Promise<unknown>
@@ -106,75 +111,84 @@ export interface PreviewOps {
 }
 
 /**
- * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `key`: the file itself is
- * another library by now, or its first. `file`: a library's own file has another name or place, or is gone.
+ * An event that may change which libraries the file can use.
+ * - "published", "status": a library has a new version or another status.
+ * - "file": a library's file was renamed, moved or deleted.
+ * - "enabled": the open file now uses other libraries.
+ * - "moved": the open file was moved into Drafts, or out of it.
+ * - "key": the open file is now known under another library key.
+ * - "missed": events were lost, so any library may have changed.
  */
 export type LibraryNews =
   | { type: 'published' | 'status' | 'file'; libraryFileKey: string }
-  /** "missed": any library may be another one by now. */
   | { type: 'enabled' | 'moved' | 'key' | 'missed' }
 
-/** A library that the file may add. */
+/** A library that can be added to the file. */
 export interface AvailableLibrary {
   fileKey: string
   name: string
-  /** The name of its folder, or of the team that an organisation's library is from. */
+  /** Name of the library's folder. For a library of an organisation, the name of its team. */
   location: string
   record: LibraryRecord
   org?: OrgLibrary
 }
 
-/** What a file of an organisation needs to know of it, as a library. */
+/** What the editor needs to know to publish a file of an organisation as a library. */
 export interface OrgContext {
   orgId: string
   orgName: string
-  /** The person may say who uses the file. */
+  /** Whether the user may decide who has access to the file. */
   canShare: boolean
-  /** Who can use the file's library; null until it is one. */
+  /** Who can use the file's library, or null if it isn't published yet. */
   scope: 'team' | 'org' | null
 }
 
-/** The libraries that the open file can use, and the one that it is itself. Reads of a library fail when it is gone. */
+/**
+ * The libraries that the open file can use, and the library that it is itself. Methods that read a library throw an
+ * error if it no longer exists.
+ */
 export interface LibraryAccess {
-  /** Under which the file itself is a library. */
+  /** The key that the open file has as a library. */
   readonly libraryKey: string
   names(): FileNames
-  /** Files in Drafts can't be published. */
+  /** Whether the file is in Drafts, from where it can't be published. */
   inDrafts(): boolean
-  /** The keys of those added to the file. */
+  /** Returns the keys of the libraries that the file uses. */
   enabled(): readonly string[]
   setEnabled(library: string, on: boolean): Promise<void>
-  /** All that it may add, by name. */
+  /** Returns all libraries that can be added to the file, sorted by name. */
   available(): Promise<AvailableLibrary[]>
   fileName(library: string): Promise<string | null>
   record(library: string): Promise<LibraryRecord | null>
-  /** The latest one. */
+  /** Returns the library's latest version. */
   version(library: string): Promise<LibraryVersion>
   payloads(
     library: string,
     wants: AssetVersion[],
     options?: { withDependencies?: boolean },
   ): Promise<(AssetVersion & { message: Uint8Array })[]>
-  /** What the library has for copies in these states. */
+  /** Compares the file's copies of assets with the latest version of their library. */
   diff(library: string, have: AssetVersion[]): Promise<LibraryDiff>
-  /** What publishing these assets of the file would change. */
+  /** Returns what would change if these assets of the file were published. */
   previewPublish(assets: PublishAsset[]): Promise<PublishPreview>
   publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<PublishedVersion>
   unpublish(): Promise<void>
-  /** Null for a file of this computer. */
+  /** Returns details about the file's organisation, or null if the file belongs to none. */
   org(): Promise<OrgContext | null>
-  /** Hears how many bytes of the file are on their way to the cloud. */
+  /** Reports how many bytes of the file have been uploaded to the service. */
   onUpload(listener: (sent: number, total: number) => void): () => void
-  /** The file of this computer that a library is published from; one of an organisation's comes here first. */
+  /**
+   * Returns the key of the local file from which a library is published. A file of an organisation is downloaded first.
+   */
   fileOf(library: string): Promise<string>
-  /** Where a published picture is, empty when it can't be shown. */
+  /** Returns the URL of a published image, or an empty text if it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void
-  /** Resolves once the file has what others did before it was opened, or can't have it now. */
+  /** Resolves when the file has all changes that others made before it was opened, or if they can't be loaded now. */
   inStep(): Promise<void>
-  /** How organisations use their libraries. */
+  /** Statistics about the use of an organisation's libraries. */
   readonly analytics: {
-    /** What is done in this file counts. */
+    /** Whether the use of libraries in this file is counted. */
     reports(): boolean
     record(events: LibraryUsageEvent[]): Promise<void>
     readonly views: {
@@ -184,71 +198,76 @@ export interface LibraryAccess {
   }
 }
 
-/** A change of this session on its way to the store. */
+/** A change of this session that is being sent to the store. */
 export interface OwnChange {
   kind: SessionBatchKind
   changes: readonly NodeChange[]
   label?: string
 }
 
-/** Another session's change, in the order in which the store took it. */
+/** A change of another session. `seq` is its number in the store's order. */
 export interface ExternalChange {
   seq: number
   kind: string
   bytes: Uint8Array
 }
 
-/** What developers keep beside the file, and what its followers are told of it. */
+/** Information for developers that is stored separately from the document: links, code and the status of designs. */
 export interface DevModeAccess {
-  /** Of any file: an instance's main component may lie in a library. */
+  /**
+   * Returns the links on layers of any file. An instance needs those of its main component, which may be in a library.
+   */
   links(fileKey: string, layers: readonly string[]): Promise<DevResourceRecord[]>
   addLink(layer: string, link: { name: string; url: string }): Promise<DevResourceRecord>
   editLink(id: string, patch: { name?: string; url?: string }): Promise<DevResourceRecord>
   removeLink(id: string): Promise<void>
-  /** How components are written in code, of any file. */
+  /** Returns how the components of a file are written in code. */
   mappings(fileKey: string): Promise<CodeConnectMapping[]>
   setMapping(mapping: NewMapping): Promise<CodeConnectMapping>
   removeMapping(component: string, label: string): Promise<void>
   reportStatus(report: DevStatusReport): Promise<void>
-  /** Somebody looks at the file in Dev Mode. */
+  /** Notes that the user has opened the file in Dev Mode. */
   viewed(): Promise<void>
-  /** Links or mappings of some file changed. */
+  /** Reports that links or code have changed in some file. */
   onChange(listener: (what: 'resources' | 'codeConnect') => void): () => void
 }
 
 /**
- * The editor's one link between an open file and everything outside the page. Members after the first group
- * exist only where a store stands behind the file: callers leave the feature out without them.
+ * Connects an open file with everything outside the page. The optional members are missing if the file isn't in a
+ * store; features that need them are then hidden.
  */
 export interface DocumentSource {
   readonly fileName: string
-  /** Marks this session's changes and the nodes it creates. */
+  /** Number of the session that edits the file. It is part of the ids of new nodes. */
   readonly sessionID: number
-  /** The file's place as the header shows it. */
+  /** Name of the file's folder, as the header shows it. */
   readonly location: string
   images: ImageStore | null
   load(): Promise<EngineMessage>
   onChanges(message: EngineMessage, info: ChangeInfo): void
-  /** Settles when every change handed over so far is stored, and fails when one couldn't be. */
+  /** Resolves when all changes so far are saved. Rejects if one of them couldn't be. */
   flush(): Promise<void>
 
   readonly fileKey?: string
   readonly editorType?: EditorType
   prepare?(format?: WireFormat): PreparedDocument
-  /** Hears this session's changes, but for those that only give layers other places and plain values. */
+  /** Reports this session's changes, except those that only set positions and simple values. */
   onOwnChanges?(listener: (change: OwnChange) => void): () => void
   onExternalChanges?(listener: (change: ExternalChange) => void, onGap?: () => void): () => void
   withoutLocal?(bytes: Uint8Array, seq: number): Uint8Array | undefined
-  /** The engine now holds this change of another session (or needn't). */
+  /** Notes that the engine has applied a change of another session, or doesn't need it. */
   noteApplied?(seq: number): void
   /**
-   * Reads the document again when it changed since it was opened, so that an editor set up later, or one whose
-   * copy went astray, starts from what the store has.
+   * Reads the document again if it has changed since it was opened. With `force`, always reads it. The next editor for
+   * this file, or one whose document is faulty, then starts from what is stored.
    */
   renew?(force?: boolean): Promise<void>
-  /** The engine now holds the document as it was read last. */
+  /** Notes that the engine has loaded the document in the state in which it was last read. */
   noteLoaded?(): void
-  /** `onSent`: the store was given the bytes, and adopts them also when the file is closed meanwhile. */
+  /**
+   * Saves the whole document. `onSent` is called when the store has received it; from then on, the file can be closed
+   * without losing it.
+   */
   saveSnapshot?(
     bytes: Uint8Array,
     info: { derivedDataVersion: number; onSent?: () => void },
@@ -257,16 +276,19 @@ export interface DocumentSource {
   saveState?(): SaveState
   onSaveState?(listener: () => void): () => void
   readonly uiState?: Partial<FileUi> | null
-  /** `now`: it mustn't be lost with what is written at the same time. */
+  /**
+   * Changes settings that are stored with the file, such as the user's view. With `now`, they are saved without a
+   * delay.
+   */
   setUiState?(patch: Partial<FileUi>, options?: { now?: boolean }): void
   readonly undoHistory?: Uint8Array | null
   keepUndoHistory?(bytes: Uint8Array | null): void
   saveThumbnail?(png: Uint8Array, size: { width: number; height: number }): Promise<void>
   readonly hasThumbnail?: boolean
-  /** Whether its person could only look at the file as it was opened. */
+  /** Whether the user could only view the file when it was opened. */
   readonly viewOnly?: boolean
   readonly recovery?: Recovery | null
-  /** The newest first. */
+  /** Returns the versions, newest first. */
   listVersions?(): Promise<VersionInfo[]>
   saveVersion?(input?: VersionInput): Promise<VersionInfo>
   updateVersion?(id: string, patch: VersionInput): Promise<VersionInfo>
@@ -274,7 +296,7 @@ export interface DocumentSource {
   restoreVersion?(
     id: string,
     apply: (diff: EngineMessage, bytes: Uint8Array) => void | Promise<void>,
-    /** Of the version that the history then shows. */
+    /** Title of the new version that the restoring creates. */
     title?: string,
   ): Promise<VersionInfo>
   duplicateVersion?(id: string): Promise<FileMeta>
@@ -287,7 +309,7 @@ export interface DocumentSource {
   readonly fileOps?: FileOps
   readonly libraries?: LibraryAccess
   readonly devMode?: DevModeAccess
-  /** The person's own lists of plugins, and what organisations have. */
+  /** The user's own list of plugins, and those of their organisations. */
   readonly plugins?: PluginsRepository & { watch(listener: (event: PluginsEvent) => void): () => void }
   close?(): Promise<void>
 }

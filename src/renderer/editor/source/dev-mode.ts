@@ -2,7 +2,7 @@ import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { DevModeAccess } from './contract.ts'
 
-/** The store's records for developers as one open file uses them. */
+/** Returns access to the store's information for developers, for one open file. */
 export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({
   ...keptLinks(devMode),
   addLink: (nodeId, link) => devMode.addDevResource(fileKey, { nodeId, ...link }),
@@ -15,7 +15,7 @@ export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevMod
   viewed: () => devMode.viewed(fileKey),
 })
 
-/** Every selected layer asks for its links: all of a file are read once, and again when some changed. */
+/** Caches all links of a file, because every selected layer needs its own. The cache is cleared when links change. */
 function keptLinks(devMode: StoreClient['devMode']): Pick<DevModeAccess, 'links' | 'onChange'> {
   const files = new Map<string, Promise<DevResourceRecord[]>>()
   const listeners = new Set<Parameters<DevModeAccess['onChange']>[0]>()

@@ -13,11 +13,14 @@ import { Listeners } from './listeners.ts'
 
 type Named = { id: string; name: string }
 
-/** Project folders are listed this deep below a team. */
+/** Maximum depth of project folders that are listed below a team. */
 const DEEPEST_FOLDER = 10
 const DRAFTS = 'Drafts'
 
-/** An open file's name and place, which other views and the cloud can change at any time, and its commands. */
+/**
+ * The name and location of an open file, and the operations on the file. Other pages and the service can change the
+ * name and location at any time.
+ */
 export class FilePlace {
   readonly fileKey: string
   readonly fileOps: FileOps
@@ -30,9 +33,9 @@ export class FilePlace {
   #trashed = false
   #deleted = false
   readonly #folderNames: Map<string, string>
-  /** The project that holds the file, once its name is read. */
+  /** The organisation's project that contains the file, once its name is loaded. */
   #orgFolder: { projectId: string; name: string } | null = null
-  /** Of a branch: the file it branched from, once read. */
+  /** For a branch: the metadata of its main file, once it is loaded. */
   #mainMeta: FileMeta | null = null
   readonly #metaListeners = new Listeners<MetaSnapshot>()
   readonly #fileMeta = new Listeners<FileMeta>()
@@ -93,7 +96,7 @@ export class FilePlace {
     return this.#metaListeners.add(listener)
   }
 
-  /** Hears every new record of the file, whatever changed in it. */
+  /** Calls the listener whenever any metadata of the file changes. */
   onFileMeta(listener: (meta: FileMeta) => void): () => void {
     return this.#fileMeta.add(listener)
   }
@@ -105,18 +108,20 @@ export class FilePlace {
     this.#tell()
   }
 
-  /** Ends the watch of the workspace. */
+  /** Stops listening to changes of the workspace. */
   protected unfollow(): void {
     this.#endWatch()
   }
 
-  /** The file whose layers and assets it has: a branch began as a copy of its main file. */
+  /**
+   * The file from which this one has its layers and assets. For a branch this is the main file, of which it is a copy.
+   */
   get origin(): FileMeta {
     const main = this.#mainMeta
     return main && main.fileKey === this.#meta.branch?.mainFileKey ? main : this.#meta
   }
 
-  /** A branch stands where its main file stands. */
+  /** The file whose location applies. A branch is always where its main file is. */
   get place(): FileMeta {
     return this.#meta.space ? this.#meta : this.origin
   }
@@ -146,7 +151,7 @@ export class FilePlace {
     if (this.place.space?.projectId !== projectBefore) void this.#readOrgFolder()
   }
 
-  /** Whether what the header shows changed. */
+  /** Updates the metadata after an event. Returns whether something has changed that the header shows. */
   #apply(event: WorkspaceEvent): boolean {
     const meta = this.#meta
     switch (event.type) {
@@ -202,7 +207,7 @@ export class FilePlace {
     const main = this.#meta.branch?.mainFileKey
     if (main && !this.#meta.space && this.#mainMeta?.fileKey !== main) {
       const read = await this.store.workspace.getFile(main).catch(() => null)
-      // the file can have moved meanwhile: a record that no longer fits isn't asked for again
+      // the file may have moved in the meantime; a main file that no longer matches isn't requested again
       if (read?.fileKey !== main || this.#meta.branch?.mainFileKey !== main) return
       this.#mainMeta = read
       this.#tell()
@@ -264,7 +269,10 @@ export class FilePlace {
   }
 }
 
-/** The projects of an organisation that a person can put files into, each before those inside it. */
+/**
+ * Returns an organisation's projects to which the user can add files. Every project comes before the projects inside
+ * it.
+ */
 async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
   const orgs = await store.orgs.list().catch(() => [])
   const admin = orgs.some((org) => org.id === orgId && org.role === 'admin')

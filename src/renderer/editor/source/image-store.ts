@@ -1,7 +1,7 @@
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { ImageStore } from './contract.ts'
 
-/** A file's pictures among the store's blobs. */
+/** Returns the images of files, which the store keeps as blobs. */
 export function storeImages(store: Pick<StoreClient, 'blobs'>): ImageStore {
   return {
     get: (hash) => store.blobs.get(hash).catch(() => null),
@@ -10,7 +10,7 @@ export function storeImages(store: Pick<StoreClient, 'blobs'>): ImageStore {
   }
 }
 
-/** Pictures of a document that lives in the page alone. */
+/** Creates an image store in memory, for a document that exists only in this page. */
 export function memoryImageStore(): ImageStore {
   const images = new Map<string, Uint8Array>()
   return {

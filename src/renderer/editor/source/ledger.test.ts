@@ -1,18 +1,18 @@
 import { expect, test } from 'vitest'
 import { Ledger } from './ledger.ts'
 
-test('a snapshot claims its own batches as they are acknowledged, and nothing behind a gap', () => {
+test('counts acknowledged changes that are in a snapshot, but none after a gap', () => {
   const ledger = new Ledger(10)
   const claim = ledger.claim(2)
   ledger.acknowledged(11, 1)
-  // 12 is another session's: it reaches the engine after the snapshot was taken
+  // change 12 belongs to another session, and the engine applies it only after the snapshot was taken
   ledger.acknowledged(13, 2)
   ledger.applied(12)
   expect(ledger.upTo).toBe(13)
   expect(claim.end()).toBe(11)
 })
 
-test('later batches of this session are not in the snapshot', () => {
+test('leaves out later changes of this session', () => {
   const ledger = new Ledger(10)
   const claim = ledger.claim(1)
   ledger.acknowledged(11, 1)
@@ -20,7 +20,7 @@ test('later batches of this session are not in the snapshot', () => {
   expect(claim.end()).toBe(11)
 })
 
-test('a change that arrived but waits for the engine holds the count back', () => {
+test('doesn’t count past a change that the engine hasn’t applied yet', () => {
   const ledger = new Ledger(10)
   ledger.acknowledged(12, 1)
   expect(ledger.upTo).toBe(10)

@@ -1,11 +1,12 @@
 /**
- * Which of the store's changes the engine's document holds. A snapshot may only claim to stand at a change when
- * it holds every one up to it: the store drops what a claim covers, so one change too many would be lost.
+ * Tracks which of the store's numbered changes the engine's document contains. A snapshot is saved with the number up
+ * to which it contains every change. The store then discards those changes, so a number that is too high would lose
+ * data.
  */
 export class Ledger {
-  /** The document holds everything up to this change. */
+  /** The document contains all changes up to this number. */
   #upTo: number
-  /** Changes held beyond the first one that is missing. */
+  /** Numbers of changes in the document that come after the first missing one. */
   readonly #beyond = new Set<number>()
   readonly #claims = new Set<OpenClaim>()
 
@@ -17,18 +18,23 @@ export class Ledger {
     return this.#upTo
   }
 
-  /** The store took a batch of this session as its change `seq`. */
+  /**
+   * Notes that the store has saved a change of this session. `seq` is its number in the store, `batch` its number in
+   * this session.
+   */
   acknowledged(seq: number, batch: number): void {
     for (const claim of this.#claims) if (batch <= claim.lastBatch) claim.held.add(seq)
     this.#hold(seq)
   }
 
-  /** The engine applied another session's change. */
+  /** Notes that the engine has applied a change of another session. */
   applied(seq: number): void {
     this.#hold(seq)
   }
 
-  /** Starts counting for a snapshot of this moment, which holds this session's batches up to `lastBatch`. */
+  /**
+   * Starts tracking for a snapshot of the present document. It contains the changes of this session up to `lastBatch`.
+   */
   claim(lastBatch: number): Claim {
     const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }
     this.#claims.add(claim)
@@ -50,7 +56,7 @@ export class Ledger {
 }
 
 export interface Claim {
-  /** The change at which the document of that moment stands. */
+  /** Returns the number up to which the snapshot contains every change. */
   end(): number
 }
 

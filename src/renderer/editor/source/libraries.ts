@@ -17,9 +17,9 @@ import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 interface OpenFile {
   readonly fileKey: string
   readonly meta: FileMeta
-  /** Where the file stands: of a branch, the main file. */
+  /** The file whose location applies. For a branch, this is its main file. */
   readonly place: FileMeta
-  /** Whose layers and assets it has: of a branch, the main file's. */
+  /** The file from which the open one has its layers and assets. For a branch, this is its main file. */
   readonly origin: FileMeta
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
@@ -28,7 +28,10 @@ const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file
 
 const isKnown = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
 
-/** What an engine calls a file. `origin` is the one whose layers and assets it has: of a branch, its main file. */
+/**
+ * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
+ * assets: for a branch, its main file.
+ */
 export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileNames => ({
   key: libraryKeyOfFile(origin),
   address: libraryKeyOfFile(meta),
@@ -36,15 +39,15 @@ export const fileNames = (meta: FileMeta, origin: FileMeta = meta): FileNames =>
   isLibrary: isKnown(origin),
 })
 
-/** The store's libraries as one open file uses them. */
+/** Returns access to the store's libraries, for one open file. */
 export function libraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
   file: OpenFile,
 ): LibraryAccess {
-  // a folder of its own would change nothing for a branch
+  // a branch can't be published in any folder, so its location doesn't matter
   const inDrafts = ({ space, folderId, branch }: FileMeta) =>
     !branch && (space ? !space.projectId : folderId === null)
-  /** Files that were met as libraries: their names and places matter here. */
+  /** Keys of the libraries that were shown in this file. Changes of their names and locations are reported. */
   const known = new Set<string>()
   const access: LibraryAccess = {
     get libraryKey() {

@@ -1,4 +1,7 @@
-/** Listeners in the order they were added. One that throws is logged and stops nobody. */
+/**
+ * A list of listeners, called in the order in which they were added. If one throws an error, it is logged and the
+ * others are still called.
+ */
 export class Listeners<E = void> {
   readonly #set = new Set<(event: E) => void>()
 

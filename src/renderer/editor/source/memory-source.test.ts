@@ -27,7 +27,7 @@ const document = () => [
   node('0:0', null, '', { type: 'DOCUMENT' }),
 ]
 
-test('keeps the document up to date, parents first, each blob once', async () => {
+test('keeps the document up to date, with parents first and no duplicate blobs', async () => {
   const source = memoryDocumentSource({ nodeChanges: document(), blobs: ['AA=='] })
   const ids = async () => (await source.load()).nodeChanges.map((each) => each.guid)
   expect(await ids()).toEqual(['0:0', '0:1', '1:1', '1:2', '9:9'])

@@ -10,19 +10,19 @@ export interface MemoryOptions {
   sessionID?: number
   images?: ImageStore
   uiState?: Partial<FileUi>
-  /** Offers version history, kept for the page's life. */
+  /** Whether there is a version history. It is lost when the page is closed. */
   versions?: boolean
 }
 
 export interface MemorySource extends DocumentSource {
-  /** Every change the engine reported, in order. */
+  /** All changes that the engine has reported, in order. */
   readonly changes: EngineMessage[]
   snapshot(): EngineMessage
 }
 
 const NO_VERSION = "This version doesn't exist"
 
-/** A document that lives in the page alone: the built-in samples. */
+/** Returns a document that exists only in this page, such as a built-in sample. */
 export function memoryDocumentSource(
   document: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   options: MemoryOptions = {},
@@ -99,7 +99,7 @@ function versionsOf(snapshot: () => EngineMessage) {
   }
 }
 
-/** Applies node changes to records in engine form: whole values replace whole values. */
+/** Applies changes to a map of nodes. A new value replaces the old value of the field as a whole. */
 export function applyMessage(
   nodes: Map<string, EngineNodeChange>,
   changes: readonly EngineNodeChange[],
@@ -123,7 +123,10 @@ export function applyMessage(
   }
 }
 
-/** The message's node changes with their blobs moved into `into`, each content once. */
+/**
+ * Adds the blobs of a message to `into`, without duplicates. Returns the message's node changes with the new blob
+ * numbers.
+ */
 function rehomeBlobs(
   message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   into: string[],
@@ -158,7 +161,7 @@ function rehomeBlobs(
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
-/** The document first, every node before its children, siblings in their order. */
+/** Sorts nodes so that the document comes first, parents come before their children, and siblings keep their order. */
 function orderParentsFirst(nodes: ReadonlyMap<string, EngineNodeChange>): EngineNodeChange[] {
   const children = new Map<string, EngineNodeChange[]>()
   const roots: EngineNodeChange[] = []

@@ -23,7 +23,7 @@ const encode = (...nodeChanges: NodeChange[]) =>
   encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as Message)
 const EMPTY = { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [] } as const
 
-/** An open file and a second hand on it: `remote` journals what a colleague would send. */
+/** Opens a new file. `edit` changes it in this session, `remote` stores a change of another person. */
 async function open(options: SourceOptions = {}) {
   const store = createDevStore({ storage: 'memory', seed: false })
   stores.push(store)
@@ -43,10 +43,10 @@ async function open(options: SourceOptions = {}) {
   }
 }
 
-/** The document as an editor's engine would encode it. */
+/** Encodes a document as an editor's engine does. */
 const snapshotOf = (table: NodeTable) => encodeMessage(table.toMessage())
 
-test('each change becomes the next batch; empty ones use no number; closing keeps everything', async () => {
+test('numbers all changes except empty ones, and saves everything when it closes', async () => {
   const { source, store, fileKey, edit, stored } = await open({ uiStateDelayMs: 5000 })
   const append = vi.spyOn(store.client.files, 'append')
   edit({ name: 'One' })
@@ -78,7 +78,7 @@ test('each change becomes the next batch; empty ones use no number; closing keep
   await expect(source.prepare().document).rejects.toThrow('closed')
 })
 
-test('a colleague’s change comes without the fields that still wait here; one’s own never comes back', async () => {
+test('removes fields with unacknowledged values from another person’s change', async () => {
   const { source, edit, remote } = await open()
   const heard: ExternalChange[] = []
   source.onExternalChanges((change) => heard.push(change))
@@ -89,20 +89,20 @@ test('a colleague’s change comes without the fields that still wait here; one�
   edit({ name: 'Mine' })
   const left = source.withoutLocal(theirs.bytes, theirs.seq) as Uint8Array
   expect(decodeMessage(left).nodeChanges).toEqual([{ guid: PAGE, backgroundOpacity: 0.5 }])
-  // a node that they make anew has my waiting change on it, as it will in the store
+  // if they create the node again, the unacknowledged change is applied to the new node, as it will be in the store
   const remade = encodeMessage({ nodeChanges: [{ guid: PAGE, phase: 'CREATED', name: 'Theirs' }] })
   expect(decodeMessage(source.withoutLocal(remade, theirs.seq)!).nodeChanges).toMatchObject([
     { name: 'Mine' },
   ])
   await source.flush()
-  // the store ordered this session's change first, so a later one of theirs counts whole
+  // the store has put this session's change first, so all of their later change applies
   await remote({ name: 'Theirs again' })
   await vi.waitFor(() => expect(heard).toHaveLength(2))
   const [, later] = heard as [ExternalChange, ExternalChange]
   expect(source.withoutLocal(later.bytes, later.seq)).toBe(later.bytes)
 })
 
-test('undo gets what a colleague did to a layer just before its deletion was saved', async () => {
+test('applies another person’s change to a deleted layer, so that undo restores it with the change', async () => {
   const { source } = await open()
   const guid = { sessionID: 1, localID: 1 }
   source.onChanges({ ...EMPTY, nodeChanges: [{ guid: '1:1', phase: 'REMOVED' }] }, { kind: 'USER' })
@@ -113,7 +113,7 @@ test('undo gets what a colleague did to a layer just before its deletion was sav
   await source.close()
 })
 
-test('letters typed here and elsewhere at once are all there, and where the store has them', async () => {
+test('merges text that two people type at once, with the same result as in the store', async () => {
   const { source, stored, store, fileKey } = await open()
   const { files } = await store.ready
   const heard: ExternalChange[] = []
@@ -149,7 +149,7 @@ test('letters typed here and elsewhere at once are all there, and where the stor
     theirs += letter
     await files.appendSystem(fileKey, typing(before, theirs), { kind: 'remote' })
     await vi.waitFor(() => expect(heard).toHaveLength(1))
-    // on their way while the colleague's come in
+    // these changes are being sent while the other person's change arrives
     type(letter.toUpperCase())
     type('-')
     take()
@@ -160,7 +160,7 @@ test('letters typed here and elsewhere at once are all there, and where the stor
   expect((await stored()).get(PAGE)!.textData!.characters).toBe(mine)
 })
 
-test('a change of theirs after one of mine counts whole, even while mine is unanswered', async () => {
+test('applies all of a later change by another person, even if the own one isn’t acknowledged yet', async () => {
   const { store, source, edit, remote } = await open()
   const heard: ExternalChange[] = []
   source.onExternalChanges((change) => heard.push(change))
@@ -186,11 +186,11 @@ test('a change of theirs after one of mine counts whole, even while mine is unan
   await source.flush()
 })
 
-test('a snapshot never replaces a colleague’s change that it lacks', async () => {
+test('a snapshot never overwrites another person’s change that it doesn’t contain', async () => {
   const { source, edit, remote, stored } = await open()
   const mine = await stored()
   source.onExternalChanges(() => {})
-  // journaled, and even heard of, but not yet in this editor's document
+  // the store has this change and has reported it, but the editor's document doesn't contain it yet
   const { seq } = await remote({ name: 'Theirs' })
   edit({ backgroundOpacity: 0.25 })
   mine.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: PAGE, backgroundOpacity: 0.25 }] })
@@ -203,7 +203,7 @@ test('a snapshot never replaces a colleague’s change that it lacks', async () 
   expect((await stored()).get(PAGE)).toMatchObject({ name: 'Theirs', backgroundOpacity: 0.25 })
 })
 
-test('a refused change stays visible until a snapshot has brought it to the store', async () => {
+test('reports a refused change until a snapshot has saved it', async () => {
   const errors: unknown[] = []
   const { source, store, edit, stored } = await open({ onError: (error) => errors.push(error) })
   const document = await stored()
@@ -226,7 +226,7 @@ test('a refused change stays visible until a snapshot has brought it to the stor
   expect((await stored()).get(PAGE)).toMatchObject({ name: 'Huge', backgroundOpacity: 0.5 })
 })
 
-test('a refused deletion gets there with the snapshot, which may lack nothing else', async () => {
+test('a snapshot saves a refused deletion, but may lack nothing else', async () => {
   const { source, store, edit, stored } = await open()
   const guid = (localID: number) => ({ sessionID: 9, localID })
   const layers = [1, 2].map((n) => ({ guid: guid(n), phase: 'CREATED' as const, type: 'FRAME' as const }))
@@ -258,7 +258,7 @@ test('a refused deletion gets there with the snapshot, which may lack nothing el
   expect([nodes.has('9:1'), nodes.has('9:2'), nodes.get('0:1')!.name]).toEqual([false, true, undefined])
 })
 
-test('a document that is read again keeps what the store refused, and replaces nothing before it is loaded', async () => {
+test('keeps refused changes when the document is read again', async () => {
   const { source, store, edit, remote, stored } = await open()
   source.onExternalChanges(() => {})
   const astray = await stored()
@@ -269,7 +269,7 @@ test('a document that is read again keeps what the store refused, and replaces n
   await source.flush().catch(() => {})
   edit({ name: 'Taken' })
   await source.renew(true)
-  // the engine still has the document that lacks the colleague's change
+  // the engine still has the old document, which lacks the other person's change
   expect(await source.saveSnapshot(snapshotOf(astray))).toBe(false)
 
   const raw = source.prepare('kiwi').raw!
@@ -285,7 +285,7 @@ test('a document that is read again keeps what the store refused, and replaces n
   })
 })
 
-test('letters that came while the document was read again stay when people go on typing', async () => {
+test('keeps text that arrives while the document is being read again', async () => {
   const { source, remote } = await open()
   source.onExternalChanges(() => {})
   const [guid, field] = [{ sessionID: 9, localID: 1 }, 'textData']
@@ -296,7 +296,7 @@ test('letters that came while the document was read again stay when people go on
     })
   const type = (before: string, after: string) =>
     source.onChanges(EMPTY as never, { kind: 'USER', bytes: typed(before, after) })
-  // never reaches the engine
+  // a change that never reaches the engine
   await remote({ name: 'Missed' })
   type('()', '(A)')
   source.withoutLocal(typed('()', '(x)'), 9)
@@ -308,7 +308,7 @@ test('letters that came while the document was read again stay when people go on
   expect(left.nodeChanges).toEqual([{ guid, textData: { characters: '(zxyAB)' } }])
 })
 
-test('a full disk is told while it holds changes back', async () => {
+test('reports a full disk while it prevents saving', async () => {
   const { source, store, edit, stored } = await open()
   const { files } = await store.ready
   const write = vi.spyOn(files, 'append')
@@ -317,14 +317,14 @@ test('a full disk is told while it holds changes back', async () => {
   source.onSaveState(() => told.push(source.saveState().held?.message))
   edit({ name: 'Held' })
   await expect(source.flush()).rejects.toThrow('The disk is full')
-  // whoever tries again needn't wait for the next attempt
+  // flushing again tries at once, without waiting for the next automatic attempt
   await source.flush()
   expect(new Set(told)).toEqual(new Set([undefined, 'The disk is full']))
   expect(source.saveState()).toMatchObject({ held: null, failed: null })
   expect((await stored()).get(PAGE)?.name).toBe('Held')
 })
 
-test('an editor set up again later starts from the document as it is now', async () => {
+test('the next editor of a source starts with the present document', async () => {
   const { source, edit, remote } = await open()
   const names = async () => (await source.load()).nodeChanges.find((node) => node.guid === '0:1')
   const before = await names()
@@ -338,7 +338,7 @@ test('an editor set up again later starts from the document as it is now', async
   expect(await source.saveSnapshot(encode())).not.toBe(true)
 })
 
-test('an editor set up again later is where the last one was, and undoes what that one did', async () => {
+test('the next editor of a source continues with the view and undo history of the last one', async () => {
   const { source, edit, remote } = await open()
   const [first, last] = [new Uint8Array([1]), new Uint8Array([2])]
   source.undoHistory = first
@@ -348,13 +348,13 @@ test('an editor set up again later is where the last one was, and undoes what th
   await source.renew()
   expect([source.uiState?.currentPageId, source.undoHistory]).toEqual(['0:3', last])
   source.noteLoaded()
-  // of a document that changed since it would undo the wrong things
+  // after another person's change, the history would undo the wrong things
   await remote({ backgroundOpacity: 0.5 })
   await source.renew(true)
   expect(source.undoHistory).toBeNull()
 })
 
-test('restoring a version: the step it makes is stored as one, with a version of its own', async () => {
+test('stores a restored version as one change and as a new version', async () => {
   const { source, store, edit, stored } = await open()
   edit({ name: 'Then' })
   const version = await source.saveVersion({ title: 'First' })
@@ -375,7 +375,7 @@ test('restoring a version: the step it makes is stored as one, with a version of
   expect(append.mock.lastCall?.[1].kind).toBe('edit')
 })
 
-test('the header follows renames, moves and the trash', async () => {
+test('reports when the file is renamed, moved or put into the trash', async () => {
   const { source, store, fileKey } = await open()
   const heard: string[] = []
   source.onMetaChanged((meta) =>

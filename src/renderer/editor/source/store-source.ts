@@ -53,10 +53,10 @@ import { Listeners } from './listeners.ts'
 
 export interface SourceOptions {
   tabId?: string | null
-  /** Prepares the document at once, while the engine still loads. On unless told otherwise. */
+  /** Whether to prepare the document at once, while the engine is still loading. True if undefined. */
   prepareEagerly?: boolean
   recordViewed?: boolean
-  /** Hears of the document's index, where a worker has made one. */
+  /** Receives the document's index, if a worker has created one. */
   onIndexed?: (snapshot: Uint8Array, index: DocumentIndex) => void
   onError?: (error: unknown) => void
   now?: () => number
@@ -66,10 +66,13 @@ export interface SourceOptions {
 const CLOSED = 'This document source was closed'
 const RESTORE_LABEL = 'Restore version'
 const UI_STATE_DELAY_MS = 2000
-/** Bounds the bookkeeping of a session whose store stays away. */
+/**
+ * Maximum number of this session's changes to remember. If there are more, the oldest that the store has saved is
+ * forgotten.
+ */
 const LOCAL_TOUCHED_MAX = 4096
 
-/** Opens a file of the workspace for editing. Its failure is the store's, in words for the user. */
+/** Opens a file of the store for editing. If that fails, the error has a message for the user. */
 export async function openStoreDocument(
   store: StoreClient,
   fileKey: string,
@@ -93,23 +96,24 @@ export async function openStoreDocument(
   return source
 }
 
+/** A change of this session. It is remembered until no older change of another session can arrive any more. */
 interface TouchedBatch {
   batchSeq: number
   encoded: Uint8Array
-  /** Worked out when a colleague's change asks. */
+  /** The fields that the change sets. They are collected when another session's change arrives. */
   touched?: Touched
-  /** The layers that it makes and removes. */
+  /** The layers that the change creates or removes. */
   phases?: NodeChange[] | undefined
-  /** The change, if it may write letters. */
+  /** The decoded change if it may write text, otherwise null. */
   typed?: Message | null
-  /** As the engine told them: more than what is stored. */
+  /** The changed items of lists and texts, as the engine reported them. The encoded change has fewer details. */
   items?: Message['itemChanges']
-  /** The store's number once it took the batch. */
+  /** The change's number in the store, when it has been saved. */
   seq?: number | undefined
-  /** The store had it before, and no longer knows under which number. */
+  /** Set if the store had saved the change earlier, but no longer knows its number. */
   folded?: true
   failed?: true
-  /** The last change in the document when the store refused the batch. */
+  /** Number of the last change in the document when the store refused this one. */
   after?: number
 }
 
@@ -124,11 +128,12 @@ const KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
 export class Source extends FilePlace implements DocumentSource {
   readonly sessionID: number
   readonly recovery: Recovery | null
-  /** With these the next editor of this source goes on, as it does after the next open. */
+  /** The view in which the next editor of this source starts, as after the file was reopened. */
   uiState: FileUi | null
+  /** The undo history with which the next editor of this source starts. */
   undoHistory: Uint8Array | null
   readonly viewOnly: boolean
-  /** The route puts the file's pictures here. */
+  /** The file's images. The code that opens the file sets this. */
   images: ImageStore | null = null
 
   #opened: OpenedFile | null
@@ -139,9 +144,9 @@ export class Source extends FilePlace implements DocumentSource {
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
   #local: TouchedBatch[] = []
-  /** What colleagues and this page write in at once, as the journal has it. */
+  /** Texts in which other people and this session write at the same time, in the state that they have in the store. */
   readonly #texts = new OrderedTexts()
-  /** The last of this session's changes that the store is known to have. */
+  /** The highest number that a change of this session has in the store. */
   #lastOwn = 0
   #restoring = false
   #moved = false
@@ -149,12 +154,12 @@ export class Source extends FilePlace implements DocumentSource {
   #pendingSince: number | null = null
   #lastSavedAt = 0
   #failed: Error | null = null
-  /** The last batch of which something was lost. */
+  /** The session's number of the last change that couldn't be saved. */
   #failedAt = 0
-  /** What keeps the store from taking the changes that wait. */
+  /** Why the store can't save the waiting changes at the moment, or null. */
   #held: Error | null = null
   readonly #endHeld: () => void
-  /** The first failure that no flush has thrown yet. */
+  /** The first error that `flush` hasn't thrown yet. */
   #unthrown: unknown
   readonly #saveState = new Listeners()
   readonly #errors = new Listeners<unknown>()
@@ -195,7 +200,7 @@ export class Source extends FilePlace implements DocumentSource {
       this.#held = reason
       this.#saveState.emit()
     })
-    // a page that goes away has no time for the delay
+    // a page that is being closed can't wait for the delay
     globalThis.addEventListener?.('pagehide', this.#writeNow)
   }
 
@@ -216,7 +221,8 @@ export class Source extends FilePlace implements DocumentSource {
     const kept = this.#prepared
     if (kept?.format === format) return kept.document
     const document = prepareDocument(this.#opened, format)
-    // an eager preparation guessed the form before the engine was there: its facts hold for every form
+    // the document may have been prepared in another format before the engine was loaded; the facts about it are the
+    // same in every format
     this.#prepared = { format, document: kept ? { ...document, facts: kept.document.facts } : document }
     return this.#prepared.document
   }
@@ -226,21 +232,21 @@ export class Source extends FilePlace implements DocumentSource {
     await this.#writeUndoHistory()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
-    // what the page has is newer than a version from before
+    // the store could only read an older version, so the document in this page is newer
     if (fresh.recovery?.fellBackTo === 'version') throw new Error("The document can't be read again")
-    // what the store refused is nowhere else
+    // changes that the store refused exist only here
     const refused = this.#local.flatMap(({ failed, after = 0, encoded }) =>
       failed ? [{ seq: after, kind: 'edit' as const, message: encoded }] : [],
     )
     this.#opened = {
       ...this.#opened,
       ...fresh,
-      // each in its place: it may have been changed further since
+      // insert each at its old position, because later changes may have replaced its values
       journal: [...fresh.journal, ...refused].sort((a, b) => a.seq - b.seq),
       mode: 'edit',
       sessionID: this.sessionID,
     }
-    // the changes to come stand behind this document
+    // forget saved changes whose number is unknown: the new document contains them, and whatever arrives now is later
     this.#local = this.#local.filter((batch) => !batch.folded)
     const { headSeq, bytes = null } = this.#lastHistory ?? {}
     this.undoHistory = headSeq === fresh.headSeq ? bytes : null
@@ -257,7 +263,7 @@ export class Source extends FilePlace implements DocumentSource {
   noteLoaded(): void {
     if (!this.#opened) return
     this.#ledger = new Ledger(this.#opened.headSeq)
-    // they lack what was missed until then
+    // these texts lack the changes that were missed before
     this.#texts.clear()
     this.#forgetOld()
   }
@@ -286,7 +292,7 @@ export class Source extends FilePlace implements DocumentSource {
       : bytes
         ? (info.decoded?.() ?? decodeMessage(bytes))
         : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
-    // undo may only tell what others have written over
+    // an undo may contain nothing but a list of overwritten values
     if (message && !message.nodeChanges?.length && !message.overruled) return
 
     const batchSeq = ++this.#batchSeq
@@ -329,7 +335,7 @@ export class Source extends FilePlace implements DocumentSource {
           else this.#ordered(record.batchSeq, answer.seq)
         },
         (error) => {
-          // the engine still shows these values, so they stay guarded until a snapshot has brought them over
+          // the engine still shows these values, so others mustn't overwrite them until a snapshot has saved them
           record.failed = true
           record.seq = undefined
           record.after = Math.max(this.#lastOwn, this.#ledger.upTo)
@@ -351,7 +357,10 @@ export class Source extends FilePlace implements DocumentSource {
     while (this.#inFlight.size > 0) await Promise.all(this.#inFlight)
   }
 
-  /** Settles, unless the store goes on refusing what waits: then nobody knows how long that takes. */
+  /**
+   * Waits until all changes are saved. Throws an error if the store can't save them at the moment, since that may last
+   * for any time.
+   */
   async #deliver() {
     const { files } = this.store
     let off = () => {}
@@ -363,7 +372,7 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   async flush(): Promise<void> {
-    // the page may be gone before the delay is over
+    // the page may be closed before the delay is over
     void this.#writeUiState()
     await this.#deliver()
     const error = this.#unthrown
@@ -394,7 +403,9 @@ export class Source extends FilePlace implements DocumentSource {
     this.#options.onError?.(error)
   }
 
-  /** A change didn't reach the store. That stays visible until a snapshot has made up for it. */
+  /**
+   * Reports that a change couldn't be saved. `saveState` has the error until a snapshot has saved the missing content.
+   */
   #lose(error: unknown, batchSeq: number) {
     this.#failedAt = Math.max(this.#failedAt, batchSeq)
     this.#failed ??= error instanceof Error ? error : new Error(String(error))
@@ -424,7 +435,8 @@ export class Source extends FilePlace implements DocumentSource {
       this.fileKey,
       this.#opened.headSeq,
       ({ seq, sessionID, batchSeq, kind, message }) => {
-        // these come in their order with the others, while answers may come late or without a number
+        // this session's changes arrive here in order with all others, whereas acknowledgements can be late or lack the
+        // number
         if (sessionID === this.sessionID) return this.#ordered(batchSeq, seq)
         this.#moved = true
         this.#external.emit({ seq, kind, bytes: message })
@@ -433,7 +445,10 @@ export class Source extends FilePlace implements DocumentSource {
     )
   }
 
-  /** The store has a batch of this session as its change `seq`: that orders it before or after a colleague's. */
+  /**
+   * Notes the store's number for a change of this session. It shows whether the change comes before or after another
+   * session's.
+   */
   #ordered(batchSeq: number, seq: number) {
     this.#lastOwn = Math.max(this.#lastOwn, seq)
     const record = this.#local.find((batch) => batch.batchSeq === batchSeq)
@@ -447,12 +462,12 @@ export class Source extends FilePlace implements DocumentSource {
     this.#forgetOld()
   }
 
-  /** Changes to come are ordered after what the document holds without a gap: they count whole against it. */
+  /** Forgets this session's changes that are older than everything that can still arrive. */
   #forgetOld() {
     this.#keepAfter(this.#ledger.upTo)
   }
 
-  /** Batches that the store ordered before a number count as anybody's. */
+  /** Forgets this session's changes up to a number. They can no longer overwrite a change that arrives. */
   #keepAfter(upTo: number) {
     const kept: TouchedBatch[] = []
     for (const batch of this.#local)
@@ -463,7 +478,7 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
-    // what the store ordered before this change has the older values
+    // this session's changes with lower numbers are older, so they don't overwrite this one
     this.#keepAfter(seq)
     if (this.#local.length === 0) return bytes
     const touched: Touched = new Map()
@@ -479,7 +494,8 @@ export class Source extends FilePlace implements DocumentSource {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }
     }
-    // what others do to layers that were deleted here changes nothing, but undo brings them back with it
+    // other people's changes to a layer that was deleted here aren't visible, but undo has to restore the layer with
+    // them
     const { removed } = structureTouched([{ nodeChanges: phases }])
     const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
@@ -508,12 +524,14 @@ export class Source extends FilePlace implements DocumentSource {
       return batch.typed ?? []
     })
     if (typed.length === 0) {
-      // the document has these texts as the store does, from now on without anybody's counting along
+      // this session's typing is all acknowledged, so the texts here are the same as in the store and needn't be
+      // tracked
       this.#texts.clear()
       return left
     }
     const theirs = decodeMessage(bytes)
-    // nobody else wrote there while the first of them was made
+    // nobody else has written in this text since the first unacknowledged change, so the store has the text from before
+    // that change
     for (const place of this.#texts.unknown(theirs, typed))
       this.#texts.know(place, place.isShown ? undefined : place.base)
     this.#texts.follow(theirs, seq)
@@ -526,7 +544,11 @@ export class Source extends FilePlace implements DocumentSource {
     return this.#ledger.upTo
   }
 
-  /** Call it in the task that encoded the snapshot: it holds what the engine holds at this moment. */
+  /**
+   * Saves a snapshot of the document. Call it in the same task that encoded the snapshot, because it notes which
+   * changes the engine has at this moment. Returns whether the store uses the snapshot, and "refused" if data would be
+   * lost.
+   */
   async saveSnapshot(
     message: Uint8Array,
     { onSent }: { onSent?: () => void } = {},
@@ -558,7 +580,10 @@ export class Source extends FilePlace implements DocumentSource {
     }
   }
 
-  /** What the store's document still holds though it was removed here. */
+  /**
+   * Returns the fields that refused changes have set, and the layers they have removed. The snapshot may lack this data
+   * although the store still has it.
+   */
   #refusedUpTo(lastBatch: number): NonNullable<SnapshotSave['refused']> {
     const touched: Touched = new Map()
     for (const { failed, batchSeq, encoded } of this.#local)
@@ -566,7 +591,7 @@ export class Source extends FilePlace implements DocumentSource {
     return [...touched].map(([node, fields]) => [node, [...fields]])
   }
 
-  /** The store now has what it refused as changes, as far as the snapshot reached. */
+  /** Notes that a snapshot has saved the refused changes up to `lastBatch`. */
   #madeUpFor(lastBatch: number) {
     this.#local = this.#local.filter((batch) => !batch.failed || batch.batchSeq > lastBatch)
     if (!this.#failed || this.#failedAt > lastBatch) return
@@ -621,7 +646,7 @@ export class Source extends FilePlace implements DocumentSource {
     return this.store.files.duplicateVersion(this.fileKey, id)
   }
 
-  // ---------------------------------------------------------------- what is kept beside the document
+  // ---------------------------------------------------------------- the user's view and the undo history
 
   setUiState(patch: Partial<FileUi>, { now = false } = {}): void {
     if (this.#closed) return
@@ -641,13 +666,13 @@ export class Source extends FilePlace implements DocumentSource {
     this.#uiPatch = null
     if (!patch) return
     await this.store.files.setUiState(this.fileKey, patch).catch((error) => {
-      // goes along with the next one
+      // save this patch together with the next one
       this.#uiPatch = { ...patch, ...this.#uiPatch }
       this.#fail(error)
     })
   }
 
-  /** Keeps the history for the next open. It belongs to the document of this moment. */
+  /** Stores the undo history for the next time that the file is opened. It only fits the present document. */
   keepUndoHistory(bytes: Uint8Array | null): void {
     if (this.#closed) return
     this.#undoKept?.claim.end()
@@ -660,7 +685,8 @@ export class Source extends FilePlace implements DocumentSource {
     const kept = this.#undoKept
     if (!kept) return
     this.#undoKept = undefined
-    // the store gives it back at this head only: of any other document it would undo the wrong things
+    // the store returns the history only if the document has this number; in any other state, it would undo the wrong
+    // things
     const history = { headSeq: kept.claim.end(), bytes: this.#failed ? null : kept.bytes }
     this.#lastHistory = history
     await this.store.files
@@ -668,7 +694,7 @@ export class Source extends FilePlace implements DocumentSource {
       .catch((error) => this.#options.onError?.(error))
   }
 
-  // ---------------------------------------------------------------- the end
+  // ---------------------------------------------------------------- closing the file
 
   close(): Promise<void> {
     this.#closing ??= this.#close()
@@ -680,7 +706,7 @@ export class Source extends FilePlace implements DocumentSource {
     const { files } = this.store
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
-    // the session's end would drop what the store holds back
+    // when the session ends, the store drops changes that it couldn't save yet
     await this.#settle()
     await this.#writeUndoHistory()
     this.#closed = true

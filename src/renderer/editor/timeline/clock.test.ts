@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Clock, type ClockOptions } from './clock.ts'
 
-/** A clock whose frames come when told. */
+/** Creates a clock whose animation frames the test triggers with `step`. */
 function rig(options: Partial<ClockOptions>) {
   const times: number[] = []
   const frames = new Map<number, (ms: number) => void>()
@@ -28,7 +28,7 @@ function rig(options: Partial<ClockOptions>) {
   return { clock, times, frames, step }
 }
 
-test('each way of playing at its ends', () => {
+test('starts again, stops or turns back at the end, depending on the playback mode', () => {
   const loop = rig({})
   loop.clock.play(900_000)
   expect(loop.step(150)).toBe(50_000)
@@ -49,11 +49,11 @@ test('each way of playing at its ends', () => {
   bounce.clock.play(0)
   expect([bounce.step(2.5), bounce.step(0.1)]).toEqual([500, 600])
   bounce.clock.play(0)
-  // the very end is reached before it turns
+  // it shows the exact end before it turns back
   expect([bounce.step(1), bounce.step(0.1), bounce.step(0.9), bounce.step(0.1)]).toEqual([1000, 900, 0, 100])
 })
 
-test('the playhead follows sound without a jump', () => {
+test('the playhead follows the sound without jumping', () => {
   let sound: number | null = null
   const { clock, step } = rig({ master: () => sound })
   clock.play(0)
@@ -68,7 +68,7 @@ test('the playhead follows sound without a jump', () => {
   expect([step(10), step(10)]).toEqual([30_000, 40_000])
 })
 
-test('one frame at a time, and none once paused, also from within a frame', () => {
+test('requests one frame at a time, and none after a pause', () => {
   const { clock, frames, step } = rig({ onTime: (time) => time >= 30_000 && clock.pause() })
   clock.play(0)
   clock.play(5000)

@@ -1,22 +1,27 @@
 import type { Playback } from '../../../shared/motion/fields.ts'
 
 export interface ClockOptions {
-  /** Microseconds, as all times here but those of frames. */
+  /**
+   * Length of the timeline. Like all times of the clock it is in microseconds, except for those of animation frames.
+   */
   durationUs: number
   playback: Playback
-  /** Once a frame while it runs, always with a whole number. */
+  /** Called in each frame while the clock is running. The time is always an integer. */
   onTime: (timeUs: number) => void
-  /** When a run that plays once has reported its end. */
+  /** Called when a timeline that plays only once has reached its end. */
   onEnd?: () => void
   raf?: (frame: (ms: number) => void) => number
   caf?: (handle: number) => void
-  /** On the time base of the frames. */
+  /** Returns the present time in ms, on the same clock as animation frames. */
   now?: () => number
-  /** Where sound is; the playhead keeps to it while it plays. */
+  /**
+   * Returns the time of the audio clock in ms, or null if no sound is playing. While there is sound, the playhead
+   * follows it.
+   */
   master?: () => number | null
 }
 
-/** Turns animation frames into a playhead. Whoever makes it pauses it before letting it go. */
+/** Moves a playhead with each animation frame. The clock must be paused before it is discarded. */
 export class Clock {
   #durationUs: number
   #playback: Playback
@@ -72,7 +77,7 @@ export class Clock {
   configure(durationUs: number, playback: Playback): void {
     this.#durationUs = Math.max(1, durationUs)
     this.#playback = playback
-    // only ping-pong runs backwards: played once it would never reach its end
+    // only "ping-pong" plays backwards; a timeline that plays once would never reach its end
     if (playback !== 'PING_PONG') this.#direction = 1
   }
 
@@ -81,7 +86,8 @@ export class Clock {
     const master = this.#options.master?.() ?? null
     const reading = master ?? frameMs
     if ((master !== null) !== this.#onMaster) {
-      // two time bases: the step from one to the other is no time
+      // the audio clock and the frames have different starting points, so no time passes when changing from one to the
+      // other
       this.#onMaster = master !== null
       this.#lastMs = reading
     }
@@ -98,7 +104,7 @@ export class Clock {
     }
     this.#timeUs = Math.round(this.#within(time))
     this.#options.onTime(this.#timeUs)
-    // the listener may have paused it, or paused and played again
+    // the listener may have paused the clock, or even started it again
     if (this.#running && this.#handle === 0) this.#request()
   }
 
@@ -108,7 +114,7 @@ export class Clock {
     if (this.#playback === 'LOOP') return ((time % duration) + duration) % duration
     if (time >= 0 && time <= duration) return time
     const round = ((time % (2 * duration)) + 2 * duration) % (2 * duration)
-    // an odd number of bounces turns it round
+    // after an odd number of turns, the playhead moves in the other direction
     const bounces = time > duration ? Math.ceil(time / duration) - 1 : Math.ceil(-time / duration)
     if (bounces % 2 === 1) this.#direction = -this.#direction
     return round > duration ? 2 * duration - round : round

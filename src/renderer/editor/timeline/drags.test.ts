@@ -5,7 +5,7 @@ import { formatTime, gridFromMs, gridRates, parseTime, rulerTicks, snapTime, sna
 const S = 1_000_000
 const snap = (time: number) => snapToFrame(time, 10)
 
-test('times typed, shown and snapped', () => {
+test('parses, formats and snaps times', () => {
   for (const [text, unit, rate, time] of [
     ['1.5s', 'frames', 24, 1_500_000],
     ['1,5 s', 'ms', 60, 1_500_000],
@@ -30,7 +30,7 @@ test('times typed, shown and snapped', () => {
   ])
 })
 
-test('labels of the ruler keep their distance', () => {
+test('keeps a minimum distance between the labels of the ruler', () => {
   const ticks = rulerTicks(2 * S, 100 / S, 'ms', 60)
   expect(ticks).toHaveLength(11)
   expect(ticks.filter(({ label }) => label).map(({ x, label }) => [x, label])).toEqual([
@@ -38,7 +38,7 @@ test('labels of the ruler keep their distance', () => {
     [100, '1s'],
     [200, '2s'],
   ])
-  // every tick lies where a frame begins
+  // each tick is at the start of a frame
   const frames = rulerTicks(S, 200 / S, 'frames', 25)
   expect(frames.every(({ timeUs }) => snapToFrame(timeUs, 25) === timeUs)).toBe(true)
   expect(frames.flatMap(({ timeUs, label }) => (label ? [[timeUs, label]] : []))).toEqual([
@@ -48,7 +48,7 @@ test('labels of the ruler keep their distance', () => {
   ])
 })
 
-test('keyframes stop at 0 and keep their spacing', () => {
+test('moved keyframes stop at 0 and keep their distances', () => {
   const items = [300, 100, 200].map((ms) => ({ id: `${ms}`, timeUs: ms * 1000 }))
   expect(movedKeyframes(items, -150_000, snap).map(({ timeUs }) => timeUs)).toEqual([200_000, 0, 100_000])
   const layer = { node: 'a', tracks: [{ field: 'f', keyframes: items }] } as never
@@ -57,7 +57,7 @@ test('keyframes stop at 0 and keep their spacing', () => {
   expect(copyKeyframes([layer], new Set())).toEqual([])
 })
 
-test('bars keep their other end, and a frame of length', () => {
+test('dragging one end of a bar keeps the other end, and a length of one frame', () => {
   const clip = { startUs: S, durationUs: S }
   expect(editClip(clip, 'move', -5 * S, snap, 100_000)).toEqual({ startUs: 0 })
   expect(editClip(clip, 'start', 5 * S, snap, 100_000)).toEqual({ startUs: 1_900_000, durationUs: 100_000 })
@@ -68,7 +68,7 @@ test('bars keep their other end, and a frame of length', () => {
   })
 })
 
-test('sounds are cut within what there is of them', () => {
+test('trims a clip only within the length of its sound', () => {
   const clip = { offsetUs: 3 * S, startUs: 2 * S, durationUs: 4 * S }
   expect(trimAudio({ ...clip, startUs: 0 }, 'start', 0, null, 1)).toMatchObject({ offsetUs: 3 * S })
   expect(trimAudio(clip, 'start', 0, null, 1)).toEqual({ offsetUs: S, startUs: 0, durationUs: 6 * S })

@@ -2,9 +2,12 @@ import type { KeyframeField, KeyframeValue } from '../../../shared/motion/fields
 import type { EasingRef } from '../../../shared/motion/input.ts'
 import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/motion/model.ts'
 
-/** Where a drag on the timeline puts things. All reckon from the state at the press; times are microseconds. */
+/**
+ * Calculates where a drag on the timeline moves keyframes, clips, layers and sounds. All functions start from the state
+ * before the drag. Times are in microseconds.
+ */
 
-/** What is held: the whole bar, or one of its ends. */
+/** The part of a bar that the user drags: all of it, or one of its ends. */
 export type Part = 'move' | 'start' | 'end'
 export type Snap = (time: number) => number
 
@@ -13,7 +16,7 @@ export interface Extent {
   endUs: number
 }
 
-/** Keyframes move as one: the earliest lands on the grid, and none gets before 0. */
+/** Moves keyframes together. The earliest one snaps to the grid, and none is moved before 0. */
 export function movedKeyframes(
   items: readonly { id: string; timeUs: number }[],
   delta: number,
@@ -24,6 +27,7 @@ export function movedKeyframes(
   return items.map(({ id, timeUs }) => ({ id, timeUs: Math.max(0, Math.round(timeUs + offset)) }))
 }
 
+/** Returns the start and end of a layer's bar after a drag. */
 export function retimeLayer(
   { startUs, endUs }: Extent,
   part: Part,
@@ -37,6 +41,7 @@ export function retimeLayer(
   return { startUs: Math.min(endUs - minimum, start), endUs }
 }
 
+/** Returns the changed start and length of an animation after a drag. */
 export function editClip(
   { startUs, durationUs }: Pick<AnimationClip, 'startUs' | 'durationUs'>,
   part: Part,
@@ -51,7 +56,10 @@ export function editClip(
   return part === 'end' ? length : { startUs: start, ...length }
 }
 
-/** `time` is where the edge that is held goes; the sound has `length`, when that is known. */
+/**
+ * Returns the changed position and length of a sound clip after a drag. `time` is the new position of the dragged edge,
+ * and `length` that of the whole sound, if it is known.
+ */
 export function trimAudio(
   { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,
   part: Part,
@@ -65,7 +73,7 @@ export function trimAudio(
     return { durationUs: Math.round(Math.max(minimum, Math.min(room, time - offsetUs))) }
   }
   const end = offsetUs + durationUs
-  // not before the sound's first moment, which lies this far to the left
+  // the clip can't begin before the start of its sound
   const offset = Math.round(Math.min(end - minimum, Math.max(0, offsetUs - startUs, time)))
   return { offsetUs: offset, startUs: startUs + offset - offsetUs, durationUs: end - offset }
 }
@@ -78,7 +86,7 @@ export interface CopiedLayer {
   }[]
 }
 
-/** Keyframes with their distance from the earliest of them. */
+/** Copies keyframes. Their times become relative to the earliest one. */
 export function copyKeyframes(
   layers: readonly Pick<TimelineLayer, 'node' | 'tracks'>[],
   ids: ReadonlySet<string>,

@@ -8,7 +8,7 @@ import { AudioLibrary } from './audio/library.ts'
 import { AudioPlayer } from './audio/player.ts'
 import { Clock } from './clock.ts'
 
-/** How often panels read the values of a playing design, in ms. */
+/** How often panels update their values while an animation is playing, in ms. */
 const READ_MS = 100
 const START: MotionUi = { timeUs: 0, autoKeyframe: false, playing: false }
 
@@ -16,9 +16,9 @@ export const audioLibraryOf = perFile(
   (ed: EditorController) => new AudioLibrary({ bytes: (id) => ed.images.bytes(id) }),
 )
 
-/** The open file's timeline: its model, its playhead and its sound. */
+/** The timeline of the open file, with its playhead and its sound. */
 export class MotionHost {
-  /** Where the playhead is, with every frame. */
+  /** The position of the playhead, updated in every frame. */
   readonly playhead = new Store({ timeUs: 0 })
   readonly #clock: Clock
   readonly #player: AudioPlayer
@@ -47,7 +47,7 @@ export class MotionHost {
     }
     this.#offs = [
       ed.engine.on('MOTION_CHANGED', changed),
-      // a drag would leave one at each time that goes by
+      // stop playing when a keyframe is set, because a drag would otherwise set one in every frame
       ed.engine.on('KEYFRAME_SET', () => {
         if (this.#clock.playing) this.pause()
       }),
@@ -70,7 +70,7 @@ export class MotionHost {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** The selection's timeline, or the one shown last. */
+  /** Returns the timeline of the selection, or the one that was shown last. */
   getModel = (): TimelineModel | null => {
     const { engine } = this.ed
     if (!this.#stale || engine.destroyed) return this.#model
@@ -82,12 +82,12 @@ export class MotionHost {
       if (model) this.#clock.configure(model.durationUs, model.playback)
       this.#player.setModel(model)
     } catch {
-      // while a gesture holds the engine the last one stands
+      // the engine can't read the timeline during a drag, so keep the last one
     }
     return this.#model
   }
 
-  /** The playhead stays within a timeline that becomes shorter, and nothing plays on that is gone. */
+  /** Moves the playhead back if the timeline has become shorter, and stops playing if it was deleted. */
   #hold() {
     const { ed } = this
     if (ed.engine.destroyed || !isTimelineShown(ed.ui.get())) return
@@ -98,7 +98,7 @@ export class MotionHost {
     } else if (before && before.root !== model?.root && !ed.engine.readNode(before.root)) this.pause()
   }
 
-  // ---------------------------------------------------------------- state
+  // ---------------------------------------------------------------- state of the timeline panel
 
   get ui(): MotionUi {
     return this.ed.ui.get().motion ?? START
@@ -109,7 +109,7 @@ export class MotionHost {
 
   // ---------------------------------------------------------------- the playhead
 
-  /** Shows a time on the canvas; `read`: panels follow. */
+  /** Shows a time on the canvas. With `read`, panels also show the values at that time. */
   #show(timeUs: number, read: boolean) {
     const { ed } = this
     if (ed.engine.destroyed) return
@@ -151,26 +151,26 @@ export class MotionHost {
     this.#show(this.playhead.get().timeUs, true)
   }
 
-  /** Shows some other time for a while, as when a style is tried. */
+  /** Shows another time without moving the playhead, for example while the user tries out an animation style. */
   preview(timeUs: number) {
     const { engine } = this.ed
     if (!engine.destroyed)
       engine.setMotion({ on: true, root: null, timeUs, autoKeyframe: this.ui.autoKeyframe })
   }
 
-  // ---------------------------------------------------------------- writes
+  // ---------------------------------------------------------------- changes to the document
 
   run = (name: CommandName, args: Record<string, unknown>): boolean =>
     !this.ed.engine.destroyed && this.ed.engine.runMotionCommand(name, args) === OK
 
-  /** The ids of what it made. */
+  /** Runs a command, and returns the ids of what it created. */
   create(name: CommandName, args: Record<string, unknown>): string[] {
     if (this.ed.engine.destroyed) return []
     const { status, created } = this.ed.engine.runMotionCommandCreating(name, args)
     return status === OK ? created : []
   }
 
-  /** A drag's live values share one undo step, which the final one ends. */
+  /** Makes a change. All values of a drag belong to one undo step, which the final value ends. */
   edit(label: string, final: boolean, write: () => void) {
     this.ed.edit(label, { final }, write)
   }

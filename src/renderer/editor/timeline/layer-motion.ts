@@ -12,11 +12,15 @@ import {
 import { animatable } from '../../../shared/motion/root.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** Motion as plugins and agents write it: everything is checked before anything changes, and refusals say what to do. */
+/**
+ * Changes the animations of layers for plugins and agents. Everything is checked before anything changes, and error
+ * messages say how to do it right.
+ */
 
+/** The editor for which a plugin or agent makes changes. */
 export interface MotionWriter {
   ed: Pick<EditorController, 'engine'>
-  /** Heard before the first change. */
+  /** Called before the first change. */
   write(): void
 }
 type Reader = Pick<MotionWriter, 'ed'>
@@ -36,7 +40,7 @@ const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
 export const layerRecord = ({ ed }: Reader, id: string, fields: readonly string[] = []): NodeRecord =>
   ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ?? refuse(`No layer ${id} in this file`)
 
-/** Refuses what no timeline animates. */
+/** Returns a layer with its tracks. Throws an error if the layer can't be animated. */
 export function layerOf(it: Reader, id: string): TrackLayer {
   animatable((each) => {
     const node = it.ed.engine.readNode(each, { fields: KIND })
@@ -51,17 +55,20 @@ export function create({ ed }: Reader, name: CommandName, args: Record<string, u
   return created
 }
 
-/** Nothing changes when one of them is refused beforehand. */
+/**
+ * Runs commands. All of them were created before, so an invalid one has already caused an error, and nothing has
+ * changed.
+ */
 function runAll(it: MotionWriter, commands: readonly MotionCommand[]) {
   if (commands.length > 0) it.write()
   for (const { name, args } of commands) create(it, name as CommandName, args)
 }
 
-/** Makes a layer's tracks those of a set. */
+/** Replaces all tracks of a layer. */
 export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
   runAll(it, trackSetCommands(layerOf(it, id), trackSetFrom(variablesIn(it), value)))
 
-/** With `merge` the track keeps the keyframes that aren't named. */
+/** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
 export function applyTrack(it: MotionWriter, id: string, field: unknown, keyframes: unknown, merge = false) {
   const layer = layerOf(it, id)
   const of = fieldFrom(field)
@@ -71,7 +78,7 @@ export function applyTrack(it: MotionWriter, id: string, field: unknown, keyfram
 export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
   runAll(it, trackCommands(layerOf(it, id), fieldFrom(field), []))
 
-/** `id`: the design, or a layer in it; `duration` in seconds. */
+/** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
 export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof timelineChange>[0]) {
   const { root } = modelOf(it, id) ?? refuse(`${id} has no timeline`)
   const args = timelineChange(change)

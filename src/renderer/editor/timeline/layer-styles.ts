@@ -21,7 +21,10 @@ import { templateRuns } from '../../../shared/motion/styles.ts'
 import { create, layerOf, layerRecord, lineOf, type MotionWriter, variablesIn } from './layer-motion.ts'
 import { customStyles, presetEdit, targetOf } from './styles.ts'
 
-/** Animation styles on layers as plugins and agents write them: those of the application one by one, a file's own as a whole. */
+/**
+ * Changes the animation styles of layers for plugins and agents. A style of the application is a single animation,
+ * whereas a custom style of the file can consist of several.
+ */
 
 export interface Config extends StyleConfig {
   type?: unknown
@@ -31,7 +34,7 @@ export interface Config extends StyleConfig {
 
 export const clipsOf = (it: MotionWriter, id: string): readonly AnimationClip[] => lineOf(it, id)?.clips ?? []
 
-/** What a layer is animated by, in the form that plugins and agents read. */
+/** Returns a layer's animation styles, in the form that plugins and agents read. */
 export const stylesOn = (it: MotionWriter, id: string) => layerStyles(clipsOf(it, id), customStyles(it.ed))
 
 const idOf = ({ key }: PresetDef) => STYLE_IDS[key] ?? key
@@ -42,7 +45,7 @@ function checkFits(it: MotionWriter, id: string, definition: PresetDef) {
   refuse(`${idOf(definition)} ${what}`)
 }
 
-/** Answers what the layer then lists it under. */
+/** Adds an animation style to a layer. Returns the id by which the layer lists it. */
 export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: Config): string {
   if (config.type === 'CUSTOM') return addOwnStyle(it, id, styleId, config)
   if (config.type !== undefined && config.type !== 'VUZIR') refuse('type: "VUZIR" or "CUSTOM"')
@@ -71,7 +74,7 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
   return made!
 }
 
-/** `binding`: an earlier use of a style on the layer, which this one replaces. */
+/** Adds a custom style to a layer. `binding` is the id of a style on the layer that the new one replaces. */
 export function addOwnStyle(
   it: MotionWriter,
   id: string,

@@ -17,7 +17,7 @@ const track = (...times: number[]): TimelineTrack => ({
   })),
 })
 
-test('values as they stand beside their track', () => {
+test('formats the values that are shown next to a track', () => {
   const shown = (field: unknown, value: KeyframeValue) => formatTrackValue({ field: fieldFrom(field) }, value)
   const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
   expect(shown('SCALE_X', float(0.5))).toBe('50%')
@@ -28,14 +28,14 @@ test('values as they stand beside their track', () => {
   expect(shown({ ...fill, opacity: true }, float(0.25))).toBe('25%')
 })
 
-test('keyframes near the playhead', () => {
+test('finds the keyframes near the playhead', () => {
   const one = track(0, 100_000, 300_000)
   expect([104_000, 106_000].map((time) => keyframeNear(one, time, 100)?.id)).toEqual(['100000', undefined])
   expect([adjacentKeyframe(one, 100_000, -1), adjacentKeyframe(one, 100_000, 1)]).toEqual([0, 300_000])
   expect(adjacentKeyframe(one, 300_000, 1)).toBeNull()
 })
 
-test('a closed layer hides its tracks, one without tracks has nothing to close', () => {
+test('hides the tracks of a collapsed layer', () => {
   const layer = (node: string, tracks: TimelineTrack[]) =>
     ({ node, tracks, clips: [{ id: 'c' }] }) as unknown as TimelineLayer
   const model = {

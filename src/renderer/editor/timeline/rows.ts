@@ -9,7 +9,7 @@ import type {
 import type { TimelineKeyframe, TimelineTrack } from '../../../shared/motion/records.ts'
 import { frameUs } from './times.ts'
 
-/** The timeline's rows from top to bottom; names at the left and lanes at the right show the same ones. */
+/** A row of the timeline. Its name is on the left and its content on the right. */
 export type Row =
   | { kind: 'layer'; layer: TimelineLayer }
   | { kind: 'clip'; layer: TimelineLayer; clip: AnimationClip }
@@ -38,14 +38,14 @@ export function rowsOf(model: TimelineModel, collapsed: ReadonlySet<string>): Ro
   ]
 }
 
-/** The keyframe that counts as the one at the playhead: within half a frame of it. */
+/** Returns the keyframe at the playhead. It may be up to half a frame away. */
 export const keyframeNear = (
   { keyframes }: TimelineTrack,
   timeUs: number,
   rate: number,
 ): TimelineKeyframe | undefined => keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameUs(rate) / 2)
 
-/** The time of the next keyframe in a direction; null when there is none. */
+/** Returns the time of the next keyframe in a direction, or null if there is none. */
 export function adjacentKeyframe({ keyframes }: TimelineTrack, timeUs: number, way: -1 | 1): number | null {
   const times = keyframes.map((one) => one.timeUs).filter((time) => (time - timeUs) * way > 0)
   return times.length ? times.reduce((a, b) => ((b - a) * way < 0 ? b : a)) : null

@@ -5,7 +5,7 @@ import { pairOf, trackValue } from '../../../shared/motion/tracks.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { motionHostOf } from './host.ts'
 
-/** How large keyframes show a layer: a design has no such field of its own. */
+/** Reads and sets the scale of layers, which only exists in keyframes: a layer has no field for it. */
 
 export interface Scale {
   x: number
@@ -31,17 +31,20 @@ export function scaleAt(model: TimelineModel | null, node: string, timeUs: numbe
 const isSplit = (layer: TimelineLayer | undefined) =>
   !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(fieldKey(field)))
 
-/** What layers had when a hand began to change them: on its way through 0 their proportions aren't to be seen. */
+/**
+ * Each layer's scale at the start of a drag. When a drag goes through 0, the proportions can't be calculated from the
+ * present values.
+ */
 const atPress = new WeakMap<EditorController, Map<string, Scale>>()
 
-/** Both sides once one has its new value; from nothing they come up together. */
+/** Returns both scales after one of them was changed in proportion. If both were 0, they become equal. */
 export function inProportion(from: Scale, axis: 'x' | 'y', wanted: number): Scale {
   const other = axis === 'x' ? 'y' : 'x'
   const rest = from.x || from.y ? (wanted * from[other]) / (from[axis] || 1) : wanted
   return { ...from, [axis]: wanted, [other]: rest }
 }
 
-/** Writes keyframes at the playhead; `locked` keeps the proportions. */
+/** Sets the scale of layers with keyframes at the playhead. `locked` keeps the proportions. */
 export function setScale(
   ed: EditorController,
   nodes: readonly string[],

@@ -29,7 +29,10 @@ import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import { motionHostOf } from './host.ts'
 
-/** Animations and sets of them on layers, and the sets that a file has of its own. Times are microseconds. */
+/**
+ * Adds animations to layers, one by one or as a style that consists of several. Also manages the file's own styles.
+ * Times are in microseconds.
+ */
 
 export const targetOf = ({
   type,
@@ -46,7 +49,7 @@ interface NewPreset {
   startUs?: number
 }
 
-/** At the playhead unless told otherwise; answers the ids of what it made. */
+/** Adds an animation to layers, at the playhead unless `startUs` is set. Returns the ids of the new animations. */
 export function addPreset(
   ed: EditorController,
   key: string,
@@ -81,7 +84,7 @@ export interface PresetPatch {
   variables?: { delay?: string | null; duration?: string | null; easing?: string | null }
 }
 
-/** What the command takes that edits a clip. */
+/** Returns the arguments for the engine's command that edits an animation. */
 export function presetEdit(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
   const { preset = clip.preset, durationUs, startUs, easing, disabled, variables } = patch
   const isOther = preset !== clip.preset
@@ -132,10 +135,10 @@ function templatesOf(ed: EditorController, key: string): readonly StyleTemplate[
   return own ? styleTemplates(own) : (customStyles(ed).find(({ id }) => id === key)?.templates ?? [])
 }
 
-/** From a style's start to the end of its last animation. */
+/** Returns the time from the start of a style to the end of its last animation. */
 const styleSpanUs = (ed: EditorController, key: string): number => spanUs(templatesOf(ed, key))
 
-/** A built-in style by its key, or one of the file's by its id. */
+/** Applies an animation style to layers. `key` is the key of a built-in style, or the id of one of the file's own. */
 export function applyStyle(
   ed: EditorController,
   key: string,
@@ -157,7 +160,7 @@ export function applyStyle(
   })
 }
 
-/** Its animations stay, as if each had been added alone. */
+/** Detaches a style from a layer. Its animations stay, as if they had been added one by one. */
 export function detachStyle(ed: EditorController, binding: string): boolean {
   const host = motionHostOf(ed)
   const clips = (host.getModel()?.layers ?? []).flatMap((layer) =>
@@ -175,7 +178,7 @@ const apply = (ed: EditorController, nodeChanges: unknown[]) =>
 
 type WithEngine = Pick<EditorController, 'engine'>
 
-/** An entry of a file's own style. */
+/** Creates the node for one animation of a custom style. */
 export const entryRecord = (
   { engine }: WithEngine,
   style: string,
@@ -194,7 +197,7 @@ export const entryRecord = (
   easingData: easingToData(easing),
 })
 
-/** From the start of the first of them. */
+/** Creates the nodes for the animations of a custom style. Their times are relative to the earliest one. */
 function entriesOf(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
   const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
   const positions = keysBetween('', null, clips.length)
@@ -206,7 +209,7 @@ function entriesOf(ed: EditorController, style: string, clips: readonly Animatio
 
 const USUAL_NAME = 'Animation style'
 
-/** An empty style of a name that no other has. */
+/** Creates the node for an empty style, with a name that no other style has. */
 export function styleRecord(ed: WithEngine) {
   const names = new Set(customStyles(ed).map(({ name }) => name))
   let name = USUAL_NAME
@@ -227,7 +230,7 @@ export function styleRecord(ed: WithEngine) {
   }
 }
 
-/** A style of a layer's animations; answers its id. */
+/** Creates a style from the animations of a layer. Returns its id. */
 export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
   const style = styleRecord(ed)
   const { guid } = style
@@ -242,7 +245,7 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
   ed.batch('Update animation style', () => void apply(ed, [...gone, ...entriesOf(ed, id, clips)]))
 }
 
-/** Makes a style's animations those given, at the times that they say. */
+/** Replaces the animations of a custom style. Their times are used as they are. */
 export function setStyleEntries(ed: EditorController, id: string, templates: readonly StyleTemplate[]) {
   const gone = customStyles(ed).find((style) => style.id === id)?.templates ?? []
   const positions = keysBetween('', null, templates.length)
@@ -253,14 +256,17 @@ export function setStyleEntries(ed: EditorController, id: string, templates: rea
   )
 }
 
-/** Layers keep what it made of them, and other files their copies. */
+/** Deletes a custom style. Layers keep the animations that it gave them, and other files their copies of it. */
 export function removeCustomStyle(ed: EditorController, id: string) {
   ed.batch('Delete animation style', () => void apply(ed, [{ guid: id, isSoftDeleted: true }]))
 }
 
-// ---------------------------------------------------------------- trying one
+// ---------------------------------------------------------------- previewing a style
 
-/** Plays a style on layers while it is looked at: nothing of it reaches the document's history, or anybody else. */
+/**
+ * Plays a style on layers while the user is looking at it in a list. This adds nothing to the undo history, and other
+ * people don't see it.
+ */
 class StylePreview {
   #frame = 0
   #running = false

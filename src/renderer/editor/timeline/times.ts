@@ -1,6 +1,6 @@
 import { SNAPPING_GRIDS } from '../../../shared/motion/fields.ts'
 
-/** Times of the timeline as people read, type and snap them. Times are microseconds, rates steps a second. */
+/** Formats, parses and snaps the times of a timeline. Times are in microseconds, rates in steps per second. */
 
 export type TimeUnit = 'ms' | 'frames'
 
@@ -8,7 +8,7 @@ export const frameUs = (rate: number): number => 1_000_000 / rate
 export const snapToFrame = (time: number, rate: number): number =>
   Math.round(Math.round(time / frameUs(rate)) * frameUs(rate))
 
-/** The nearest target within reach, else the frame grid. */
+/** Snaps a time to the nearest target within the tolerance, or else to the frame grid. */
 export function snapTime(time: number, rate: number, targets: Iterable<number>, tolerance: number): number {
   let nearest: number | null = null
   for (const target of targets) {
@@ -22,7 +22,7 @@ export function formatTime(time: number, unit: TimeUnit, rate: number): string {
   return unit === 'frames' ? `${Math.round(time / frameUs(rate))}f` : `${Math.round(time / 1000)}ms`
 }
 
-/** Null for what is no time. */
+/** Parses a time that the user has typed. Returns null if it isn't valid. */
 export function parseTime(text: string, unit: TimeUnit, rate: number): number | null {
   const match = /^(\d+(?:[.,]\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
   if (!match) return null
@@ -32,10 +32,14 @@ export function parseTime(text: string, unit: TimeUnit, rate: number): number | 
   return Number.isFinite(time) ? time : null
 }
 
+/** Possible distances between the labels of the ruler, in ms. */
 const LABEL_STEPS_MS = [
   10, 20, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 15_000, 30_000, 60_000, 120_000, 300_000,
 ]
-/** Each tick between two labels stands for whole frames, too. */
+/**
+ * Possible distances between the labels of the ruler, in frames. They are multiples of 5, so that the ticks between
+ * labels are at whole frames, too.
+ */
 const LABEL_STEPS_FRAMES = [5, 10, 25, 50, 100, 250, 500, 1000, 2500, 5000, 10_000, 25_000, 50_000]
 const MINOR_TICKS = 5
 
@@ -66,18 +70,21 @@ export function rulerTicks(
 const rulerLabel = (time: number, unit: TimeUnit, rate: number) =>
   unit === 'ms' && time > 0 && time % 1_000_000 === 0 ? `${time / 1_000_000}s` : formatTime(time, unit, rate)
 
-/** The finest grid: every millisecond, which nobody feels. */
+/**
+ * The rate of the finest grid, with one step per millisecond. It is offered as turning the grid off, because nobody
+ * notices such small steps.
+ */
 export const GRID_OFF_FPS = 1000
 
 const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
 
-/** The rates offered; the current one first where it is none of them. */
+/** Returns the rates that the user can choose from. The present rate comes first if it isn't one of the usual ones. */
 export function gridRates(unit: TimeUnit, rate: number): number[] {
   const rates = SNAPPING_GRIDS.filter((one) => one.unit === unit).map((one) => one.rate[0] / one.rate[1])
   if (unit === 'ms') rates.push(GRID_OFF_FPS)
   return rates.some((one) => sameRate(one, rate)) ? rates : [rate, ...rates]
 }
 
-/** Null for rates that no timeline takes. */
+/** Returns a rate, or null if timelines don't support it. */
 export const gridFromFps = (fps: number): number | null => (fps >= 1 && fps <= GRID_OFF_FPS ? fps : null)
 export const gridFromMs = (ms: number): number | null => gridFromFps(1000 / ms)

@@ -5,7 +5,7 @@ import { turn } from './turn.ts'
 
 const SECOND = 1_000_000
 
-test('a layer that is told to turn by 360° while keyframes are set goes round once', async () => {
+test('rotating a layer by 360° while keyframes are recorded turns it once', async () => {
   const { ed, json } = await agent()
   const children = [{ type: 'RECTANGLE', name: 'Star' }]
   const { nodes } = await json('create_nodes', { nodes: [{ type: 'FRAME', name: 'Film', children }] })

@@ -8,7 +8,10 @@ import { motionHostOf } from './host.ts'
 
 const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
 
-/** How far keyframes turn a layer now, whole turns counted; null where none do. */
+/**
+ * Returns the rotation that keyframes give a layer at the playhead, in degrees and including full turns. Null if no
+ * keyframes rotate the layer.
+ */
 function keyedTurn(ed: EditorController, node: string): number | null {
   const host = motionHostOf(ed)
   const layer = host.getModel()?.layers.find((one) => one.node === node)
@@ -17,14 +20,17 @@ function keyedTurn(ed: EditorController, node: string): number | null {
   return value?.type === 'FLOAT' ? value.value : null
 }
 
-/** As it lies, and as often round as keyframes turn it. */
+/** Returns the rotation of a layer on the canvas, in degrees and including the full turns from its keyframes. */
 export function turnOf(ed: EditorController, node: NodeRecord): number {
   const shown = rotationOf(ed, node)
   const keyed = keyedTurn(ed, node.guid)
   return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
 }
 
-/** A layer that keyframes turn gets another one; a place on the canvas knows no whole turns. */
+/**
+ * Changes the rotation of layers. If keyframes rotate a layer, it gets a new keyframe, because only keyframes can have
+ * full turns.
+ */
 export function turn(
   ed: EditorController,
   refs: readonly string[],

@@ -16,7 +16,7 @@ const run = (
 
 const label = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
 
-/** Binds fields of layers to a variable, or detaches them for null: one undo step. */
+/** Binds fields of layers to a variable, or detaches them if `variable` is null. This is one undo step. */
 export function bindVariable(
   ed: EditorController,
   refs: readonly string[],
@@ -30,7 +30,10 @@ export function bindVariable(
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
-/** `replace`: the bound paint becomes the only one. An index past the list adds a paint. */
+/**
+ * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replace`, the layer keeps no
+ * other paint. An index after the last paint adds one.
+ */
 export function bindPaint(
   ed: EditorController,
   refs: readonly string[],
@@ -50,7 +53,7 @@ export function bindPaint(
   })
 }
 
-/** `member`: color, radius, spread, x, y and the like. */
+/** Binds a property of an effect to a variable. `member` is "color" or "radius", for example. */
 export const bindEffect = (
   ed: EditorController,
   refs: readonly string[],
@@ -59,7 +62,10 @@ export const bindEffect = (
   variable: string | null,
 ): boolean => run(ed, refs, `effects[${index}].${member}`, variable)
 
-/** An instance's property takes a variable's value, or its own again for null. */
+/**
+ * Binds a component property of an instance to a variable. If `variable` is null, the property gets its own value
+ * again.
+ */
 export const bindPropertyVariable = (
   ed: EditorController,
   instance: string,
@@ -67,7 +73,7 @@ export const bindPropertyVariable = (
   variable: string | null,
 ): boolean => run(ed, [instance], `componentProperties.${property}`, variable)
 
-/** Null gives the layers back what they inherit. */
+/** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
 export const setExplicitMode = (
   ed: EditorController,
   refs: readonly string[],
@@ -75,7 +81,7 @@ export const setExplicitMode = (
   mode: string | null,
 ): boolean => engineDid(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
 
-/** The collections whose mode some of the layers chose for themselves. */
+/** Returns the collections for which some of the layers have a mode of their own. */
 const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
   new Set(
     refs.flatMap((ref) =>
@@ -83,24 +89,25 @@ const explicitModes = ({ engine }: EditorController, refs: readonly string[]): S
     ),
   )
 
-/** Among the first of many layers: menus ask this. */
+/** Maximum number of layers to check. Menus check this whenever they are opened. */
 const MOST_ASKED = 200
 export const hasExplicitModes = (ed: EditorController, refs: readonly string[]): boolean =>
   refs.slice(0, MOST_ASKED).some((ref) => explicitModes(ed, [ref]).size > 0)
 
-/** The layers are shown in the modes of what they lie in again: one undo step. */
+/** Makes layers inherit all variable modes from their parents again, as one undo step. */
 export function resetModes(ed: EditorController, refs: readonly string[]): void {
   ed.batch('Reset variable modes', () => {
     for (const collection of explicitModes(ed, refs)) setExplicitMode(ed, refs, collection, null)
   })
 }
 
+/** The variable mode of a layer in one collection. */
 export interface ModeAt {
-  /** In force. */
+  /** Id of the mode that applies to the layer. */
   mode: string
-  /** Chosen on the layer itself. */
+  /** Whether the mode was chosen for this layer itself. */
   explicit: boolean
-  /** What it would be without the layer's own choice. */
+  /** Id of the mode that would apply without the layer's own choice. */
   inherited: string
 }
 
@@ -122,6 +129,6 @@ export function modesAt(ed: EditorController, ref: string): Map<string, ModeAt> 
   )
 }
 
-/** What a variable is worth at a layer; without one, in each collection's first mode. */
+/** Returns the value of a variable on a layer. Without a layer, the first mode of each collection applies. */
 export const resolveAt = (ed: EditorController, variable: string, ref?: string): Literal | null =>
   ed.engine.resolveVariable(variable, ref) as Literal | null

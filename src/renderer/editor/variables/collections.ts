@@ -4,7 +4,10 @@ import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun, tell } from './run.ts'
 import { assets, type EditorCollection, fresh } from './variable-index.ts'
 
-/** Collections and their modes. Ids are answered where something was made, null where nothing was. */
+/**
+ * Changes collections of variables and their modes. Functions that create something return its id, or null if that has
+ * failed.
+ */
 
 export const createCollection = (ed: EditorController): string | null =>
   engineRun(ed, 'CREATE_VARIABLE_COLLECTION', {}).created[0] ?? null
@@ -15,11 +18,11 @@ export const deleteCollection = (ed: EditorController, collection: string) =>
 export const renameCollection = (ed: EditorController, collection: string, name: string) =>
   engineDid(ed, 'RENAME_VARIABLE_COLLECTION', { collection, name })
 
-/** `index` among the file's own collections. */
+/** Moves a collection to a position among the file's own collections. */
 export const moveCollection = (ed: EditorController, collection: string, index: number) =>
   engineDid(ed, 'MOVE_VARIABLE_COLLECTION', { collection, index })
 
-/** By their names. */
+/** Sorts the file's own collections by name. */
 export function sortCollections(ed: EditorController): void {
   const { compare } = new Intl.Collator(intlLocale(), { numeric: true })
   const sorted = [...fresh(ed).collections].sort((a, b) => compare(a.name, b.name))
@@ -31,7 +34,7 @@ export function sortCollections(ed: EditorController): void {
 export const duplicateCollection = (ed: EditorController, collection: string): string | null =>
   engineRun(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
 
-/** With `copyFrom` the new mode is a copy, right after its source. */
+/** Adds a mode to a collection. With `copyFrom`, it is a copy of that mode and comes right after it. */
 export function addMode(
   ed: EditorController,
   collection: string,
@@ -54,7 +57,10 @@ export const deleteMode = (ed: EditorController, collection: string, mode: strin
 export const setDefaultMode = (ed: EditorController, collection: string, mode: string) =>
   engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index: 0 })
 
-/** `step` places to the right; nothing happens past the ends. */
+/**
+ * Moves a mode to the right by a number of positions, or to the left if `step` is negative. Returns false if there is
+ * no such position.
+ */
 export function moveMode(ed: EditorController, collection: string, mode: string, step: number): boolean {
   const modes = fresh(ed).lookup.collection(collection)?.modes ?? []
   const from = modes.findIndex(({ id }) => id === mode)
@@ -63,13 +69,16 @@ export function moveMode(ed: EditorController, collection: string, mode: string,
   return engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
 }
 
-/** Whether a mode of an extension is its own by now, because the mode it came from is gone. */
+/**
+ * Whether a mode of an extended collection has lost its connection to the original collection, where the mode was
+ * deleted.
+ */
 export function orphanMode({ parent, parentCollection, modes }: EditorCollection, mode: string): boolean {
   const from = modes.find(({ id }) => id === mode)?.parentMode
   return parent !== null && !parentCollection?.modes.some(({ id }) => id === from)
 }
 
-/** How many collections lie over one another already decides. */
+/** Whether a collection can be extended. There is a limit to how many collections can extend one another. */
 export function canExtend(collection: EditorCollection): boolean {
   let depth = 1
   for (let up = collection.parentCollection; up; up = up.parentCollection) depth++
@@ -81,7 +90,7 @@ export function extendCollection(ed: EditorController, collection: string): stri
   return tell(ran, { limit: () => t("Can't extend further") }).created[0] ?? null
 }
 
-/** The collections that have something to choose from. */
+/** Returns the collections that have more than one mode. */
 export const modeCollections = (ed: EditorController): EditorCollection[] => {
   const { collections, library } = assets(ed)
   return [...collections, ...library.collections].filter(({ modes }) => modes.length > 1)

@@ -14,7 +14,7 @@ import { engineRun, tell } from './run.ts'
 import { fresh } from './variable-index.ts'
 import { engineValue, full } from './variables.ts'
 
-/** Variables as a text on the clipboard, which takes them to other files. */
+/** Copies variables to the clipboard as text, so that they can be pasted into other files. */
 
 type CopiedValue = { alias: string } | { literal: unknown }
 
@@ -23,14 +23,15 @@ export interface ClipboardVariable {
   type: VarType
   description: string
   scopes: readonly string[] | null
-  /** By the name of the mode; an alias names another copied variable. */
+  /** The values by the names of their modes. An alias has the name of another copied variable. */
   values: Readonly<Record<string, CopiedValue>>
   defaultMode: string
 }
 
-/** Tells the text from any other JSON. */
+/** Marks a text on the clipboard as copied variables. */
 const CLIPBOARD_MARK = 'com.vuzir.copiedVariables'
 
+/** Converts variables to a text for the clipboard. */
 export function clipboardText(ed: EditorController, ids: readonly string[]): string {
   const { lookup } = fresh(ed)
   const copied = new Set(ids)
@@ -53,7 +54,7 @@ export function clipboardText(ed: EditorController, ids: readonly string[]): str
   return JSON.stringify({ [CLIPBOARD_MARK]: 1, variables })
 }
 
-/** Null for any other text. */
+/** Parses copied variables from the clipboard. Returns null if the text is something else. */
 export function readClipboardText(text: string): ClipboardVariable[] | null {
   let json: unknown
   try {
@@ -73,7 +74,7 @@ export function readClipboardText(text: string): ClipboardVariable[] | null {
 const valueOf = ({ values, defaultMode }: ClipboardVariable, mode: string) =>
   member(values, mode) ?? member(values, defaultMode) ?? Object.values(values)[0]
 
-/** Makes the variables anew in one of the file's own collections; answers their ids. */
+/** Creates copied variables in one of the file's own collections. Returns their ids. */
 export function pasteClipboardVariables(
   ed: EditorController,
   entries: readonly ClipboardVariable[],

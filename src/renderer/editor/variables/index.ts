@@ -1,4 +1,4 @@
-/** Variables, their collections and modes, and styles: what panels, menus and agents read and do. */
+/** The functions for variables, their collections and modes, and styles, as panels, menus and agents use them. */
 export * from '../../../shared/styles/styles.ts'
 export * from '../../../shared/variables/fields.ts'
 export * from '../../../shared/variables/format.ts'

@@ -4,26 +4,30 @@ import type { EditorController } from '../controller/controller.ts'
 import { tellRefusal } from '../controller/refusals.ts'
 
 /**
- * Collections, variables, styles and components are changed by the engine's commands alone: panels, agents and plugins
- * share one road, with one set of rules.
+ * The result of a command of the engine. Collections, variables, styles and components are only changed by such
+ * commands, so that the same rules apply to panels, agents and plugins.
  */
 export interface Ran {
   ok: boolean
-  /** Ids of what was made, the principal one first. */
+  /** Ids of what the command created, the most important one first. */
   created: string[]
   refusal?: Refusal
 }
 
+/** Runs a command of the engine, and returns the result. */
 export function engineRun(ed: EditorController, name: CommandName, args: Record<string, unknown>): Ran {
   if (ed.engine.destroyed) return { ok: false, created: [] }
   const { status, created, error } = ed.engine.runCommand(name, args)
   return { ok: status === OK, created, ...(error && { refusal: error }) }
 }
 
+/** Runs a command of the engine, and returns whether it was successful. */
 export const engineDid = (ed: EditorController, name: CommandName, args: Record<string, unknown>): boolean =>
   engineRun(ed, name, args).ok
 
-/** The same; whoever sits before the screen is told why it was refused. */
+/**
+ * Runs a command of the engine, and returns whether it was successful. If the command is refused, the user is told why.
+ */
 export function engineDidOrTold(
   ed: EditorController,
   name: CommandName,
@@ -34,7 +38,10 @@ export function engineDidOrTold(
   return ok
 }
 
-/** Tells a refusal that people should see, in the words of what they were doing; others stay silent. */
+/**
+ * Shows an error message if a command was refused for one of the reasons in `sentences`, which has the messages by
+ * error code. Other refusals aren't shown.
+ */
 export function tell(ran: Ran, sentences: Readonly<Record<string, () => string>>): Ran {
   const sentence = ran.refusal && sentences[ran.refusal.code]
   if (sentence) showToast({ kind: 'error', message: sentence() })

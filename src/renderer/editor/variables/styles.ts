@@ -8,7 +8,10 @@ import { fresh } from './variable-index.ts'
 const targetOf = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
 
-/** `from`: a layer whose look the style takes; `applyTo`: layers that get the style at once. */
+/**
+ * Creates a style with the appearance of the layer `from`, and applies it to the layers `applyTo`. Returns the style's
+ * id.
+ */
 export function createStyle(
   ed: EditorController,
   kind: StyleKind,
@@ -27,7 +30,7 @@ export function createStyle(
   return ed.batch(`Create ${STYLE_KIND_SINGULAR[kind].toLowerCase()}`, create)
 }
 
-/** Null detaches the slot's style; the layers go on looking as they do. */
+/** Applies a style to layers. If `style` is null, their present style is detached, and they keep its appearance. */
 export const applyStyle = (
   ed: EditorController,
   refs: readonly string[],
@@ -41,7 +44,7 @@ export const applyStyle = (
 export const deleteStyle = (ed: EditorController, style: string): boolean =>
   engineDid(ed, 'DELETE_STYLE', { style })
 
-/** The copy stands right after its source. */
+/** Duplicates a style. The copy comes right after the original. */
 export function duplicateStyle(ed: EditorController, id: string): string | null {
   const { styles, style: find } = fresh(ed)
   const source = find(id)
@@ -54,7 +57,7 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
   return ed.batch('Duplicate style', () => {
     const [copy] = engineRun(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
     if (!copy) return null
-    // a style made from a layer has only its look
+    // creating a style from another one only copies its appearance
     const { description, isPublishable, parameterConsumptionMap, fillPaints, effects, layoutGrids } =
       source.node
     ed.engine.setProps([copy], {

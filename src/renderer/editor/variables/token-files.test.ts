@@ -16,7 +16,7 @@ import {
   setVariableValue,
 } from './index.ts'
 
-test('a mode takes its own file back, aliases to other collections too, and says how much it took', async () => {
+test('imports an exported mode with its aliases, and reports how many values were set', async () => {
   const ed = await testEditor(VARIABLES_DOCUMENT)
   const [home, other] = [createCollection(ed), createCollection(ed)] as [string, string]
   const target = createVariable(ed, other, 'FLOAT')!
@@ -29,7 +29,7 @@ test('a mode takes its own file back, aliases to other collections too, and says
   const [file] = modeFiles(ed, home)
   expect(file?.name).toBe('Mode 1.json')
 
-  // the other way round: the old alias must go before the file's values can come
+  // with the aliases reversed, the old alias must be removed before the file's values can be set
   setVariableValue(ed, far, mode, { kind: 'literal', value: 1 })
   setVariableValue(ed, near, mode, { kind: 'alias', id: far })
   expect(importIntoMode(ed, home, mode, file!)).toBe(2)
@@ -45,7 +45,7 @@ test('a mode takes its own file back, aliases to other collections too, and says
     "Couldn't import “x.json”: it isn't a design tokens JSON file",
   ])
 
-  // a row of aliases, each of which is in the way of the one before it
+  // a chain of aliases, each of which prevents the one before it from being set
   const chain = ['c1', 'c2', 'c3'].map((name) => {
     const id = createVariable(ed, home, 'FLOAT')!
     renameVariable(ed, id, name)
@@ -66,7 +66,7 @@ test('a mode takes its own file back, aliases to other collections too, and says
   expect(told()).toEqual(['Imported 5 of 5 variables'])
   for (const id of chain) deleteVariables(ed, [id])
 
-  // names that no variable can have leave nothing behind
+  // tokens whose names variables can't have create nothing
   const text = JSON.stringify({
     'a.b': { $type: 'number', $value: 1 },
     c: { $type: 'number', $value: 2 },

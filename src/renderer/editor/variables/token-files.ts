@@ -21,19 +21,20 @@ import { engineRun } from './run.ts'
 import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
 import { full, setVariableValue, writeVariableValue } from './variables.ts'
 
-/** Variables out to design-token files, one for each mode, and in from them. */
+/** Exports variables to design token files, one for each mode, and imports such files. */
 
+/** The name and content of a token file. */
 export interface TokenText {
   name: string
   text: string
 }
 
-/** A toast is no place for hundreds of names. */
+/** Maximum number of names to list in a message. */
 const MOST_NAMED = 5
 const listed = (names: readonly string[]) =>
   names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED).join(', ')}, …` : names.join(', ')
 
-/** The variables that a collection has or, as an extension, inherits. */
+/** Returns the variables of a collection. An extended collection has those of the original one. */
 export function variablesIn(
   { variables, library }: LocalAssets,
   collection: EditorCollection,
@@ -44,9 +45,9 @@ export function variablesIn(
   return list.filter((each) => each.collection === owner.id)
 }
 
-// ---------------------------------------------------------------- out
+// ---------------------------------------------------------------- export
 
-/** All modes unless some are named. */
+/** Returns a token file for each of the given modes, or for all modes of the collection. */
 export function modeFiles(
   ed: EditorController,
   id: string,
@@ -73,7 +74,7 @@ export function exportModes(ed: EditorController, collection: string, modes?: re
   if (!mayExport(ed)) return
   const files = modeFiles(ed, collection, modes)
   for (const { name, text } of files) downloadBytes(new TextEncoder().encode(text), name, 'application/json')
-  // all modes have the same variables
+  // all files have the same variables, so the first file shows which ones were left out
   const { left = [] } = files[0] ?? {}
   if (left.length === 0) return
   const message = tp(
@@ -85,7 +86,7 @@ export function exportModes(ed: EditorController, collection: string, modes?: re
   showToast({ kind: 'error', message })
 }
 
-// ---------------------------------------------------------------- in
+// ---------------------------------------------------------------- import
 
 export const isTokenFile = ({ name }: { name: string }) => /\.json$/i.test(name)
 
@@ -95,12 +96,12 @@ export const readFiles = (files: readonly File[]): Promise<TokenText[]> =>
 export const pickJsonFiles = async (multiple: boolean): Promise<TokenText[]> =>
   readFiles(await pickFiles('.json,application/json', multiple))
 
-/** Null, with a word to the user, when one of them is no such file. */
+/** Parses token files. If one of them isn't valid, the user gets an error message and the result is null. */
 function parseAll(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
   const parsed = []
   for (const { name, text } of files) {
     try {
-      // some editors begin their files with a mark that is no JSON
+      // some editors write a byte order mark at the start of a file, which isn't valid JSON
       parsed.push({ name, file: parseTokens(text.replace(/^\uFEFF/, '')) })
     } catch {
       const message = t("Couldn't import “{name}”: it isn't a design tokens JSON file", { name })
@@ -111,7 +112,10 @@ function parseAll(files: readonly TokenText[]): { name: string; file: ParsedToke
   return parsed
 }
 
-/** What was imported, and what wasn't: values that aren't understood and, where `taken` has what was, names without a variable. */
+/**
+ * Tells the user what was imported and what was left out: tokens whose value isn't understood, and tokens without a
+ * variable. The latter are only reported if `taken` is set, which has the names of the imported variables.
+ */
 function tellImported(
   message: string,
   files: readonly { file: ParsedTokenFile }[],
@@ -140,6 +144,10 @@ function tellImported(
   showToast({ kind: 'error', message: [message, ...lost].join('. ') })
 }
 
+/**
+ * Finds the variable that an alias in a token file refers to, by its id or by the names of the variable and its
+ * collection.
+ */
 function findAliasTarget(
   { id, name, collectionId, collection }: AliasData,
   { variables, library, lookup }: LocalAssets,
@@ -167,7 +175,10 @@ function tokenValue(
   return value.kind === 'alias' && value.fallback !== null ? { kind: 'literal', value: value.fallback } : null
 }
 
-/** Gives the variables of the tokens' names and types their values in a mode; answers how many took one. */
+/**
+ * Sets the values of a mode from tokens that have the same name and type as a variable. Returns the number of values
+ * that were set.
+ */
 function setValues(
   ed: EditorController,
   collection: EditorCollection,
@@ -181,7 +192,7 @@ function setValues(
     const value = variable?.type === token.type ? tokenValue(token, byName, assets) : null
     return variable && value ? [{ id: variable.id, value }] : []
   })
-  // an alias that a plain value replaces must be gone before another one may point the other way
+  // set plain values first, because they may replace an old alias that would form a loop with a new one
   const literals = values.filter(({ value }) => value.kind === 'literal')
   const aliases = values.filter(({ value }) => value.kind === 'alias')
   let left = [...literals, ...aliases]
@@ -189,12 +200,15 @@ function setValues(
     before = left.length
     left = left.filter(({ id, value }) => !writeVariableValue(ed, id, mode, value).ok)
   }
-  // nothing stands in the way of these but each other
+  // the remaining aliases form a loop; set one of them again, so that the user gets an error message
   const told = left.slice(0, 1).filter(({ id, value }) => setVariableValue(ed, id, mode, value))
   return values.length - left.length + told.length
 }
 
-/** Gives a mode the values of a file. Nothing is made or renamed. */
+/**
+ * Sets the values of a mode from a token file, without creating or renaming anything. Returns the number of values that
+ * were set.
+ */
 export function importIntoMode(
   ed: EditorController,
   collection: string,
@@ -218,7 +232,7 @@ export function importIntoMode(
 
 const baseName = (file: string) => file.replace(/\.[^.]*$/, '')
 
-/** Tokens that all files have. Names that no variable can have are left out before anything is made. */
+/** Returns the tokens that all files have with the same type. Tokens whose names variables can't have are left out. */
 function shared([first, ...others]: readonly { file: ParsedTokenFile }[]): ParsedToken[] {
   const types = others.map(({ file }) => new Map(file.tokens.map(({ name, type }) => [name, type])))
   return (first?.file.tokens ?? []).filter(
@@ -226,7 +240,10 @@ function shared([first, ...others]: readonly { file: ParsedTokenFile }[]): Parse
   )
 }
 
-/** Makes each file a mode of the collection, with the variables that it lacks. */
+/**
+ * Adds each file as a mode to a collection, and creates the variables that the collection lacks. Returns the number of
+ * new variables.
+ */
 export function importModes(ed: EditorController, id: string, files: readonly TokenText[]): number {
   const parsed = parseAll(files)
   const collection = fresh(ed).lookup.collection(id)
@@ -264,7 +281,10 @@ export function importModes(ed: EditorController, id: string, files: readonly To
   return created
 }
 
-/** Neighbours of one type and use are made at once: thousands one by one would hold the page for seconds. */
+/**
+ * Creates the variables that a collection lacks. Consecutive ones with the same type and scopes are created in one
+ * call, because thousands of calls would block the page for seconds.
+ */
 function createMissing(
   ed: EditorController,
   collection: string,

@@ -21,7 +21,7 @@ export interface StyleRecord {
   kind: StyleKind
   description: string
   sortPosition: string
-  /** Kept from publishing. */
+  /** Whether the style is left out when the file is published as a library. */
   hidden: boolean
   node: NodeRecord
 }
@@ -32,12 +32,12 @@ export interface AssetLists {
   styles: readonly StyleRecord[]
 }
 
-/** The file's own variables and styles, and its copies of libraries' ones apart. */
+/** The file's own variables and styles, and in `library` the copies of those from libraries. */
 export interface LocalAssets extends AssetLists {
-  /** The hidden page they lie on. */
+  /** Id of the hidden page that contains the variables and styles. */
   internal: string | null
   library: AssetLists
-  /** Own ones and copies alike. */
+  /** Finds variables and collections by id, including the copies from libraries. */
   lookup: {
     variable(id: string): EditorVariable | undefined
     collection(id: string): EditorCollection | undefined
@@ -79,7 +79,7 @@ export function readStyle(node: NodeRecord): StyleRecord {
   }
 }
 
-/** Everything about a file's variables and styles, read once a change. */
+/** Caches the variables and styles of a file. They are read again only after a change. */
 class VariableIndex {
   #cache: { version: number; assets: LocalAssets } | null = null
   #version = 0
@@ -94,7 +94,7 @@ class VariableIndex {
       this.#version++
       tell()
     }
-    // the engine tells of every change, own, undone or a colleague's, also inside an open step
+    // the engine reports every change, including undone ones and those of other people, even during an open undo step
     this.#offs = [ed.engine.on('VARIABLES_CHANGED', bump), ed.engine.on('STYLES_CHANGED', bump)]
   }
 
@@ -104,7 +104,7 @@ class VariableIndex {
     return this.#cache!.assets
   }
 
-  /** For a read right after a write whose events are still on their way. */
+  /** Clears the cache. Needed to read a change whose events haven't arrived yet. */
   invalidate(): void {
     this.#cache = null
   }
@@ -124,7 +124,10 @@ class VariableIndex {
 
 export const variablesOf = perFile((ed: WithEngine) => new VariableIndex(ed))
 
-/** A node that didn't change is the same object: of thousands, one is read anew. */
+/**
+ * The variables by their nodes. A node that hasn't changed is the same object, so only changed variables are read
+ * again.
+ */
 const read = new WeakMap<NodeRecord, EditorVariable>()
 function variableOf(node: NodeRecord): EditorVariable {
   let variable = read.get(node)
@@ -193,7 +196,9 @@ function linkExtensions(
 
 export const assets = (ed: WithEngine): LocalAssets => variablesOf(ed).get()
 
-/** Read anew: inside a step, before its events were told. */
+/**
+ * Reads the variables and styles again. Needed during an undo step, because the events about its changes arrive later.
+ */
 export function fresh(ed: WithEngine): LocalAssets {
   const variables = variablesOf(ed)
   variables.invalidate()

@@ -14,7 +14,7 @@ import {
   setVariableValue,
 } from './index.ts'
 
-test('variables keep names of their own through groups, moves and copies, and refusals are told', async () => {
+test('keeps names unique when variables are grouped, moved or copied, and reports refusals', async () => {
   const ed = await testEditor(VARIABLES_DOCUMENT)
   const collection = createCollection(ed) as string
   const names = () =>

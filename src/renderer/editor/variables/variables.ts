@@ -14,17 +14,17 @@ import { createCollection } from './collections.ts'
 import { engineDid, engineRun, type Ran, tell } from './run.ts'
 import { type EditorVariable, fresh, variablesOf } from './variable-index.ts'
 
-/** As the engine takes values: literals plain, aliases by the variable they name. */
+/** Converts a value to the form that the engine's commands take. */
 export const engineValue = (value: VariableValue): unknown =>
   value.kind === 'alias' ? { alias: value.id } : value.value
 
 const taken = (name: string) => () => t('A variable named “{name}” already exists', { name })
 
-/** Told where a collection has no room for more. */
+/** Returns the error message for a collection that can't have more variables. */
 export const full = () =>
   t('A collection can have up to {n} variables', { n: LIMITS.variables.toLocaleString(intlLocale()) })
 
-/** The collection's variables as they are now, inside a step too. */
+/** Returns the present variables of a collection, even during an open undo step. */
 const inCollection = (ed: EditorController, collection: string): EditorVariable[] => {
   const { variables, library } = fresh(ed)
   return [...variables, ...library.variables].filter((each) => each.collection === collection)
@@ -51,7 +51,7 @@ export function createVariable(
   return tell(ran, { limit: full }).created[0] ?? null
 }
 
-/** In the file's first collection, which is made where there is none. */
+/** Creates a variable in the file's first collection. If the file has no collection, one is created. */
 export function createFirstVariable(
   ed: EditorController,
   type: VarType,
@@ -63,13 +63,13 @@ export function createFirstVariable(
   return id
 }
 
-/** True when the variable bears the name afterwards. */
+/** Renames a variable. Returns whether it has the new name afterwards. */
 export function renameVariable(ed: EditorController, variable: string, name: string): boolean {
   const ran = engineRun(ed, 'RENAME_VARIABLE', { variable, name })
   return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? name) }).ok
 }
 
-/** Says nothing of a refusal. */
+/** Sets the value of a variable in a mode. The user isn't told if that is refused. */
 export const writeVariableValue = (
   ed: EditorController,
   variable: string,
@@ -77,7 +77,10 @@ export const writeVariableValue = (
   value: VariableValue,
 ) => engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: engineValue(value) })
 
-/** With `info`, the live values of one gesture are one undo step. */
+/**
+ * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values of a drag
+ * belong to one undo step.
+ */
 export function setVariableValue(
   ed: EditorController,
   variable: string,
@@ -128,7 +131,7 @@ export function updateVariable(
   })
 }
 
-/** One change for several of them. */
+/** Changes several variables, as one undo step. */
 export function updateVariables(
   ed: EditorController,
   variables: readonly string[],
@@ -140,18 +143,24 @@ export function updateVariables(
   })
 }
 
-/** Variables of an extension show their source's values again, in every mode. */
+/**
+ * Removes the values that an extended collection has for these variables, in all modes. Those of the original
+ * collection apply again.
+ */
 export const resetOverride = (ed: EditorController, collection: string, variables: readonly string[]) =>
   engineDid(ed, 'RESET_VARIABLE_OVERRIDE', { collection, variables })
 
 export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
   variables.length ? tell(engineRun(ed, 'DUPLICATE_VARIABLES', { variables }), { limit: full }).created : []
 
-/** Those that something uses are hidden away and go on driving it. */
+/** Deletes variables. Those that are still in use are only hidden, and keep their effect. */
 export const deleteVariables = (ed: EditorController, variables: readonly string[]): boolean =>
   variables.length > 0 && engineDid(ed, 'DELETE_VARIABLES', { variables })
 
-/** In front of `before`, or to the end for null; into another group when one is given. */
+/**
+ * Moves variables in front of another one (`before`), or to the end if that is null. If `group` is set, they also move
+ * to that group.
+ */
 export function moveVariables(
   ed: EditorController,
   variables: readonly string[],
@@ -170,7 +179,7 @@ export function moveVariables(
   return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? '') }).ok
 }
 
-/** The path of the new group. */
+/** Moves variables into a new group, and returns the group's path. */
 export function groupVariables(ed: EditorController, ids: readonly string[]): string | null {
   const first = fresh(ed).lookup.variable(ids[0] ?? '')
   if (!first) return null
@@ -183,7 +192,7 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
   return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? inGroup(parent, name) : null
 }
 
-/** `from` and `to` are whole paths. */
+/** Renames a group, or moves it to another one. `from` and `to` are complete paths. */
 export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
   const path = cleanName(to)
   if (!path || path === from) return false
@@ -201,7 +210,7 @@ export function renameGroup(ed: EditorController, collection: string, from: stri
   return true
 }
 
-/** Its variables go up into the group around it. */
+/** Removes a group. Its variables move to the parent group. */
 export const ungroupVariables = (ed: EditorController, collection: string, group: string): boolean =>
   engineDid(ed, 'UNGROUP_VARIABLES', { collection, group })
 
@@ -215,7 +224,7 @@ export const deleteGroup = (ed: EditorController, collection: string, group: str
 
 const inside = (name: string, path: string) => name.startsWith(`${path}/`)
 
-/** Whether a variable or a group has that path; tells so. */
+/** Whether a variable or a group already has this path. If so, the user is told. */
 function isTaken(variables: readonly EditorVariable[], path: string): boolean {
   if (!variables.some(({ name }) => name === path || inside(name, path))) return false
   const message = t('A group named “{name}” already exists there', { name: splitName(path).leaf })
@@ -248,7 +257,7 @@ export function moveGroup(
   return true
 }
 
-/** Copies of variables in another collection; modes are matched by name. */
+/** Copies variables into another collection. Each mode gets the values of the mode with the same name. */
 export function pasteVariables(
   ed: EditorController,
   ids: readonly string[],

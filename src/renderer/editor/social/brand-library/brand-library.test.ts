@@ -76,7 +76,7 @@ test('a renamed brand keeps its mode and its logo, so whatever is bound to them 
   expect([modes(), logos()]).toEqual(before.map(swapped))
 })
 
-test('a computer with other brands changes and adds its own, and takes nobody’s away unasked', async () => {
+test('updates and adds the brands of this device, and removes those of other devices only on request', async () => {
   const owners = [brand('a', 'Ada', '#FF0000'), brand('b', 'Bora', '#00FF00')]
   await update(...owners)
   const paint = { type: 'SOLID' as const, color: { r: 1, g: 0, b: 1, a: 1 }, opacity: 1, visible: true }
@@ -85,12 +85,12 @@ test('a computer with other brands changes and adds its own, and takes nobody’
   const theirs = [modes(), logos()]
   const colorOfAda = (name: string) => variable(name).values.get(modes()[0]!.id)
 
-  // without brands there's nothing to update
+  // a device without brands has nothing to update
   expect(changedSince(readMarker(ed), [])).toBe(0)
   await update()
   expect([modes(), logos()]).toEqual(theirs)
 
-  // the slots are full with five
+  // the five colour slots are taken, so the sixth colour gets a variable of its own
   const colors = ['1', '2', '3', '4', '5', 'Gold'].map((name) => ({ name, hex: '#FFD700' }))
   const here = [brand('z', 'Zeki', '', { colors }), brand('n', 'Ada', '#0000FF')]
   expect(changedSince(readMarker(ed), here)).toBe(1)
@@ -103,7 +103,7 @@ test('a computer with other brands changes and adds its own, and takes nobody’
   for (const brands of [here, owners]) expect(changedSince(readMarker(ed), brands)).toBe(0)
   expect(brandsOfOthers(ed, owners)).toEqual(['Zeki'])
 
-  // once it goes, its namesake takes the place
+  // when another device's brand is removed, the brand of the same name on this device replaces it
   expect(brandsOfOthers(ed, here)).toEqual(['Ada', 'Bora'])
   await updateBrandLibrary(ed, editorWriter(ed), here, ['Ada'])
   expect(colorOfAda('Color/Primary')).toMatchObject({ value: { r: 0, g: 0, b: 1 } })
@@ -111,13 +111,13 @@ test('a computer with other brands changes and adds its own, and takes nobody’
   expect(brandsOfOthers(ed, here)).toEqual(['Bora'])
 })
 
-test('more brands than a collection has modes leave the file as it is', async () => {
+test('changes nothing if there are more brands than a collection can have modes', async () => {
   const many = Array.from({ length: 51 }, (_, at) => brand(`b${at}`, `Brand ${at}`, '#123456'))
   await expect(update(...many)).rejects.toThrow('room for 50 brands')
   expect(fresh(ed).collections).toHaveLength(0)
 })
 
-test('a brand whose logo cannot be read is named, and goes on counting as changed', async () => {
+test('reports a brand whose logo can’t be read, and still counts it as changed', async () => {
   const logo = { id: 'l', role: 'logo', name: 'Logo', mime: 'image/png', width: 9, height: 9 } as const
   const all = [brand('a', 'Ada', '#FF0000', { logos: [logo] }), brand('b', 'Bora', '#00FF00')]
   expect(await update(...all)).toEqual(['Ada'])

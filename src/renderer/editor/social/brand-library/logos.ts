@@ -13,7 +13,7 @@ import { mustRun } from './run.ts'
 
 const LOGO_PAGE = 'Logos'
 export const LOGO_SET = 'Logo'
-/** The set's variant property; its values are brands' names. */
+/** The variant property of the logo component. Its values are the names of the brands. */
 export const BRAND_PROPERTY = 'Brand'
 
 /** Longer side of a logo, in px. */
@@ -21,10 +21,10 @@ const LOGO_SIDE = 400
 const VARIANT_GAP = 40
 const SET_PAD = 20
 
-/** By brands' ids; null for a brand without one. */
+/** The imported logos by brand id. Null for a brand without a logo. */
 export type Logos = ReadonlyMap<string, ImportedImage | null>
 
-/** A brand whose logo can't be had isn't among them. */
+/** Imports the logos of brands into the file. Brands whose logo can't be read are missing in the result. */
 export async function importLogos(ed: EditorController, brands: readonly Brand[]): Promise<Logos> {
   const logos = new Map<string, ImportedImage | null>()
   for (const brand of brands) {
@@ -59,7 +59,7 @@ function ensurePage(ed: EditorController, name: string): string {
 
 interface Variant {
   id: string
-  /** Null for a name that doesn't say the brand. */
+  /** The brand's name, or null if the variant's name doesn't contain it. */
   value: string | null
 }
 
@@ -95,8 +95,9 @@ function makeSet(ed: EditorController, page: string, brands: readonly Brand[]): 
 }
 
 /**
- * The set with every brand's logo; null without brands. Variants are found by the brands' former names, too. Those of
- * `gone` leave, all others stay.
+ * Creates or updates the logo component, which has one variant for each brand. Returns its id, or null if there are no
+ * brands. Variants of renamed brands are found by the old names. Variants of the brands in `gone` are deleted, all
+ * others stay.
  */
 export function ensureLogoSet(
   ed: EditorController,
@@ -122,7 +123,7 @@ export function ensureLogoSet(
     const edit = (oldValue: string, newValue: string) =>
       mustRun(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
     const has = (value: string) => variantsOf(ed, set).some((variant) => variant.value === value)
-    // by way of their ids: two brands may have swapped their names
+    // rename the variants to the brands' ids first, because two brands may have swapped their names
     const moving = brands.filter(({ id }) => {
       const old = renamed.get(id)
       const value = old !== undefined && modeName({ id, name: old })
@@ -148,7 +149,10 @@ export function ensureLogoSet(
   }
 }
 
-/** All in a row: in the brands' order, or as it was when other computers have some of them. */
+/**
+ * Updates the logos and puts all variants into one row. They are in the order of the brands, or stay in their present
+ * order if some belong to other devices.
+ */
 function layOut(
   ed: EditorController,
   set: string,
@@ -170,7 +174,7 @@ function layOut(
   for (const variant of variants.sort((a, b) => placeOf(a) - placeOf(b) || a.at - b.at)) {
     const brand = brands[variant.at]
     const logo = brand && logos.get(brand.id)
-    // one that can't be read just now stays as it was
+    // a logo of another device's brand, or one that can't be read now, stays as it is
     const isKept = !brand || (logo === undefined && known.has(variant.id))
     const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
     engine.setProps([variant.id], {

@@ -5,10 +5,13 @@ import { readSocial } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pluginDataOf, writeSocial } from '../records.ts'
 
-/** What the brands library was made from, by brands' ids: it tells what changed since, and who was renamed. */
+/**
+ * Describes the brands from which the brand library was created, by their ids. It is stored in the library's file, and
+ * shows which brands were changed or renamed since.
+ */
 export interface BrandLibraryMarker {
   v: 1
-  /** When each was changed last, in ms since 1970. */
+  /** When each brand was last changed, in ms since 1970. */
   generatedFrom: Readonly<Record<string, number>>
   names: Readonly<Record<string, string>>
 }
@@ -23,7 +26,7 @@ export function readMarker(ed: Reading): BrandLibraryMarker | null {
   return { v: 1, generatedFrom, names }
 }
 
-/** The marker without the brands that have one of these modes. */
+/** Returns the marker without the brands whose variable modes are in `gone`. */
 export function withoutModes(
   marker: BrandLibraryMarker | null,
   gone: ReadonlySet<string>,
@@ -36,7 +39,10 @@ export function withoutModes(
   return { v: 1, generatedFrom: left(marker.generatedFrom), names: left(marker.names) }
 }
 
-/** `brands` as they were written; whatever else was there stays. Those that aren't `whole` go on counting as changed. */
+/**
+ * Stores which brands were written to the library. Entries of all other brands are kept. Brands for which `isWhole`
+ * returns false still count as changed.
+ */
 export function writeMarker(
   ed: Reading,
   before: BrandLibraryMarker | null,
@@ -54,7 +60,10 @@ export function writeMarker(
   writeSocial(ed, DOCUMENT, 'brandLibrary', marker)
 }
 
-/** The modes of the brands that other computers wrote, and of those that were deleted here since. */
+/**
+ * Returns the variable modes of brands that aren't on this device: they came from other devices, or were deleted here
+ * since.
+ */
 export function modesOfOthers(
   marker: BrandLibraryMarker | null,
   brands: readonly Pick<Brand, 'id'>[],
@@ -68,8 +77,8 @@ export function modesOfOthers(
 }
 
 /**
- * This computer's brands as the library takes them. Posts find a brand there by its name: one that another computer's
- * brand has stays with that one.
+ * Returns the brands of this device with the names that they can have in the library. Posts find their brand by its
+ * name, so a name that another device's brand already uses stays with that brand.
  */
 export function writableBrands(marker: BrandLibraryMarker | null, brands: readonly Brand[]): Brand[] {
   const theirs = modesOfOthers(marker, brands)
@@ -80,11 +89,11 @@ export function writableBrands(marker: BrandLibraryMarker | null, brands: readon
   })
 }
 
-/** Brands of this computer that are new or changed since. */
+/** Returns the number of brands on this device that are new or were changed since the library was updated. */
 export const changedSince = (marker: BrandLibraryMarker | null, brands: readonly Brand[]): number =>
   writableBrands(marker, brands).filter(({ id, updated }) => marker?.generatedFrom[id] !== updated).length
 
-/** Under which name the file still has each brand that was renamed. */
+/** Returns the names that renamed brands still have in the library, by brand id. */
 export const renamedSince = (
   marker: BrandLibraryMarker | null,
   brands: readonly Brand[],

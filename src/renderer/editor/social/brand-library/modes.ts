@@ -10,7 +10,10 @@ export const BRAND_COLLECTION = 'Brand'
 const collectionIn = (ed: EditorController) =>
   fresh(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
 
-/** A collection can't be without a mode: the last one stays, and waits for the next brand. */
+/**
+ * Whether the collection's only mode belongs to no brand. A collection needs at least one mode, so the last one stays
+ * until there is another brand.
+ */
 const isSpare = (marker: BrandLibraryMarker | null, modes: readonly unknown[]): boolean =>
   modes.length === 1 && marker !== null && Object.keys(marker.names).length === 0
 
@@ -19,7 +22,7 @@ function formerMode({ id }: Brand, renamed: ReadonlyMap<string, string>): string
   return name === undefined ? null : modeName({ id, name })
 }
 
-/** What the library calls the brands that it has and this computer hasn't. */
+/** Returns the names of brands that are in the library, but not on this device. */
 export function brandsOfOthers(ed: EditorController, brands: readonly Brand[]): string[] {
   const marker = readMarker(ed)
   const modes = collectionIn(ed)?.modes ?? []
@@ -33,15 +36,15 @@ export function brandsOfOthers(ed: EditorController, brands: readonly Brand[]): 
 
 interface Modes {
   collection: string
-  /** By brands' ids. */
+  /** The ids of the modes, by brand id. */
   modes: ReadonlyMap<string, string>
-  /** Those that didn't stand for their brand before. */
+  /** Ids of the modes that are new, or that belonged to another brand before. */
   added: ReadonlySet<string>
 }
 
 /**
- * One mode a brand. A mode that is renamed, not made anew, keeps every post in every file bound to it. Those of `gone`
- * leave, all others stay.
+ * Gives each brand its own mode in the variable collection. An existing mode is renamed instead of replaced, because
+ * posts in all files refer to it. The modes in `gone` are deleted, all others stay.
  */
 export function ensureModes(
   ed: EditorController,
@@ -61,7 +64,7 @@ export function ensureModes(
     if (mode.name !== name) mustRun(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
     modes.set(brand.id, mode.id)
   }
-  // the old names first: two brands may have swapped theirs
+  // look for the old names first, because two brands may have swapped their names
   for (const nameOf of [(brand: Brand) => formerMode(brand, renamed), modeName])
     for (const brand of brands) {
       const own = before.find((mode) => mode.name === nameOf(brand) && isLeft(mode))
@@ -78,7 +81,7 @@ export function ensureModes(
     else modes.set(brand.id, mustRun(ed, 'ADD_VARIABLE_MODE', { collection, name: modeName(brand) })[0]!)
     added.add(modes.get(brand.id)!)
   }
-  // other computers have their own first brand
+  // the first mode is the collection's default: change it only if no other device has brands in the library
   const first = !read().some(isLeft) && brands[0] && modes.get(brands[0].id)
   if (first && read()[0]?.id !== first)
     mustRun(ed, 'MOVE_VARIABLE_MODE', { collection, mode: first, index: 0 })

@@ -3,7 +3,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { refusalText } from '../../controller/refusals.ts'
 import { engineRun } from '../../variables/run.ts'
 
-/** A step of several commands is done whole or not at all: a refusal ends it. Answers what was made. */
+/**
+ * Runs a command of the engine, and returns the ids of what it created. Throws an error if the command is refused, so
+ * that the undo step to which it belongs is rolled back.
+ */
 export function mustRun(ed: EditorController, name: CommandName, args: Record<string, unknown>): string[] {
   const { ok, created, refusal } = engineRun(ed, name, args)
   if (ok) return created

@@ -23,7 +23,7 @@ const TEXT_STYLES = [
   { name: 'Caption', font: FONT_BODY, size: 24, lineHeight: 140, style: 'Regular' },
 ] as const
 
-/** Variables' names can't hold these. */
+/** Replaces characters that names of variables can't contain. */
 const variableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
 
 function ensureVariable(ed: EditorController, collection: string, name: string, type: VarType): string {
@@ -39,8 +39,9 @@ function ensureTextStyle(ed: EditorController, name: string): string {
 }
 
 /**
- * Within an open step. What is there already is found again and only gets its values. Brands of other computers stay as
- * they are, but for those whose modes are `gone`.
+ * Writes the colours, fonts, text styles and logos of the brands to the library. Call it in an open undo step. Existing
+ * variables and styles are kept and get new values. Brands of other devices stay as they are, except those whose modes
+ * are in `gone`.
  */
 function writeBrandLibrary(
   ed: EditorController,
@@ -106,7 +107,7 @@ function writeBrandLibrary(
   return { collection, modes, logoSet, styles }
 }
 
-/** A brand shows its primary colour where it has none of that name. */
+/** Sets colours that a brand doesn't define to its primary colour. */
 function fillColors(
   ed: EditorController,
   collection: string,
@@ -125,7 +126,7 @@ function fillColors(
         mustRun(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
 }
 
-/** What a text variable says in its collection's first mode. */
+/** Returns the value of a text variable in the first mode of its collection. */
 function firstValue(ed: EditorController, variable: string): string {
   const { collections, variables } = fresh(ed)
   const found = variables.find(({ id }) => id === variable)
@@ -135,8 +136,8 @@ function firstValue(ed: EditorController, variable: string): string {
 }
 
 /**
- * `gone`: which brands of other computers leave, as `brandsOfOthers` calls them. Answers the names of the brands whose logo
- * couldn't be read.
+ * Updates the brand library in the open file. `gone` has the names of other devices' brands to remove, as
+ * `brandsOfOthers` returns them. Returns the names of the brands whose logo couldn't be read.
  */
 export async function updateBrandLibrary(
   ed: EditorController,

@@ -7,26 +7,29 @@ import { whenIdle } from '../../session/idle.ts'
 import { type BoardPost, canWritePosts, POST_FIELDS, postText, readBoard, socialOf } from '../board.ts'
 import { checkPost, writeFindings } from './check.ts'
 
-/** After the last change. */
+/** Delay between the last change and the check, in ms. */
 const QUIET_MS = 800
 const IDLE_MS = 300
-/** Layers lie deeper only in files that nobody drew. */
+/** Maximum number of ancestors to follow. Only damaged or artificial files have deeper layers. */
 const DEEPEST = 64
 
-/** Photos that haven't come after so many looks are missing. */
+/** Number of attempts after which an image that is still loading counts as missing. */
 const MOST_LOOKS = 20
 const TINY = { imageType: 'PNG', constraint: { type: 'CONTENT_WIDTH', value: 8 } } as const
 
 const PLACE = ['transform', 'editInfo']
 
-/** Checks posts a moment after somebody changed them, one at a time. */
+/** Checks posts a short time after they were changed, one after the other. */
 export function attachAutoCheck(ed: EditorController): () => void {
   const { engine } = ed
   const touched = new Set<string>()
   let due: string[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
-  /** Posts whose photos are still read, with the looks taken: words would be judged on white paper. */
+  /**
+   * Posts whose images are still loading, with the number of attempts. Without its image, the background of a text
+   * would be white, and the contrast wrong.
+   */
   const unread = new Map<string, number>()
 
   const schedule = () => {
@@ -59,7 +62,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
     if (!due.length) return unread.size ? schedule() : undefined
     cancelIdle = whenIdle(() => {
       if (engine.destroyed) return
-      // what comes meanwhile is checked together with what is left
+      // what has changed since is checked together with the remaining posts
       if (ed.handsBusy || timer) return timer ? undefined : schedule()
       const [id] = due
       if (!id) return
@@ -71,7 +74,10 @@ export function attachAutoCheck(ed: EditorController): () => void {
       next()
     }, IDLE_MS)
   }
-  /** What lost layers: those themselves say no more where they were. */
+  /**
+   * The parents of added and removed layers, because a removed layer no longer says in which post it was. Null if they
+   * are unknown.
+   */
   let parents: string[] | null = []
   const follow = (event: DocumentChange & { type: 'DOCUMENT_CHANGED' }) => {
     const [changed, isOwn] = [parents, event.kind !== 'SYSTEM' && isSocialFile(ed)]
@@ -84,7 +90,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
             .get()
             .posts.map((post) => post.id))
           touched.add(id)
-      // a post looks the same wherever it stands
+      // moving a post doesn't change how it looks
       const isMoved = !phase && Object.keys(fields).every((field) => PLACE.includes(field))
       if (guid && !(isMoved && socialOf(ed).post(guid))) touched.add(guid)
     }
@@ -103,7 +109,10 @@ export function attachAutoCheck(ed: EditorController): () => void {
 
 const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
 
-/** The posts that these layers are or lie in, whichever page is shown. Null for all: what they are made of shows in any. */
+/**
+ * Returns the ids of the posts that contain the changed layers, on any page. Null means all posts: a component, style
+ * or variable was changed, which any post may use.
+ */
 function postsOf({ engine }: EditorController, touched: Iterable<string>): string[] | null {
   const parents = new Map<string, string | undefined>()
   const posts: string[] = []
@@ -117,7 +126,7 @@ function postsOf({ engine }: EditorController, touched: Iterable<string>): strin
       at = parents.get(at)
     }
   }
-  // one that lies in another layer is none of a board's
+  // a post inside another layer doesn't belong to a board
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   return posts.filter((id) => pages.has(parents.get(id) ?? ''))
 }
@@ -128,7 +137,10 @@ const allPosts = (ed: EditorController): string[] =>
     return posts.map(({ id }) => id)
   })
 
-/** A template or another component, a style or a variable, such as a brand's colours. */
+/**
+ * Whether several posts may use the node: a component such as a template, a style, or a variable such as a brand's
+ * colour.
+ */
 const isShared = (node: NodeRecord) =>
   isComponent(node) || !!node.styleType || /^VARIABLE/.test(node.type ?? '')
 

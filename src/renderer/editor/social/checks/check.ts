@@ -24,7 +24,9 @@ import { bandsHit, layersOf, outermostLogos, type PostLayer } from './layers.ts'
 
 type Reading = Pick<EditorController, 'engine'>
 
-/** What is wrong with a post, but for what somebody leaves as it is; nothing for what is none. */
+/**
+ * Returns the problems of a post, without those that the user chose to ignore. Returns none if the layer isn't a post.
+ */
 export function checkPost(ed: Reading, id: string): PostProblem[] {
   const post = readPost(ed, id)
   if (!post) return []
@@ -46,7 +48,10 @@ export function checkPost(ed: Reading, id: string): PostProblem[] {
   return found.filter((each) => !post.ignored.includes(saidBy(each)))
 }
 
-/** Of a carousel, the first slide has the caption. */
+/**
+ * Checks the length of a caption and its numbers of hashtags and mentions. In a carousel, only the first slide has a
+ * caption.
+ */
 function captionProblems(post: PostData, format: SocialFormat | null): PostProblem[] {
   if (!format || isLaterSlide(post)) return []
   const { count, max, over, hashtags, mentions } = captionReport(post.caption, post.hashtags, format)
@@ -137,7 +142,7 @@ function contrastProblems(
     const backdrop = color && backdropOf(picture, scale, box, color)
     if (!backdrop) return []
     const [ratio, min] = [contrastRatio(color, backdrop), leastContrast(node)]
-    // as it is written: nobody is told that 4.5 is less than 4.5
+    // compare the numbers as they are displayed, so that no message says that 4.5 is less than 4.5
     if (ratio >= min || ratio.toFixed(1) === min.toFixed(1)) return []
     const params = { name: node.name ?? '', ratio: ratio.toFixed(1), min: String(min) }
     return [problem('contrast', node.guid, { key: 'contrast', params }, box)]
@@ -147,7 +152,10 @@ function contrastProblems(
 const sameProblems = (a: readonly PostProblem[], b: readonly PostProblem[]) =>
   JSON.stringify(a) === JSON.stringify(b)
 
-/** Keeps the findings with the post, in a step; what people or agents noted stays. False when nothing changed. */
+/**
+ * Stores the problems found by the checks in the post, as an undo step. Problems that people or agents reported are
+ * kept. Returns false if nothing has changed.
+ */
 export function applyChecks(
   ed: EditorController,
   writer: Writer,
@@ -162,7 +170,10 @@ export function applyChecks(
   return true
 }
 
-/** The same as nobody's step. False while somebody writes: then it has to be tried again. */
+/**
+ * Stores the problems found by the checks in the post, without an undo step. Returns false if the document can't be
+ * changed now; the caller then has to try again.
+ */
 export function writeFindings(
   { engine, source }: Pick<EditorController, 'engine' | 'source'>,
   id: string,

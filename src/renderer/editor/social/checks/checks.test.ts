@@ -26,7 +26,7 @@ const text = (name: string) => ({
 })
 const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.replace(/:\d+:\d+$/, ''))
 
-test('what platforms cover and what can’t be read is found, and each mended by one step', () => {
+test('finds covered and illegible texts, and fixes each in one undo step', () => {
   const story = newPost(ed, write, { formatId: 'instagram.story' })
   put(ed, story, [0, 0, 1080, 1920], { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [GREY] })
   const title = put(ed, story, [100, 100, 600, 90], text('Title'))
@@ -46,7 +46,7 @@ test('what platforms cover and what can’t be read is found, and each mended by
   expect(planFix(ed, story, found[0]!.id)).toBeNull()
 })
 
-test('words on a photo are judged once that is there, or is known to be missing', async () => {
+test('checks text on a photo when the photo is loaded, or counts as missing', async () => {
   const stop = attachAutoCheck(ed)
   const post = newPost(ed, write, { formatId: 'x.post' })
   const image = { hash: Array<number>(20).fill(7), name: 'night' }
@@ -60,7 +60,7 @@ test('words on a photo are judged once that is there, or is known to be missing'
   stop()
 })
 
-test('what somebody leaves as it is stays so until the post takes another format', () => {
+test('ignored problems stay ignored until the post gets another format', () => {
   const post = newPost(ed, write, { formatId: 'x.post' })
   setPost(ed, write, [post], { caption: 'x'.repeat(281) })
   applyChecks(ed, write, post, checkPost(ed, post))
@@ -75,7 +75,7 @@ test('what somebody leaves as it is stays so until the post takes another format
   expect(kinds(post)).toEqual(['check:caption:count'])
 })
 
-test('findings are nobody’s step, and leave what others noted', () => {
+test('stores problems without an undo step, and keeps those that people reported', () => {
   const post = newPost(ed, write, { formatId: 'x.post' })
   const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
   setPost(ed, write, [post], { caption: 'x'.repeat(281), problems: [noted] })
@@ -85,7 +85,7 @@ test('findings are nobody’s step, and leave what others noted', () => {
   expect(ed.engine.undoState().undoLabel).toBe(undoLabel)
   ed.engine.undo()
   expect(readPost(ed, post)?.problems.map(({ id }) => id)).toEqual(['check:caption:count'])
-  // while somebody writes they wait
+  // problems can't be stored while another change is in progress
   ed.engine.txnBegin('Drag')
   expect(writeFindings(ed, post, [])).toBe(false)
   ed.engine.txnCancel()
@@ -110,7 +110,7 @@ test('only the first slide of a carousel has a caption, and a brand needs one lo
   ])
 })
 
-test('small letters that can be read are no problem', () => {
+test('accepts small text that is legible', () => {
   const post = newPost(ed, write, { formatId: 'instagram.post' })
   put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0.44)] })
   const small = { ...text('NEWS today MMM'), fontSize: 24, textAutoResize: 'WIDTH_AND_HEIGHT' as const }
@@ -118,18 +118,18 @@ test('small letters that can be read are no problem', () => {
   expect(kinds(post)).toEqual([])
 })
 
-test('half a unit in a band is no problem, and more is', () => {
+test('accepts a layer that reaches up to half a unit into a covered band', () => {
   const bands = { top: 10, right: 0, bottom: 0, left: 0 }
   const at = (y: number) => bandsHit({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
   expect([at(9.6), at(9.4)]).toEqual([[], ['top']])
 })
 
-test('soft edges of letters don’t change what is behind them', () => {
+test('ignores the soft edges of characters when measuring the colour behind them', () => {
   const [width, height] = [10, 10]
   const white = { r: 1, g: 1, b: 1, a: 1 }
   const pixels = new Uint8ClampedArray(width * height * 4)
   for (let i = 0; i < width * height; i++) {
-    // a third letters, a fifth their edges, the rest #767676
+    // one third of the pixels are characters, one fifth their soft edges, and the rest the background #767676
     const level = i % 15 < 5 ? 255 : i % 15 < 8 ? 187 : 0x76
     pixels.set([level, level, level, 255], i * 4)
   }

@@ -4,24 +4,38 @@ import { contrastRatio } from '../../../../shared/design/contrast.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** The longer side of the picture in which colours are measured: small letters still leave what is behind them. */
+/**
+ * Longer side of the image in which colours are measured, in px. At this size, even small text leaves enough of its
+ * background visible.
+ */
 const SAMPLE_SIZE = 512
-/** For the colour that a text gets: one that falls just short of what it needs would be found again. */
+/**
+ * Longer side of the image from which a new text colour is calculated, in px. It is larger, because the next check
+ * would otherwise report a colour that just misses the required contrast.
+ */
 export const FINE_SAMPLE_SIZE = 2048
-/** 24 px on a phone that shows 1080 as 390. */
+/**
+ * Font size from which text counts as large, in units of the post. It corresponds to 24 px on a phone that shows 1080
+ * units as 390 px.
+ */
 const LARGE_TEXT = 66
-/** Of the sum of all three channels: closer pixels belong to the letters. */
+/**
+ * A pixel belongs to the characters if its difference to their colour is smaller than this. The difference is the sum
+ * of all three channels, from 0 to 3.
+ */
 const OWN_COLOR = 0.25
 
+/** Returns the minimum contrast ratio for a text, which depends on its font size. */
 export const leastContrast = ({ fontSize = 0 }: Pick<NodeRecord, 'fontSize'>): number =>
   fontSize >= LARGE_TEXT ? 3 : 4.5
 
+/** Returns the colour of a text's first visible solid fill, or null if it has none. */
 export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>): Rgba | null {
   const paint = fillPaints.find(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
   return paint?.color ? { ...paint.color, a: (paint.color.a ?? 1) * (paint.opacity ?? 1) } : null
 }
 
-/** Null when the post can't be drawn now. */
+/** Draws a post as an image for measuring colours. Returns null if it can't be drawn now. */
 export function sampleOf(
   { engine }: Pick<EditorController, 'engine'>,
   post: string,
@@ -35,7 +49,10 @@ export function sampleOf(
   }
 }
 
-/** Of each channel the middle value: the soft edges of letters are between their colour and what is behind. */
+/**
+ * Returns the median of one colour channel. An average would include the soft edges of characters, which are a mix of
+ * text and background.
+ */
 function median(counts: Uint32Array, total: number): number {
   let seen = 0
   for (const [value, count] of counts.entries()) {
@@ -45,7 +62,10 @@ function median(counts: Uint32Array, total: number): number {
   return 1
 }
 
-/** The colour behind a text; null where nothing but the text's own colour shows. `scale`: of the picture. */
+/**
+ * Returns the colour behind a text, or null if only the text's own colour is visible. `scale` is the size of the image
+ * relative to the post.
+ */
 export function backdropOf(
   { pixels, width, height }: EnginePixels,
   scale: number,
@@ -77,7 +97,7 @@ export function backdropOf(
 const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 const WHITE: Rgba = { r: 1, g: 1, b: 1, a: 1 }
 
-/** The first of the brand's colours that can be read there, else black or white. */
+/** Returns the first of the brand's colours that has enough contrast to the background, or else black or white. */
 export function contrastFix(backdrop: Rgba, minimum: number, brandHexes: readonly string[]): Rgba {
   for (const hex of brandHexes) {
     const color = hexToRgba(hex.replace(/^#/, '').slice(0, 6))

@@ -14,10 +14,13 @@ import { checkPost, writeFindings } from './check.ts'
 import { backdropOf, contrastFix, FINE_SAMPLE_SIZE, leastContrast, sampleOf, textColour } from './contrast.ts'
 import { intoSafeArea, isLogo, layersOf, movable, outermostLogos, type PostLayer } from './layers.ts'
 
-/** Runs inside an open step, right after it was planned: it writes what was computed then. Answers the post's id. */
+/**
+ * Applies a planned fix and returns the id of the post. Call it in an open undo step right after planning, because it
+ * writes values that were calculated then.
+ */
 export type Fix = () => string
 
-/** A change that mends a problem without anybody's judgement; null where it takes some. */
+/** Plans a change that fixes a problem automatically. Returns null if a person has to decide what to do. */
 export function planFix(ed: EditorController, id: string, problemId: string): Fix | null {
   const post = readPost(ed, id)
   const size = ed.engine.readNode(id, { fields: ['size'] })?.size
@@ -68,7 +71,7 @@ function safeAreaFix(
   const move = carrier && intoSafeArea(layer.box, insets, size)
   if (carrier && move && (move.dx || move.dy))
     return write(carrier.node.guid, { transform: shiftBy(carrier.node, move.dx, move.dy) })
-  // too wide: its lines become shorter
+  // the text is too wide for the free area, so make its lines shorter
   if (layer.node.type !== 'TEXT' || carrier !== layer) return null
   const { box, node } = layer
   const width = size.width - insets.left - insets.right
@@ -110,7 +113,10 @@ function colorFix(
   }
 }
 
-/** The brand's variable that shows a colour on a layer: given to another brand, the post shows that one's. */
+/**
+ * Returns the brand variable that has this colour on a layer. If the fix uses the variable, the colour changes with the
+ * post's brand.
+ */
 function brandVariable(ed: EditorController, layer: string, color: Rgba): string | null {
   const { variables, library, lookup } = assets(ed)
   const own = [...variables, ...library.variables].find(
@@ -146,7 +152,7 @@ function logoFix(ed: EditorController, id: string, about: string): Fix | null {
   return hidden ? show([hidden.guid], true) : null
 }
 
-/** Mends a problem as it is now, in one step. False when that takes somebody's judgement. */
+/** Fixes a problem in its present state, as one undo step. Returns false if a person has to decide what to do. */
 export function fixProblem(
   ed: EditorController,
   id: string,
@@ -156,7 +162,7 @@ export function fixProblem(
   const fix = planFix(ed, id, problemId)
   if (!fix) return false
   const post = writer('Fix post', fix)
-  // the pin goes with the problem, not a second later
+  // check the post at once, so that the problem's pin disappears without a delay
   writeFindings(ed, post, checkPost(ed, post))
   return true
 }

@@ -12,18 +12,18 @@ import { type Insets, readSocial, type Side } from '../../../../shared/social/in
 import { asSeen } from '../../../../shared/text/seen.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** The layers of a post, where they lie in it. */
+/** Functions that find the layers of a post and their positions in it. */
 
 type Reading = Pick<EditorController, 'engine'>
-/** In layers' units: whoever touches a band by a hair doesn't reach into it. */
+/** Tolerance in units of the post. A layer that reaches less than this into a covered band isn't reported. */
 const HAIR = 0.5
 
 export interface PostLayer {
   node: NodeRecord
-  /** Upright, in the post's own units. */
+  /** The layer's bounds, in units of the post. */
   box: Box
   parent: string
-  /** From the parent's units to the post's. */
+  /** Transform from the parent's coordinates to those of the post. */
   base: Matrix
 }
 
@@ -34,7 +34,7 @@ const FIELDS = [
 
 const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(matrix, 0, 0, width, height)
 
-/** From the back; what is hidden, and what lies in it, is left out. */
+/** Returns the visible layers of a post, from back to front. */
 export function layersOf({ engine }: Reading, post: string): PostLayer[] {
   const spaces = new Map<string, Matrix>([[post, IDENTITY]])
   const layers: PostLayer[] = []
@@ -50,6 +50,7 @@ export function layersOf({ engine }: Reading, post: string): PostLayer[] {
   return layers
 }
 
+/** Whether a layer is a logo, because it has that role or "logo" is a word in its name. */
 export function isLogo({
   name = '',
   pluginData,
@@ -61,7 +62,7 @@ export function isLogo({
   return slot?.role === 'logo' || /(?<!\p{L})logo(?!\p{L})/iu.test(name)
 }
 
-/** A logo may be made of others: only the outer one counts. */
+/** Returns the logos of a post. If a logo contains others, only the outer one counts. */
 export function outermostLogos(layers: readonly PostLayer[]): PostLayer[] {
   const logos = new Set(layers.filter(({ node }) => isLogo(node)).map(({ node }) => node.guid))
   return layers.filter(({ node, parent }) => logos.has(node.guid) && !logos.has(parent))
@@ -72,6 +73,7 @@ interface Size {
   height: number
 }
 
+/** Returns the sides of the post on which a box reaches into the covered band. */
 export function bandsHit(box: Box, insets: Insets, { width, height }: Size): Side[] {
   const sides: Side[] = []
   if (insets.top > 0 && box.y < insets.top - HAIR) sides.push('top')
@@ -81,7 +83,7 @@ export function bandsHit(box: Box, insets: Insets, { width, height }: Size): Sid
   return sides
 }
 
-/** How far a box has to move to lie within the insets; null when it is too large for that. */
+/** Returns how far a box has to move to be inside the insets, or null if it is too large. */
 export function intoSafeArea(
   box: Box,
   insets: Insets,
@@ -97,7 +99,10 @@ export function intoSafeArea(
   }
 }
 
-/** Whether a layer stands where it was put: neither a row nor an instance decides, and its place is the post's. */
+/**
+ * Whether a layer can be moved by its transform. It can't if auto layout or an instance positions it, or if its parent
+ * is scaled or rotated in the post.
+ */
 export function movable({ engine }: Reading, { node, parent, base }: PostLayer): boolean {
   if (node.guid.startsWith('I')) return false
   const { stackMode = 'NONE' } = engine.readNode(parent, { fields: ['stackMode'] }) ?? {}

@@ -13,18 +13,24 @@ import { planFix } from './fix.ts'
 export const problemTitle = ({ kind }: PostProblem): string =>
   Object.hasOwn(CHECK_TITLE, kind) ? t(CHECK_TITLE[kind as CheckKind]) : t('Problem')
 
-/** What the checks found in the reader's language; what people or agents wrote, as they wrote it. */
+/**
+ * Returns the description of a problem. Problems found by the checks are translated, those reported by people or agents
+ * aren't.
+ */
 export function problemText({ detail, params }: PostProblem): string {
   const { say = '', format, ...values } = params ?? {}
   if (!Object.hasOwn(PROBLEM_TEXT, say)) return detail
   return t(PROBLEM_TEXT[say as ProblemText], { ...values, ...(format && { format: t(format) }) })
 }
 
-/** Whether `fixProblem` is worth offering. A colour is always found; the rest is cheap to try. */
+/**
+ * Whether to offer `fixProblem` for a problem. For contrast it always finds a colour, which takes time to calculate;
+ * all other fixes are planned to find out.
+ */
 export const canFixProblem = (ed: EditorController, post: string, problemId: string): boolean =>
   problemAbout(problemId)?.kind === 'contrast' || planFix(ed, post, problemId) !== null
 
-/** The layer that a problem is about. */
+/** Returns the layer that a problem is about, or null if it concerns the whole post. */
 export function layerOf(ed: EditorController, problemId: string): string | null {
   const { about = '' } = problemAbout(problemId) ?? {}
   return about.includes(':') && ed.store.readNode(about) ? about : null

@@ -20,7 +20,7 @@ function carousel(formatId: string, count: number): string[] {
   return ids
 }
 
-test('slides are files of one folder, and documents one PDF that begins at its first page', () => {
+test('exports slides as files in one folder, and documents as one PDF', () => {
   const [slides, pages] = [carousel('instagram.carousel', 4), carousel('linkedin.document', 3)]
   const plans = planExports(ed, [pages[1]!, slides[2]!, pages[0]!])
   expect(plans.map(({ file }) => file)).toEqual([
@@ -35,7 +35,7 @@ test('slides are files of one folder, and documents one PDF that begins at its f
   ])
 })
 
-test('carousels of one name have a folder each, and a single slide none', () => {
+test('gives carousels with the same name separate folders, and a single slide none', () => {
   const named = (count: number, id: string) =>
     Array.from({ length: count }, (_, index) => {
       const slide = post('instagram.carousel')
@@ -48,7 +48,7 @@ test('carousels of one name have a folder each, and a single slide none', () => 
     ...['Instagram carousel 2/01.jpg', 'Instagram carousel 2/02.jpg'],
     'Instagram carousel.jpg',
   ])
-  // copied as a whole where no board renews what its slides say
+  // whole carousels copied in a design file, where no board corrects the numbers of the slides
   ed.ui.set({ mode: 'design' })
   const copies = [named(2, 'd'), named(2, 'd')].flat()
   expect(planExports(ed, copies).map(({ post, file }) => [post, file.replace(/^.*\//, '')])).toEqual([
@@ -56,7 +56,7 @@ test('carousels of one name have a folder each, and a single slide none', () => 
   ])
 })
 
-test('a moving post is a film whose length its platform has to take', () => {
+test('exports an animated post as a video, and warns if its length isn’t allowed', () => {
   const story = post('instagram.story')
   const ball = put(ed, story, [0, 0, 99, 99], { type: 'ELLIPSE', name: 'Ball' })
   for (const [timeUs, value] of [
@@ -83,14 +83,14 @@ test('a moving post is a film whose length its platform has to take', () => {
   ).toEqual([['YouTube short takes videos: this is a still picture'], []])
 })
 
-/** Files as heavy as their kind and quality say. */
+/** Returns fake files whose size depends on their type and quality. */
 const weigh: PostRenderers['still'] = async (_, __, { imageType, quality = 1 }) => ({
   bytes: new Uint8Array(imageType === 'PNG' ? 900 : Math.round(1000 * quality)),
 })
 const fit = (imageType: 'PNG' | 'JPEG' | 'PDF', max: number | null, jpeg = true, quality?: number) =>
   fitStill((settings) => weigh(ed, [], settings), { imageType, ...(quality && { quality }) }, max, jpeg)
 
-test('a picture that is too heavy becomes a lighter one, as far as its platform takes that', async () => {
+test('reduces the quality of an image that is too large, if the platform accepts JPEG', async () => {
   expect(await fit('PNG', 800)).toMatchObject({ over: false, settings: { imageType: 'JPEG', quality: 0.75 } })
   expect(await fit('PNG', 800, false)).toMatchObject({ over: true, settings: { imageType: 'PNG' } })
   expect(await fit('JPEG', 700, true, 0.85)).toMatchObject({ over: false, settings: { quality: 0.65 } })
@@ -99,7 +99,7 @@ test('a picture that is too heavy becomes a lighter one, as far as its platform 
   expect(await fit('JPEG', null)).toMatchObject({ over: false })
 })
 
-test('names of posts lead out of no folder, and no two files are the same', async () => {
+test('keeps files in the target folder, whatever the posts’ names, and their names unique', async () => {
   const ids = ['../../x', 'Same', 'Same', 'CON'].map((name) => post('x.post', name))
   const renderers: PostRenderers = { still: weigh, animated: async () => ({ error: 'none' }) }
   const { files, posts, exported } = await exportPosts(ed, ids, { renderers, zip: false })

@@ -33,8 +33,9 @@ import { hasSlides, misnumbered } from '../carousels.ts'
 import { readCampaigns, readPost } from '../records.ts'
 import { formatLabel, secLabel, videoLimitsLabel } from './words.ts'
 
-/** What each post becomes as a file, before anything is drawn. */
+/** Plans the files for an export of posts: their types, sizes, names and warnings. Nothing is drawn yet. */
 
+/** Settings that the user has changed for one post. */
 export interface Overrides {
   jpegQuality?: number
   videoQuality?: Quality
@@ -42,7 +43,7 @@ export interface Overrides {
 }
 export interface PostExportPlan {
   post: string
-  /** All that the file holds. */
+  /** Ids of all posts that the file contains. */
   slides: string[]
   name: string
   formatId: string
@@ -70,14 +71,17 @@ const CODECS: Partial<Record<VideoCodec, { label: string; codec: string }>> = {
   av1: { label: 'AV1', codec: 'av1' },
 }
 const CONTAINER = { MP4: 'mp4', WEBM: 'webm' } as const
-/** What nearly every device writes; `learnCodecs` knows better. */
+/** The codecs that nearly every device supports. `learnCodecs` finds out which ones this device really uses. */
 const USUAL: Record<keyof typeof CONTAINER, VideoCodec> = { MP4: 'avc', WEBM: 'vp9' }
 const known = new Map<string, VideoCodec | null>()
 
 const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, height: number) =>
   [format, quality, fps, width, height].join()
 
-/** Asks the device which codecs it will use. True when a plan made before says otherwise. */
+/**
+ * Finds out which codecs this device will use. Returns true if they differ from the usual ones, because existing plans
+ * are then wrong.
+ */
 export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
   const { videoCodec } = await import('../../export/animated/video.ts')
   let isNews = false
@@ -91,11 +95,11 @@ export async function learnCodecs(plans: readonly PostExportPlan[]): Promise<boo
   return isNews
 }
 
-/** The slides of a post's carousel in their order, or the post alone. */
+/** Returns the slides of a post's carousel in order, or only the post itself. */
 export function groupSlides(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group || !hasSlides(post.formatId)) return [id]
   const board = boardWith(ed, id)
-  // one that was copied where no board keeps slides in order still says that it is the same
+  // in a design file no board numbers the slides, so a copied carousel may still have the id of the original
   const numbers = misnumbered(board)
   const own = numbers.get(id) ?? post.group
   const slides = board.posts
@@ -113,7 +117,7 @@ export function groupSlides(ed: EditorController, id: string, post: PostData): s
 const outsideItems = (count: number, format: SocialFormat | null) =>
   format?.items && (count < format.items.min || count > format.items.max) ? format.items : null
 
-/** Null for what is no post. */
+/** Plans the file for one post. Returns null if the layer isn't a post. */
 function planPostExport(
   ed: EditorController,
   id: string,
@@ -128,7 +132,7 @@ function planPostExport(
   const chosen = presetById(presetId)
   const preset = chosen ?? autoPreset(post.formatId, isAnimated(ed, id))
   const limit = limitMB(preset, format)
-  // pictures show a post as it lies on the page, films as it is made
+  // an image shows a rotated post as it is on the page, a video shows it without rotation
   const { width, height } =
     node && preset.still ? boxOfNode(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
   const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
@@ -186,7 +190,7 @@ function planStill(
       imageType,
       constraint: { type: 'CONTENT_SCALE', value: scale },
       colorProfile: 'SRGB',
-      // shadows and what sticks out would make it larger than its format
+      // leave out shadows and everything else outside the post, which would make the image larger than the format
       useAbsoluteBounds: true,
       ...(imageType === 'JPEG' && { quality: jpegQuality ?? quality ?? JPEG_STEPS[0] }),
       ...(imageType === 'PDF' && { contentsOnly: true }),
@@ -273,7 +277,10 @@ function planVideo(
 type PresetOf = (post: string) => string
 type OverOf = (post: string) => Overrides | undefined
 
-/** One file a slide, in a folder of their own unless there is only one. Null for what is no slide of a carousel. */
+/**
+ * Plans one file for each slide of a carousel, in a folder of their own if there are several. Returns null if the post
+ * isn't a slide.
+ */
 function planCarousel(
   ed: EditorController,
   id: string,
@@ -301,7 +308,7 @@ function planCarousel(
   const cover = first.file
   return plans.map((plan, i) => ({
     ...plan,
-    // one slide among pictures is one page
+    // this file has only one slide, even if it is a PDF
     slides: [plan.post],
     file: slideFileName(
       cover,
@@ -312,13 +319,13 @@ function planCarousel(
   }))
 }
 
-/** Two carousels of one name would number each other's slides. */
+/** Renames the folder of a carousel if another one already uses its name. Otherwise their slides would get mixed up. */
 function inOwnFolder(slides: readonly PostExportPlan[], taken: Set<string>): readonly PostExportPlan[] {
   const [first] = slides
   const end = first?.file.lastIndexOf('/') ?? -1
   if (!first || end < 0) return slides
   const name = first.file.slice(0, end)
-  // as it will be called on the disk, where case may not count
+  // compare the names as they will be on disk, where upper and lower case may be the same
   const keyOf = (folder: string) => safeParts(folder).join('/').toLowerCase()
   let folder = name
   for (let number = 2; taken.has(keyOf(folder)); number++) folder = `${name} ${number}`
@@ -342,7 +349,7 @@ export function planExports(
   for (const id of ids) {
     if (covered.has(id)) continue
     const slides = planCarousel(ed, id, presetOf, overOf)
-    // the slides as one PDF, where somebody wants that
+    // if PDF is chosen for every slide, make one file of them
     const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
       for (const { post } of slides) covered.add(post)
@@ -351,7 +358,7 @@ export function planExports(
     }
     let plan = planPostExport(ed, id, presetOf(id), overOf(id))
     const [first] = plan?.slides ?? []
-    // a PDF begins at its first page, whichever was chosen
+    // a PDF starts with the first slide, whichever slide was selected
     if (plan && first && first !== id)
       plan = planPostExport(ed, first, plan.auto ? AUTO_PRESET : plan.preset.id, overOf(first))
     if (!plan) continue
@@ -361,7 +368,9 @@ export function planExports(
   return plans
 }
 
-/** What stands over a post's timeline; null for other frames. */
+/**
+ * Returns the heading above a post's timeline and the allowed length of its video. Null for frames that aren't posts.
+ */
 export function timelineHeader(
   ed: EditorController,
   root: string,

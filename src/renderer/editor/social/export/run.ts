@@ -17,13 +17,14 @@ import { editorWriter, readCampaigns, readPost, type Writer, writePost } from '.
 import { learnCodecs, type Overrides, type PostExportPlan, type PresetChoice, planExports } from './plan.ts'
 import { mbLabel, numberLabel } from './words.ts'
 
-/** Draws posts as the files that were planned, and saves them. */
+/** Draws the planned files of posts, and saves them. */
 
+/** The progress of an export: which post is being drawn, and for a video, how far it is. */
 export interface ExportProgress {
   index: number
   total: number
   name: string
-  /** Of a video. */
+  /** Number of the video frame that was drawn last. */
   frame: number
   frames: number
 }
@@ -47,7 +48,9 @@ interface Fitted {
   lacking?: Lacking
 }
 
-/** Lowers a picture's quality until it is light enough, as far as the platform takes JPEG. */
+/**
+ * Draws an image, and lowers its quality until it is small enough. A PNG becomes a JPEG if the platform accepts that.
+ */
 export async function fitStill(
   render: (settings: Setting) => Promise<ExportFile>,
   settings: Setting,
@@ -128,7 +131,7 @@ export interface ExportedPost {
 export interface PostExportResult {
   files: ExportedFile[]
   posts: ExportedPost[]
-  /** All posts that went into a file, slides included. */
+  /** Ids of all posts that are in the files, including the slides of carousels. */
   exported: string[]
   lacking?: Lacking
 }
@@ -142,7 +145,10 @@ export interface ExportOptions {
   signal?: AbortSignal
 }
 
-/** The pictures show the posts as they are now, whatever others change before the last one is drawn. */
+/**
+ * Draws the planned files. All images show the posts in their present state, even if somebody changes them during the
+ * export.
+ */
 async function renderPlans(
   ed: EditorController,
   plans: readonly PostExportPlan[],
@@ -172,7 +178,7 @@ async function renderWith(
     const tell = (frame: number, frames: number) =>
       onProgress({ index, total: plans.length, name, frame, frames })
     tell(0, 0)
-    // a large one holds up the page: first it shows how far it is, and whether somebody stops it
+    // drawing a large post blocks the page, so first show the progress and let the user cancel
     await nextFrame()
     if (signal?.aborted || ed.engine.destroyed) break
     const made = await renderPlan(ed, plan, renderers, tell, signal)
@@ -190,7 +196,7 @@ async function renderWith(
   }
   if (lacks.images + lacks.texts > 0) result.lacking = lacks
   const { files } = result
-  // names are people's texts: none leads out of the folder where the files go, and no two are the same
+  // the names contain text from users, so make sure that every file stays in the target folder and has a unique name
   const paths = planExportPaths(files.map((file) => file.name))
   result.files = files.map(({ bytes }, i) => ({ name: paths[i]!, bytes }))
   for (const [i, row] of result.posts.filter(({ file }) => file !== null).entries()) row.file = paths[i]!
@@ -243,7 +249,7 @@ export async function exportPosts(
   }
 }
 
-/** Those that are posts still; all at the same moment. */
+/** Marks posts as exported, all at the same time. Layers that are no longer posts are skipped. */
 export function markExported(ed: EditorController, writer: Writer, ids: readonly string[]): void {
   const posts = ids.flatMap((id) => {
     const data = readPost(ed, id)
@@ -256,7 +262,7 @@ export function markExported(ed: EditorController, writer: Writer, ids: readonly
   })
 }
 
-/** Nothing is saved, and no post marked, when somebody stops it half way or saves the files nowhere. */
+/** Exports posts and saves the files. If the user cancels, nothing is saved and no post is marked as exported. */
 export async function exportAndSavePosts(
   ed: EditorController,
   ids: readonly string[],
@@ -276,7 +282,7 @@ async function drawAndSave(
   const saved = await saveExported(ed, result.files)
   if (saved) {
     tellLacking(result.lacking)
-    // somebody may be drawing by now
+    // wait until the user has finished a drag that may have started in the meantime
     if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, editorWriter(ed), result.exported)
   }
   return { saved: saved !== null, result }

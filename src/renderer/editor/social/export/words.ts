@@ -8,7 +8,7 @@ export const secLabel = (sec: number): string =>
 export const mbLabel = (bytes: number): string =>
   (bytes / MB).toLocaleString(intlLocale(), { maximumFractionDigits: 1 })
 
-/** As the person calls it; an id stands for a format that nobody knows any more. */
+/** Returns the translated name of a format, or its id if the format is unknown. */
 export const formatLabel = (formatId: string): string => {
   const name = formatName(formatId)
   return name ? t(name) : formatId

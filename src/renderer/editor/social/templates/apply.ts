@@ -27,15 +27,15 @@ import { ensureTemplate, templateVariants } from './list.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
 import { inferSlots, slotsOf } from './slots.ts'
 
-/** Posts from templates. Those that end with `Now` work within an open step. */
+/** Creates posts from templates. Functions whose names end with `Now` must be called in an open undo step. */
 
-/** The instance's id. What is selected changes. */
+/** Inserts an instance of a component, and returns its id. This changes the selection. */
 export const insertNow = (ed: EditorController, main: string, page: string, at: Point): string =>
   mustRun(ed, 'INSERT_INSTANCE', { main, parent: page, x: Math.round(at.x), y: Math.round(at.y) })[0]!
 
 interface NewTemplatePost {
   key: string
-  /** The template's component or set. */
+  /** Id of the template's component, or of its set of variants. */
   node: string
   data: SocialTemplate
   formatId?: string | null
@@ -45,7 +45,10 @@ interface NewTemplatePost {
   name?: string
 }
 
-/** The one that the template names, or the nearest to its size: without a format it would be no post. */
+/**
+ * Returns the format that the template names for a variant, or else the one closest to its size. Every post needs a
+ * format.
+ */
 function formatOf(
   { engine }: EditorController,
   data: SocialTemplate,
@@ -55,7 +58,7 @@ function formatOf(
   return formatOfVariant(data, value) || (size && nearestFormat(size.x, size.y)?.id) || ''
 }
 
-/** What is selected changes. */
+/** Creates a post from a template, and returns its id. This changes the selection. */
 export function newTemplatePostNow(ed: EditorController, page: string, options: NewTemplatePost): string {
   const { key, node, data, formatId, at, record, name } = options
   const variant = pickVariant(templateVariants(ed, node, data), data, formatId, options.variant)
@@ -69,12 +72,12 @@ export function newTemplatePostNow(ed: EditorController, page: string, options: 
     group: record.group ?? newSlide(given),
     template: { key, variant: variant.value },
   }
-  // one write: hundreds may be made at once
+  // write all fields in one call, because an import may create hundreds of posts
   ed.engine.setProps([id], { ...(name && { name }), pluginData: withPost([], post) })
   return id
 }
 
-/** What is written in a post, by the roles of its layers. */
+/** Returns the texts of a post by their roles, such as "headline". */
 function textsOf(ed: EditorController, id: string): SlotValues {
   const tagged = slotsOf(ed, id).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
   const texts: SlotValues = {}
@@ -92,7 +95,7 @@ interface ApplyNow {
   picture?: ImportedImage | null
 }
 
-/** Posts and plain frames become instances of the template, with the texts that they had. Answers their ids. */
+/** Converts posts and plain frames to instances of a template, and keeps their texts. Returns the ids of the posts. */
 export function applyTemplateNow(
   ed: EditorController,
   ids: readonly string[],
@@ -163,19 +166,19 @@ export async function applyTemplate(
 
 interface PlaceOptions
   extends Pick<NewTemplatePost, 'key' | 'node' | 'data' | 'formatId' | 'variant' | 'name'> {
-  /** Also one that isn't on this computer, and so has no `brand`. */
+  /** Id of the post's brand, also if the brand isn't on this device and `brand` is therefore missing. */
   brandId?: string | null
   brand?: Brand | null
   picture?: ImportedImage | null
   productId?: string | null
   campaignId?: string | null
-  /** The slide that it comes behind, in the same carousel. */
+  /** The carousel data of the slide after which the new one is added. */
   behind?: PostData['group'] | undefined
-  /** Without it the board says where. */
+  /** Position on the page. If it is missing, the board chooses one. */
   at?: Point | null
 }
 
-/** A post of a template on the shown page, in its brand and with its product. The selection stays. */
+/** Creates a post from a template on the shown page, with its brand and product photo. The selection stays the same. */
 export function placeTemplatePostNow(ed: EditorController, options: PlaceOptions): string {
   const { node, data, formatId, brandId, brand, picture, productId, campaignId = null } = options
   return keepingSelection(ed, () => {
@@ -205,7 +208,10 @@ interface InsertOptions extends ApplyOptions, Pick<PlaceOptions, 'campaignId' | 
   formatId?: string | null
 }
 
-/** A new post on the shown page. Answers its id; null when the file was closed meanwhile. */
+/**
+ * Loads a template and the product's photo, and creates a post from them on the shown page. Returns the post's id, or
+ * null if the file was closed in the meantime.
+ */
 export async function insertTemplate(
   ed: EditorController,
   writer: Writer,

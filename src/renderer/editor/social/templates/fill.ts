@@ -18,9 +18,11 @@ import { localTemplates } from './list.ts'
 import { productPhotos, tellPhotos } from './pictures.ts'
 import { type FoundSlot, hasPicture, isBrandLogo, logosIn, slotsOf } from './slots.ts'
 
-/** What goes into posts: a brand, texts, pictures. Those that end with `Now` work within an open step. */
+/**
+ * Fills posts with a brand, texts and images. Functions whose names end with `Now` must be called in an open undo step.
+ */
 
-/** Posts show the brand's colours and fonts, and its logo where it has one. */
+/** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
 export function applyBrandNow(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
   wearNow(ed, postIds, modeName(brand))
@@ -30,7 +32,10 @@ export function applyBrandNow(ed: EditorController, postIds: readonly string[], 
   }
 }
 
-/** Of a brand that lies on another computer only the posts that wear it say how it looks. */
+/**
+ * Gives posts the appearance of a brand that isn't on this device. It is copied from other posts of the brand on the
+ * same page.
+ */
 export function wearLikeOthersNow(ed: EditorController, postIds: readonly string[], brandId: string): void {
   const { lookup } = assets(ed)
   for (const { id, data } of readBoard(ed, ed.store.page).posts) {
@@ -44,7 +49,7 @@ export function wearLikeOthersNow(ed: EditorController, postIds: readonly string
   }
 }
 
-/** `name`: what the brands library calls the brand. */
+/** Switches posts to a brand's colours, fonts and logo. `name` is the brand's name in the brand library. */
 function wearNow(ed: EditorController, postIds: readonly string[], name: string): void {
   const { collections, library } = assets(ed)
   for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
@@ -73,12 +78,12 @@ const sizeOf = ({ engine }: EditorController, id: string | undefined): Size =>
 const scaleInto = (room: Point, size: Point): number => Math.min(room.x / size.x, room.y / size.y)
 
 /**
- * Runs what may give a brand's logo another shape: templates and posts go on showing the whole of it in its place, where
- * it would be cut off or cover what lies beside it.
+ * Runs a function that may change the shape of a brand's logo, and then adjusts the logo's size in templates and posts.
+ * Otherwise it would be cropped, or cover the layers next to it.
  */
 export function keepLogosFitted(ed: EditorController, write: () => void): void {
   const { engine } = ed
-  // posts follow their templates
+  // templates come first, because their posts depend on them
   const roots = [
     ...localTemplates(ed).flatMap(({ node }) => node ?? []),
     ...engine.pages().flatMap(({ guid }) => readBoard(ed, guid).posts.map(({ id }) => id)),
@@ -89,7 +94,7 @@ export function keepLogosFitted(ed: EditorController, write: () => void): void {
       const { main, source } = engine.componentInfo(logo.guid) ?? {}
       const natural = sizeOf(ed, main?.ref)
       const room = sizeOf(ed, source)
-      // somebody may have made it smaller than its template has it
+      // the user may have made the logo smaller than it is in the template
       const part = natural && room && logo.size ? logo.size.x / (natural.x * scaleInto(room, natural)) : 1
       return { logo, source, natural, room, part }
     })
@@ -99,14 +104,16 @@ export function keepLogosFitted(ed: EditorController, write: () => void): void {
     const now = sizeOf(ed, engine.componentInfo(logo.guid)?.main?.ref)
     if (!now || (now.x === natural?.x && now.y === natural.y)) continue
     fitted.add(logo.guid)
-    // that of a library's template took the logo's new size
+    // a template of this file was adjusted before, so use its new size; one from a library has taken the size of the
+    // new logo, so use its previous size
     fitLogo(ed, logo, source && fitted.has(source) ? sizeOf(ed, source) : room, part)
   }
 }
 
 /**
- * One brand's logo is a line, another's a square. In a template's post it stays within the room that the template gives
- * it; elsewhere it covers as much as the one before, about the same middle. Both lead back to where they came from.
+ * Adjusts the size of a logo to its new shape, because one brand's logo may be wide and another's square. In a post
+ * from a template, the logo stays within the space that it has there (`room`). Elsewhere it covers the same area as
+ * before, with the same centre. In both cases, switching back restores the original size.
  */
 function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, room: Size, part = 1): void {
   const { engine } = ed
@@ -125,11 +132,12 @@ function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, ro
   })
 }
 
+/** Which values were written into a post, by their roles, and which weren't. */
 export interface FillReport {
   filled: SlotRole[]
   locked: SlotRole[]
   over: { role: SlotRole; chars: number; maxChars: number }[]
-  /** The post has no slot for these. */
+  /** Roles for which the post has no layer. */
   missing: SlotRole[]
 }
 export type SlotValues = Partial<Record<TextRole, string>>
@@ -137,6 +145,7 @@ export type SlotValues = Partial<Record<TextRole, string>>
 const showPictureNow = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
   engine.setProps([layer], { fillPaints: [imagePaint(picture.hash, picture, picture.name)] })
 
+/** Writes texts and an image into the layers of a post that have the matching roles. */
 export function fillSlotsNow(
   ed: EditorController,
   postId: string,
@@ -173,15 +182,16 @@ export function fillSlotsNow(
 }
 
 /**
- * Where a photo goes that is meant for these layers of a template's post, the foremost first: into the photo that one of
- * them is or lies in, else into the post's picture. Null when what is meant stays as it is, undefined for other layers.
+ * Finds the image in a post from a template that a new photo replaces. `layers` are those on which the user has put the
+ * photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of the
+ * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
 function meantPicture(ed: EditorController, layers: readonly string[]): string | null | undefined {
   const post = layers[0] && postOf(ed, layers[0])
   if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
   const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
   const pictures = [...slots].filter(([, { role }]) => role === 'picture')
-  // a point of the canvas also meets what lies behind the post
+  // at a point of the canvas, there may also be layers behind the post
   const inside = layers.filter((layer) => postOf(ed, layer)?.id === post.id)
   let isLogo = false
   for (const layer of inside) {
@@ -197,7 +207,7 @@ function meantPicture(ed: EditorController, layers: readonly string[]): string |
     const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasPicture(node))
     if (!photo) continue
     const slot = slots.get(photo.guid)
-    // what lies behind all of the post is rarely meant by a drop on it
+    // an image that fills the whole background is rarely the one that the user means
     const isGround = inside.length > 1 && pictures.length > 0 && !slot && covers(photo, post.size)
     if (!isGround) return slot?.locked ? null : photo.guid
   }
@@ -208,15 +218,18 @@ function meantPicture(ed: EditorController, layers: readonly string[]): string |
 const covers = ({ size }: NodeRecord, whole: Point) =>
   !!size && size.x >= COVER * whole.x && size.y >= COVER * whole.y
 
-/** A locked picture and a brand's logo stay, whatever is put on them. */
+/** Whether a photo put on this layer must not replace anything, because the image is locked or is the brand's logo. */
 export const keepsPicture = (ed: EditorController, layer: string): boolean =>
   meantPicture(ed, [layer]) === null
 
-/** Whether a photo that is meant for a layer becomes a picture of its post. */
+/** Whether a photo put on this layer replaces an image of its post. */
 export const hasPictureFor = (ed: EditorController, layer: string): boolean =>
   typeof meantPicture(ed, [layer]) === 'string'
 
-/** Answers the layer that shows it. */
+/**
+ * Replaces an image of a post with a photo, as an undo step. Returns the id of its layer, or null if no image can be
+ * replaced.
+ */
 function putPicture(ed: EditorController, layers: readonly string[], picture: ImportedImage): string | null {
   const photo = picture.video ? null : meantPicture(ed, layers)
   if (!photo) return null
@@ -225,8 +238,9 @@ function putPicture(ed: EditorController, layers: readonly string[], picture: Im
 }
 
 /**
- * A template's post takes no layers: a photo that is meant for it, or for anything in it, becomes one of its pictures.
- * False for other layers. `layers` are those that are meant, the foremost first.
+ * Puts a photo into a post from a template. Such a post can't get new layers, so the photo replaces one of its images.
+ * `layers` are those on which the user has put the photo, the foremost first. Returns false if no image can be
+ * replaced.
  */
 export const fillPicture = (
   ed: EditorController,
@@ -234,11 +248,17 @@ export const fillPicture = (
   picture: ImportedImage,
 ): boolean => putPicture(ed, layers, picture) !== null
 
-/** The same for a photo that is put down at a point of the canvas. Answers the layer that shows it. */
+/**
+ * Puts a photo into the post from a template at a point of the canvas. Returns the id of the layer that shows it, or
+ * null if no image can be replaced.
+ */
 export const fillPictureAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
   putPicture(ed, ed.engine.hitTest(at.x, at.y), picture)
 
-/** Null for none. Its photo comes into every picture that isn't locked. */
+/**
+ * Assigns a product to posts, or none if `productId` is null. The product's photo replaces all images that aren't
+ * locked.
+ */
 export async function setProduct(
   ed: EditorController,
   writer: Writer,

@@ -18,15 +18,18 @@ import type { LibraryCopy } from '../../libraries/held.ts'
 import { type LibraryState, librariesOf } from '../../libraries/library-index.ts'
 import { pluginDataOf } from '../records.ts'
 
+/** A template for posts, from this file or from a library. */
 export interface TemplateEntry {
-  /** The asset's. */
+  /** Identifies the template's component in this file and in libraries. */
   key: string
   name: string
   data: SocialTemplate
-  /** Of the file that published it; null for one of this file. */
+  /** Key of the library that the template is from, or null if it belongs to this file. */
   library: string | null
   libraryName: string | null
-  /** Its set or component in this file; null for one that wasn't brought in yet. */
+  /**
+   * Id of the template's component or set of variants in this file. Null if the template is still only in its library.
+   */
   node: string | null
   asset: LibraryAsset | null
 }
@@ -62,7 +65,10 @@ const libraryTemplates = (
     }),
   )
 
-/** This file's own first; one that it holds and a library offers, too, is its own. */
+/**
+ * Returns all templates: those of this file first, then those of its libraries. A template that is in both is listed
+ * once, as this file's.
+ */
 export function allTemplates(ed: EditorController): TemplateEntry[] {
   const own = localTemplates(ed)
   const libraries = librariesOf(ed)
@@ -72,7 +78,7 @@ export function allTemplates(ed: EditorController): TemplateEntry[] {
   return [...own, ...libraryTemplates(state, libraries.copies()).filter(({ key }) => !keys.has(key))]
 }
 
-/** `brandLibraries`: besides the file's own, only those of these libraries. */
+/** Filters templates. If `brandLibraries` is set, only templates of this file and of those libraries remain. */
 export const filterTemplates = (
   entries: readonly TemplateEntry[],
   { brandLibraries, ...filter }: TemplateFilter & { brandLibraries?: ReadonlySet<string> | null },
@@ -89,7 +95,7 @@ export interface HeldTemplate extends TemplateEntry {
   node: string
 }
 
-/** With its component in this file, brought in first where it isn't. */
+/** Returns a template whose component is in this file. If necessary, it is copied from its library first. */
 export async function ensureTemplate(ed: EditorController, key: string): Promise<HeldTemplate> {
   const entry = templateByKey(ed, key)
   if (!entry) throw new Error(`No template ${key}`)
@@ -98,7 +104,10 @@ export async function ensureTemplate(ed: EditorController, key: string): Promise
   return { ...entry, node }
 }
 
-/** What a template takes, whether it is in this file or still in its library. */
+/**
+ * Returns the slots of a template: the texts and images that differ from post to post. Also works while the template is
+ * only in its library.
+ */
 export function slotsOfTemplate(
   { engine }: Pick<EditorController, 'engine'>,
   { node, asset }: TemplateEntry,
@@ -108,7 +117,7 @@ export function slotsOfTemplate(
   return Array.isArray(slots) ? slots.flatMap((slot) => slotIn(slot) ?? []) : []
 }
 
-/** One for each component of a set, from the back; a lone component is its only one. */
+/** Returns the variants of a template, from back to front. A template that is a single component has one variant. */
 export function templateVariants(
   { engine }: Pick<EditorController, 'engine'>,
   main: string,

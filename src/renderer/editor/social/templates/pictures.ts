@@ -24,7 +24,7 @@ function bytesOf(data: string): Uint8Array<ArrayBuffer> {
   }
 }
 
-/** Takes a picture into the file. */
+/** Adds an image to the file. `data` is its content in base64. */
 export async function importPicture(
   { images }: Pick<EditorController, 'images'>,
   { data, name = 'Picture' }: { data: string; name?: string },
@@ -39,12 +39,12 @@ export async function importPicture(
   return image
 }
 
-/** Products' photos by the product's and the photo's ids: each comes into a file once. */
+/** Product photos that were already added to the file, by the ids of the product and the photo. */
 const packshotsOf = perFile((_: EditorController) => ({ known: new Map<string, ImportedImage>() }))
 
 interface Photo {
   image: ImportedImage | null
-  /** Why a product's photo couldn't be read; null where it could, or where there is none. */
+  /** Why the photo couldn't be read. Null if it could be, or if the product has none. */
   problem: string | null
 }
 
@@ -69,13 +69,16 @@ async function photoOf(ed: EditorController, brandId: string, productId: string)
 }
 
 export interface ProductPhotos {
-  /** By the products' ids, where there are any. */
+  /** The photos by product id. Products without a photo are missing. */
   photos: ReadonlyMap<string, ImportedImage>
-  /** Whose photo couldn't be read, and why: whoever makes the posts says so. */
+  /** The names of products whose photo couldn't be read, each with the reason. The caller shows them to the user. */
   problems: readonly string[]
 }
 
-/** Brings products' photos into the file, for posts about them. Never fails: the posts come without them. */
+/**
+ * Adds the photos of products to the file, for posts about them. Never fails: if a photo can't be read, the posts are
+ * created without it.
+ */
 export async function productPhotos(
   ed: EditorController,
   products: Iterable<{ brandId: string; productId: string }>,
@@ -89,10 +92,10 @@ export async function productPhotos(
   }
 }
 
-/** Longer lists are nothing for a toast. */
+/** Maximum number of products to name in the error message. */
 const MOST_NAMED = 5
 
-/** Says to the person who made the posts which photos they lack. */
+/** Tells the user which product photos are missing in the new posts. */
 export function tellPhotos({ problems }: ProductPhotos): void {
   if (problems.length === 0) return
   const named = problems.slice(0, MOST_NAMED).join('; ')
@@ -105,12 +108,12 @@ export function tellPhotos({ problems }: ProductPhotos): void {
   showToast({ kind: 'error', message })
 }
 
-/** One that has come into the file already, for whoever can't wait. */
+/** Returns a product photo that was already added to the file, for callers that can't wait. */
 export function knownPicture(
   ed: EditorController,
   productId: string | null | undefined,
 ): ImportedImage | null {
-  // the product may have got another photo since
+  // take the last one, because the product may have got another photo since
   const own = [...packshotsOf(ed).known].findLast(([key]) => key.startsWith(`${productId} `))
   return own?.[1] ?? null
 }

@@ -7,13 +7,14 @@ import { templateOf, templateVariants } from './list.ts'
 interface InFormat {
   id: string
   template: PostData['template']
-  /** It has the format's size and layout already. */
+  /** Whether the post already has the size and layout of the format. */
   isDone: boolean
 }
 
 /**
- * A post from a template is an instance, whose layers can't be laid out anew: it shows its template's variant for the
- * format. Without one it leaves the template and is a frame like any other.
+ * Converts a post from a template to another format. Such a post is an instance, whose layers can't be rearranged, so
+ * it switches to the template's variant for the format. If there is none, the post is detached and becomes a normal
+ * frame.
  */
 export function inFormat(
   ed: EditorController,

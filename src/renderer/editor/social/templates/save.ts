@@ -29,7 +29,7 @@ import { insertNow } from './apply.ts'
 import { templateOf } from './list.ts'
 import { inferSlots, slotWiringError } from './slots.ts'
 
-/** Makes a template of a finished post, or of any frame. */
+/** Creates a template from a finished post, or from any frame. */
 
 export interface SlotChoice {
   nodeId: string
@@ -39,9 +39,9 @@ export interface SlotChoice {
 }
 export interface SaveOptions {
   name: string
-  /** Left out, they are guessed. */
+  /** The layers that differ from post to post, with their roles. If they are missing, the roles are guessed. */
   slots?: readonly SlotChoice[]
-  /** Further formats: each gets a variant, laid out for it. */
+  /** Additional formats. The template gets a variant for each, with an adapted layout. */
   formats?: readonly string[]
   platforms?: readonly Platform[]
   origin?: SocialTemplate['origin']
@@ -50,7 +50,7 @@ export type Saved = { key: string; set: string; post: string | null } | { error:
 
 const PAD = 20
 const GAP = 40
-/** Between a board and the templates left of it. */
+/** Distance between a board and the templates to the left of it, in page units. */
 const BESIDE = 320
 
 export function saveTemplateError(
@@ -73,7 +73,7 @@ export function saveTemplateError(
   return null
 }
 
-/** In one row, and the set around them. */
+/** Puts the variants of a template into one row, and fits the set around them. */
 function layoutVariants({ engine }: EditorController, set: string): void {
   const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
   let x = PAD
@@ -89,7 +89,9 @@ function layoutVariants({ engine }: EditorController, set: string): void {
   engine.setProps([set], { size: { x: x - GAP + PAD, y: tallest + 2 * PAD } })
 }
 
-/** Left of the board's grids, below the templates that stand there: posts never lie over it. */
+/**
+ * Moves a template to the left of the board, below the templates that are already there. Posts never cover that area.
+ */
 function putBeside(ed: EditorController, set: string): void {
   if (!onBoard(ed)) return
   const { engine, store } = ed
@@ -129,14 +131,17 @@ function tagSlot(
   writeSocial(ed, nodeId, 'slot', data)
 }
 
-/** Within an open step. A post goes on as an instance of its template. */
+/**
+ * Creates a template from a frame. Call it in an open undo step. If the frame is a post, an instance of the new
+ * template replaces it.
+ */
 export function saveAsTemplateNow(ed: EditorController, nodeId: string, options: SaveOptions): Saved {
   const slots = options.slots ?? inferSlots(ed, nodeId)
   const error = saveTemplateError(ed, nodeId, slots)
   if (error) return { error }
   const saved = keepingSelection(ed, () => saveNow(ed, nodeId, slots, options))
   const { refs } = ed.engine.getSelection()
-  // whoever worked on the post goes on with it, not with the template's part that it became
+  // select the new post, because the frame that was selected is now part of the template
   if (!('error' in saved) && refs.includes(nodeId))
     ed.engine.setSelection(refs.flatMap((id) => (id === nodeId ? (saved.post ?? []) : id)))
   return saved
@@ -154,7 +159,7 @@ function saveNow(
   const first = variantWord(format?.name ?? '') || 'Default'
   const animated = isAnimated(ed, frame)
   const before = engine.readNode(frame, { fields: ['name', 'transform', 'size'] })
-  // the variants are copies of the frame, and no posts
+  // remove the post's data: the template's variants are copies of this frame, and aren't posts
   if (post) writePost(ed, frame, null)
   if (engine.readNode(frame, { fields: [] })?.type !== 'SYMBOL')
     mustRun(ed, 'CREATE_COMPONENT', { refs: [frame] })
@@ -210,7 +215,7 @@ function saveNow(
   const { page } = store
   const { x: width, y: height } = from ?? { x: 1080, y: 1080 }
   const { campaignId, formatId } = post
-  // on a board the template stands aside, and leaves the post its place
+  // on a board, the template was moved aside, so the new post can have the old position
   const at =
     onBoard(ed) && before
       ? boxOfNode(before)

@@ -16,11 +16,17 @@ import { assets } from '../../variables/variable-index.ts'
 import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
 import { BRAND_COLLECTION } from '../brand-library/modes.ts'
 
-/** Which layers of a post take its texts, its picture and its brand. */
+/**
+ * Finds the layers of a post that show its texts, its image and its brand. Such a layer is a slot with a role, for
+ * example "headline".
+ */
 
 const FIELDS = ['name', 'pluginData', 'fillPaints', 'fontSize', 'transform', 'size', 'textData']
 
-/** The layers of a post, from the back; instances below it are looked at, not entered. */
+/**
+ * Calls a function for all layers of a post, from back to front. Instances inside the post are included, but not their
+ * layers.
+ */
 function walk({ engine }: EditorController, root: string, visit: (node: NodeRecord) => void): void {
   const enter = (node: NodeRecord | null) => {
     if (!node) return
@@ -38,6 +44,7 @@ export interface FoundSlot {
   characters: string
 }
 
+/** Returns the layers of a post that have a role, with their texts. */
 export function slotsOf(ed: EditorController, root: string): FoundSlot[] {
   const found: FoundSlot[] = []
   walk(ed, root, ({ guid, pluginData, textData }) => {
@@ -51,7 +58,7 @@ const isShown = ({ visible }: { visible?: boolean }) => visible !== false
 export const hasPicture = ({ fillPaints }: NodeRecord): boolean =>
   fillPaints?.some((paint) => isShown(paint) && isImageLike(paint)) === true
 
-/** A colour of the brand, whichever it wears. */
+/** Whether a layer's fill uses a colour variable of the brand library. */
 function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
   const { lookup } = assets(ed)
   return (fillPaints ?? []).some((paint) => {
@@ -64,7 +71,7 @@ function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean
   })
 }
 
-/** An instance of the brands library's logo. */
+/** Whether a layer is an instance of the logo component in the brand library. */
 export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRecord): boolean {
   if (type !== 'INSTANCE') return false
   const info = engine.componentInfo(guid)
@@ -74,7 +81,10 @@ export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRe
   )
 }
 
-/** The layers that show whose post it is: those tagged for it, else every instance of the library's logo. */
+/**
+ * Returns the logos of a post: the layers with that role, or if there are none, all instances of the brand library's
+ * logo.
+ */
 export function logosIn(ed: EditorController, root: string): string[] {
   const tagged = slotsOf(ed, root).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
   if (tagged.length) return tagged
@@ -93,7 +103,7 @@ export interface ProposedSlot {
   role: SlotRole
 }
 
-/** What a design that nobody tagged would take where. */
+/** Guesses the roles of a design's layers, if the user hasn't assigned any. */
 export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
   const found: ProposedSlot[] = []
   const texts: { nodeId: string; size: number; top: number; name: string }[] = []
@@ -125,7 +135,7 @@ export function inferSlots(ed: EditorController, root: string): ProposedSlot[] {
   return found
 }
 
-/** The texts that none of these slots take: they say the same on every post, unless somebody gives them a role. */
+/** Returns the text layers that aren't slots. They say the same in all posts of the template. */
 export function otherTexts(ed: EditorController, root: string, slots: readonly ProposedSlot[]): string[] {
   const taken = new Set(slots.map(({ nodeId }) => nodeId))
   const others: string[] = []
@@ -143,7 +153,7 @@ export function countPictures(ed: EditorController, root: string): number {
   return count
 }
 
-/** Why a layer can't take that role; null when it can. */
+/** Returns why a layer can't have a role, or null if it can. */
 export function slotWiringError(ed: EditorController, nodeId: string, role: SlotRole): string | null {
   const node = ed.engine.readNode(nodeId, { fields: FIELDS })
   if (!node) return t('No layer {id}', { id: nodeId })

@@ -30,7 +30,7 @@ beforeEach(async () => {
 })
 afterEach(() => closeBoard(ed))
 
-// the store of a test keeps no brands: no picture of theirs can be read
+// the test has no store for brands, so their images can't be read
 vi.mock('../../../brands/repo.ts', async (original) => ({
   ...(await original<typeof import('../../../brands/repo.ts')>()),
   brandOf: async (id: string) => brands.find((each) => each.id === id) ?? null,
@@ -75,7 +75,7 @@ const words = (characters: string, fontSize: number, more = {}) => ({
   ...more,
 })
 
-/** A post with a headline, a text, a button, the brand's logo and its colour behind all. */
+/** Creates a post with a headline, a text, a button, the brand's logo and a background in the brand's colour. */
 async function finishedPost() {
   await updateBrandLibrary(ed, write, brands)
   const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
@@ -99,7 +99,7 @@ const fill = (id: string) => ed.engine.readNode(id, { fields: ['fillPaints'] })!
 const textOf = (id: string, role: string) =>
   slotsOf(ed, id).find(({ data }) => data.role === role)?.characters
 
-test('a brand’s logo that gets another shape keeps its place in posts, and has it again with the old shape', async () => {
+test('fits a brand’s new logo into posts, and restores the size with the old one', async () => {
   const { post } = await finishedPost()
   const [own] = logosIn(ed, post)
   const { ref: main } = ed.engine.componentInfo(own!)!.main!
@@ -124,7 +124,7 @@ test('a brand’s logo that gets another shape keeps its place in posts, and has
   expect(boxes()).toEqual(before)
 })
 
-test('a finished post becomes a template with another format, and goes on as its instance', async () => {
+test('creates a template with two formats from a post, which becomes its instance', async () => {
   const { post } = await finishedPost()
   expect(inferSlots(ed, post).map(({ role }) => role)).toEqual([
     ...['background', 'logo', 'cta', 'headline', 'body'],
@@ -144,23 +144,23 @@ test('a finished post becomes a template with another format, and goes on as its
     { key, name: 'News', data: { platforms: ['instagram'], origin: 'owner' } },
   ])
 
-  // its texts stay when it takes the other format
+  // the texts stay when the post gets another format
   write('Fill', () => fillSlotsNow(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
   expect(resizePost(ed, write, [made!], 'instagram.story')).toEqual([made])
   expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1920 }])
   expect(readPost(ed, made!)?.template?.variant).toBe('Instagram story')
   expect([textOf(made!, 'headline'), textOf(made!, 'body')]).toEqual(['Şölen', 'Bugün'])
 
-  // a format that the template lacks: a frame of its own, laid out for it
+  // the template has no variant for this format, so the post becomes a normal frame with an adapted layout
   const [frame] = resizePost(ed, write, [made!], 'instagram.square')
   expect(socialOf(ed).now().posts).toMatchObject([{ id: frame, width: 1080, height: 1080 }])
   expect(readPost(ed, frame!)?.template).toBeNull()
   expect(textOf(frame!, 'headline')).toBe('Şölen')
 })
 
-test('another brand changes colours, fonts and logo of a post; a locked slot stays', async () => {
+test('switches a post to another brand, except for a locked slot', async () => {
   const { post, headline } = await finishedPost()
-  // before anybody says what its layers are for
+  // a post can get another brand before its layers have roles
   write('Brand', () => applyBrandNow(ed, [post], brands[1]))
   const [own] = logosIn(ed, post)
   expect(ed.engine.componentInfo(own!)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
@@ -198,7 +198,7 @@ test('another brand changes colours, fonts and logo of a post; a locked slot sta
   expect([textOf(id, 'headline'), textOf(id, 'body')]).toEqual(['Big news', 'Fresh'])
 })
 
-test('posts of a template, and those of a spreadsheet, keep a brand that lies on another computer', async () => {
+test('new posts can have a brand that isn’t on this device', async () => {
   const { key } = save((await finishedPost()).post)
   const brandId = 'elsewhere'
   const known = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
@@ -209,11 +209,11 @@ test('posts of a template, and those of a spreadsheet, keep a brand that lies on
   const rows = await importCsvPosts(ed, editorWriter(ed), [row, { ...row, brand: 'Bora' }], options)
   const wearing = [one!, ...rows].map((id) => readPost(ed, id)?.brandId)
   expect(wearing).toEqual([brandId, brandId, 'b'])
-  // their look is that of the post that was there
+  // they look like the existing post of that brand
   for (const id of [one!, ...rows]) expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
 })
 
-test('posts of a spreadsheet come without a photo that cannot be read, and it is said whose that is', async () => {
+test('imports posts without a photo that can’t be read, and names its product', async () => {
   const { key } = save((await finishedPost()).post)
   const image = { id: 'i', role: 'packshot', name: 'Lamp', mime: 'image/png', width: 9, height: 9 } as const
   const lamp = { id: 'p', brandId: 'a', name: 'Lamp', images: [image] } as unknown as Product
@@ -228,7 +228,7 @@ test('posts of a spreadsheet come without a photo that cannot be read, and it is
   })
 })
 
-test('a post that becomes a template keeps its place on the board and its name', async () => {
+test('a post that becomes a template keeps its position and name', async () => {
   const { post } = await finishedPost()
   const next = newPost(ed, write, { formatId: 'instagram.post' })
   ed.engine.setProps([post], { name: 'Spring' })
@@ -237,7 +237,7 @@ test('a post that becomes a template keeps its place on the board and its name',
   expect(ed.engine.readNode(made!)?.name).toBe('Spring')
 })
 
-test('slides of one carousel come of a template that is pressed again and again', async () => {
+test('clicking a template several times adds slides to one carousel', async () => {
   const { post } = await finishedPost()
   const { key } = save(post, { formats: ['instagram.carousel'] })
   const press = () => placeTemplate(ed, { key }, { brand: null, formatId: 'instagram.carousel' })
@@ -248,7 +248,7 @@ test('slides of one carousel come of a template that is pressed again and again'
   expect(groupOf(await press()).id).not.toBe(groupOf(first).id)
 })
 
-test('a template’s post comes into its file, also when that closes while the photo is read', async () => {
+test('adds a post from a template even if the file is closed while the photo loads', async () => {
   const { post } = await finishedPost()
   const { key } = save(post)
   const { length } = socialOf(ed).now().posts
@@ -258,7 +258,7 @@ test('a template’s post comes into its file, also when that closes while the p
   expect(socialOf(ed).now().posts).toHaveLength(length + 1)
 })
 
-test('a plain post takes a template over with its own words, in its place', async () => {
+test('a blank post that gets a template keeps its texts and position', async () => {
   const { post } = await finishedPost()
   const { key } = save(post)
   const plain = newPost(ed, write, { formatId: 'instagram.post' })
@@ -272,7 +272,7 @@ test('a plain post takes a template over with its own words, in its place', asyn
   expect(() => save(made!)).toThrow('Detach the instance first')
 })
 
-test('a plain frame becomes a template of posts, whose names follow their headlines in a table', async () => {
+test('creates a template from a plain frame, and names its posts after their headlines', async () => {
   const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Plain' })
   put(ed, frame, [80, 80, 500, 100], words('Old', 80))
   put(ed, frame, [0, 500, 1080, 600], {
@@ -287,11 +287,11 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   pasteCells(ed, editorWriter(ed), [{ id, column: 'headline', value: 'New' }])
   const name = () => ed.engine.readNode(id)!.name
   expect(name()).toBe('New')
-  // a new post is called like its format, which nobody chose
+  // a new post is named after its format, which may be replaced, too
   const fresh = (await insertTemplate(ed, write, { key }))!
   pasteCells(ed, editorWriter(ed), [{ id: fresh, column: 'headline', value: 'First' }])
   expect(ed.engine.readNode(fresh)!.name).toBe('First')
-  // typed on the canvas, and taken back
+  // typing on the canvas renames the post, and undo restores the name
   const stop = attachPostNames(ed)
   const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!.nodeId
   ed.engine.setSelection([headline])
@@ -300,7 +300,7 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   await expect.poll(name).toBe('Typed')
   ed.engine.undo()
   await expect.poll(name).toBe('New')
-  // replaced in all posts, whichever is selected
+  // replacing text in all posts renames those that aren't selected, too
   ed.engine.setSelection([])
   const find = { query: 'New', matchCase: true, wholeWords: true }
   const found = findLayers(readPageForFind(ed, ed.store.page), find.query, find)
@@ -309,7 +309,7 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   ed.engine.undo()
   expect(name()).toBe('New')
   ed.engine.setSelection([headline])
-  // while a check of it is written down
+  // this works even if a check stores its result at the same time
   ed.engine.setProps([headline], { textData: { characters: 'Checked' } })
   writeFindings(ed, id, [{ id: 'check:logo', kind: 'logo', detail: 'No logo', fix: '', source: 'check' }])
   await expect.poll(name).toBe('Checked')
@@ -323,40 +323,37 @@ test('a plain frame becomes a template of posts, whose names follow their headli
   const { nodeId } = slotsOf(ed, id).find(({ data }) => data.role === 'picture')!
   const shown = () => ed.engine.readNode(nodeId)!.fillPaints![0]!.image!.name
   expect(shown()).toBe('beach')
-  // a template's post takes no layers: it is meant whichever of its own was chosen
+  // a post from a template can't get new layers, so the photo replaces its image although a text was selected
   expect(fillPicture(ed, [headline], { ...photo, name: 'dunes' } as never)).toBe(true)
   expect(shown()).toBe('dunes')
 })
 
-test.each([1, 2])(
-  'of a template’s two photos the one that is meant takes a picture (%i tagged)',
-  async (tagged) => {
-    const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Two' })
-    const photos = [0, 600].map((y) =>
-      put(ed, frame, [100, y, 800, 500], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
-    )
-    const { key } = save(frame, {
-      slots: photos.slice(0, tagged).map((nodeId) => ({ nodeId, role: 'picture' })),
-    })
-    const id = (await insertTemplate(ed, write, { key }))!
-    const inPost = ed.engine.readNode(id, { childIds: true })!.childIds!
-    const shown = () => ed.engine.readNodes(inPost).map((node) => node.fillPaints![0]!.image!.name)
-    expect(fillPicture(ed, [inPost[1]!], newPhoto)).toBe(true)
-    expect(shown()).toEqual(['old', 'new'])
-    // the post as a whole
-    expect(fillPicture(ed, [id], newPhoto)).toBe(true)
-    expect(shown()).toEqual(['new', 'new'])
-    // what lies behind the post isn't meant by a drop on it
-    const behind = put(ed, ed.store.page, [0, 0, 1080, 1350], {
-      type: 'ROUNDED_RECTANGLE',
-      fillPaints: [pictureCalled('old')],
-    })
-    expect(fillPicture(ed, [id, behind], newPhoto)).toBe(true)
-    expect(ed.engine.readNode(behind)!.fillPaints![0]!.image!.name).toBe('old')
-  },
-)
+test.each([1, 2])('replaces the photo on which the user has put the new one (%i tagged)', async (tagged) => {
+  const frame = put(ed, ed.store.page, [0, 0, 1080, 1350], { type: 'FRAME', name: 'Two' })
+  const photos = [0, 600].map((y) =>
+    put(ed, frame, [100, y, 800, 500], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
+  )
+  const { key } = save(frame, {
+    slots: photos.slice(0, tagged).map((nodeId) => ({ nodeId, role: 'picture' })),
+  })
+  const id = (await insertTemplate(ed, write, { key }))!
+  const inPost = ed.engine.readNode(id, { childIds: true })!.childIds!
+  const shown = () => ed.engine.readNodes(inPost).map((node) => node.fillPaints![0]!.image!.name)
+  expect(fillPicture(ed, [inPost[1]!], newPhoto)).toBe(true)
+  expect(shown()).toEqual(['old', 'new'])
+  // put on the post as a whole
+  expect(fillPicture(ed, [id], newPhoto)).toBe(true)
+  expect(shown()).toEqual(['new', 'new'])
+  // a layer behind the post isn't replaced
+  const behind = put(ed, ed.store.page, [0, 0, 1080, 1350], {
+    type: 'ROUNDED_RECTANGLE',
+    fillPaints: [pictureCalled('old')],
+  })
+  expect(fillPicture(ed, [id, behind], newPhoto)).toBe(true)
+  expect(ed.engine.readNode(behind)!.fillPaints![0]!.image!.name).toBe('old')
+})
 
-test('a template’s logo and its locked picture stay, and the photo beside them can be changed', async () => {
+test('keeps a template’s logo and locked image, and replaces the other photo', async () => {
   const { post } = await finishedPost()
   const photos = [300, 700].map((y) =>
     put(ed, post, [0, y, 500, 300], { type: 'ROUNDED_RECTANGLE', fillPaints: [pictureCalled('old')] }),
@@ -369,7 +366,7 @@ test('a template’s logo and its locked picture stay, and the photo beside them
   expect(fillPicture(ed, [free!], newPhoto)).toBe(true)
 })
 
-test('a mended colour goes on with the brand, and posts are checked when a brand’s colour changes', async () => {
+test('a fixed colour changes with the brand, which also checks the posts again', async () => {
   await updateBrandLibrary(ed, write, brands)
   const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
   put(ed, post, [0, 0, 1080, 1350], { type: 'ROUNDED_RECTANGLE', name: 'Ground', fillPaints: [solid(0)] })
@@ -389,7 +386,7 @@ test('a mended colour goes on with the brand, and posts are checked when a brand
     run('SET_VARIABLE_VALUE', { variable: primary.id, mode, value: { r: 0.1, g: 0.1, b: 0.1, a: 1 } })
   const kinds = () => readPost(ed, post)?.problems.map(({ kind }) => kind)
   await expect.poll(kinds).toContain('contrast')
-  // in Design mode, too, and from another page
+  // also in Design mode, and while another page is shown
   ed.ui.set({ mode: 'design' })
   run('CREATE_PAGE', {})
   expect(ed.store.page).not.toBe(page)
@@ -399,13 +396,13 @@ test('a mended colour goes on with the brand, and posts are checked when a brand
   stop()
 })
 
-test('the logo of another brand stays within the room of the one before', async () => {
+test('fits another brand’s logo into the space of the previous one', async () => {
   const { post } = await finishedPost()
   const [own] = logosIn(ed, post)
   const info = () => ed.engine.componentInfo(own!)!
   const sizeOf = (id: string) => ed.engine.readNode(id, { fields: ['size'] })!.size
   const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandNow(ed, [id], brand))
-  // one of them is a line
+  // make the logo of one brand wide
   wear(post, brands[1])
   ed.engine.setProps([info().main!.ref], { size: { x: 400, y: 100 } })
   wear(post, brands[0])

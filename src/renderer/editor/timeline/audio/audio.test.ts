@@ -26,7 +26,10 @@ const sounds = (more: Partial<Sounds> = {}): Sounds => ({
   ...more,
 })
 
-/** An output whose clock is set by hand; sounds are ten seconds long, 'bad' ones can't be decoded. */
+/**
+ * Creates a fake audio output whose clock the test sets. Every sound is ten seconds long; those called "bad" can't be
+ * decoded.
+ */
 function output() {
   const started: number[][] = []
   const node = { connect: () => {}, disconnect: () => {}, stop: () => {}, gain: { value: 0 } }
@@ -48,7 +51,7 @@ function output() {
   return { context, started, open: () => context as unknown as AudioContext }
 }
 
-test('what is heard of a timeline', () => {
+test('calculates which parts of a timeline’s sounds are heard', () => {
   expect(clipSpans(sounds(), 3 * S, 10 * S)).toEqual([
     { clip: clip(), delayUs: 0, offsetUs: 2 * S, durationUs: 2 * S },
   ])
@@ -62,7 +65,7 @@ test('what is heard of a timeline', () => {
   ])
 })
 
-test('waveforms keep their loudest samples, and silence its line', () => {
+test('waveforms show the loudest samples, and a line for silence', () => {
   const samples = Float32Array.from({ length: 25 }, (_, i) => (i === 12 ? -1 : 0))
   expect([...peaksOf([new Float32Array(25), samples], 1000)]).toEqual([0, 1, 0])
   expect(waveformPath(new Float32Array([0, 1]), 0, 30_000, 3, 10)).toBe(
@@ -72,7 +75,7 @@ test('waveforms keep their loudest samples, and silence its line', () => {
   expect(peaksOf([], 1000)).toHaveLength(0)
 })
 
-test('a sound that came late is found when asked for again', async () => {
+test('loads a sound on the next request if its file arrives late', async () => {
   const files = new Map<string, Uint8Array>([['bad', new Uint8Array()]])
   const library = new AudioLibrary({ bytes: async (id) => files.get(id) ?? null, open: output().open })
   expect([await library.load('song'), await library.load('bad')]).toEqual([null, null])
@@ -90,7 +93,7 @@ test('a sound that came late is found when asked for again', async () => {
   expect(await silent.load('song')).toBeNull()
 })
 
-test('sound begins again only when it and the picture part', async () => {
+test('restarts the sound only if it isn’t in step with the animation', async () => {
   const { context, started, open } = output()
   const library = new AudioLibrary({ bytes: async () => new Uint8Array(4), open })
   const player = new AudioPlayer(library)
@@ -98,7 +101,7 @@ test('sound begins again only when it and the picture part', async () => {
   player.start(0)
   expect(started).toEqual([])
   await library.load('song')
-  // it is there now
+  // the sound is loaded now
   player.follow(0)
   expect(started).toEqual([[2.02, 1, 3]])
   context.currentTime = 3.02
@@ -113,7 +116,7 @@ test('sound begins again only when it and the picture part', async () => {
   expect(started).toHaveLength(2)
 })
 
-test('a track is heard again once it is unmuted, and one late sound does not wait for another that never comes', async () => {
+test('plays a track again after unmuting, and a late sound although another one is missing', async () => {
   const { started, open } = output()
   const bytes = async (id: string) => new Uint8Array(id === 'bad' ? 0 : 4)
   const library = new AudioLibrary({ bytes, open })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { EditorController } from '../../controller/controller.ts'
 import { importAudioFiles } from './import.ts'
 
-/** Silence, eight bits a thousand times a second. */
+/** Creates a silent WAV file with 1000 samples per second of 8 bits each. */
 function recording(seconds: number): File {
   const [rate, bytes] = [1000, new DataView(new ArrayBuffer(44 + seconds * 1000))]
   const write = (at: number, text: string) =>
@@ -24,7 +24,7 @@ function recording(seconds: number): File {
   return new File([bytes.buffer as ArrayBuffer], 'Talk.wav', { type: 'audio/wav' })
 }
 
-test('a recording longer than any timeline is refused before anything is kept or decoded', async () => {
+test('refuses a recording that is too long, before it is stored or decoded', async () => {
   const kept: number[] = []
   const images = { put: async (bytes: Uint8Array) => void kept.push(bytes.length) }
   const ed = { source: { images } } as unknown as EditorController

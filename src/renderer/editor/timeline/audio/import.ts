@@ -2,16 +2,16 @@ import { MAX_DURATION_US } from '../../../../shared/motion/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { audioLibraryOf, motionHostOf } from '../host.ts'
 
-/** Sound files put on a timeline. */
+/** Adds sound files to a timeline. */
 
 export const MAX_AUDIO_BYTES = 100_000_000
-/** What the file chooser offers; the decoder decides in the end. */
+/** The file types that the file dialog offers. Whether a file can be used depends on the browser's decoder. */
 export const AUDIO_TYPES = '.aac,.mp3,.wav,.m4a,audio/aac,audio/mpeg,audio/wav,audio/mp4'
 
 export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolean =>
   type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
 
-/** Seconds, without decoding any of it; null for what can't be told so. */
+/** Returns the length of a sound file in seconds, without decoding it. Null if the file doesn't say how long it is. */
 export async function lengthOf(file: File): Promise<number | null> {
   const { ALL_FORMATS, BlobSource, Input } = await import('mediabunny')
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
@@ -20,7 +20,10 @@ export async function lengthOf(file: File): Promise<number | null> {
 
 const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
 
-/** Adds what it can, all at one time; the error is the last file's, in English, and `failed` the names of all such. */
+/**
+ * Adds sound files to a timeline, all at the same time. `failed` has the names of files that couldn't be added, and
+ * `error` the reason for the last one, in English.
+ */
 export async function importAudioFiles(
   ed: EditorController,
   files: readonly File[],
@@ -36,7 +39,7 @@ export async function importAudioFiles(
       failed.push(file.name)
       continue
     }
-    // hours of samples would take all of the page's memory
+    // decoding hours of sound would use up the page's memory
     if (((await lengthOf(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
       error = 'Audio files can be up to 10 minutes long'
       failed.push(file.name)
@@ -56,7 +59,7 @@ export async function importAudioFiles(
       failed.push(file.name)
     }
   }
-  // the hand may have begun a drag meanwhile
+  // wait until the user has finished a drag that may have started in the meantime
   if (!ready.length || !(await ed.whenFree())) return { added: [], error, failed }
   const host = motionHostOf(ed)
   const added = ed.batch('Add audio', () =>

@@ -3,18 +3,21 @@ import type { Sounds } from './spans.ts'
 import { peaksOf } from './waveform.ts'
 
 export interface AudioSources {
-  /** A sound file by its id. */
+  /** Returns the content of a sound file by its id. */
   bytes: (id: string) => Promise<Uint8Array | null>
-  /** Absent: the page's own output. It may throw where there is none. */
+  /**
+   * Opens the audio output. If this is missing, the browser's normal output is used. It may throw an error if there is
+   * none.
+   */
   open?: () => AudioContext
 }
 
-/** An editor's sounds by the ids of their files, and its one output. */
+/** The sounds of an open file, by the ids of their files, and the audio output on which they are played. */
 export class AudioLibrary {
   readonly #sources: AudioSources
   readonly #buffers = new Map<string, AudioBuffer>()
   readonly #peaks = new Map<string, Float32Array>()
-  /** Sounds made in this editor, as they were made. */
+  /** Samples of the sounds that were generated in this editor. */
   readonly #made = new Map<string, Pcm>()
   readonly #loading = new Map<string, Promise<AudioBuffer | null>>()
   readonly #listeners = new Set<() => void>()
@@ -26,11 +29,12 @@ export class AudioLibrary {
     this.#sources = sources
   }
 
-  /** Null where nothing can be heard. */
+  /** Returns the audio output, or null if no sound can be played. */
   context(): AudioContext | null {
     if (this.#disposed) return null
     try {
-      // decoders answer in the output's rate: at a device's own, films would get sounds with seams at their ends
+      // the browser decodes sounds to this sample rate; with the device's own rate, sounds in exported videos would
+      // have audible seams at their ends
       const own = () => new AudioContext({ latencyHint: 'interactive', sampleRate: SR })
       const open = this.#sources.open ?? own
       this.#output ??= open()
@@ -43,7 +47,7 @@ export class AudioLibrary {
   buffer = (id: string): AudioBuffer | null => this.#buffers.get(id) ?? null
   peaksOf = (id: string): Float32Array | null => this.#peaks.get(id) ?? null
 
-  /** At least two channels: a single one is heard on both sides. */
+  /** Returns the samples of a sound in at least two channels. A sound with only one is played on both sides. */
   samplesOf(id: string): Pcm | null {
     const made = this.#made.get(id)
     if (made) return made
@@ -56,7 +60,7 @@ export class AudioLibrary {
     return { sampleRate, channels }
   }
 
-  /** Takes a sound over that was made here; it is never decoded. */
+  /** Adds a sound that was generated in this editor, which therefore needn't be decoded. */
   adopt(id: string, pcm: Pcm): void {
     this.#made.set(id, pcm)
     const { channels, sampleRate } = pcm
@@ -70,18 +74,18 @@ export class AudioLibrary {
         this.#buffers.set(id, buffer)
       }
     } catch {
-      // some outputs refuse some rates: the samples are there all the same
+      // some outputs refuse certain sample rates, but the samples themselves are stored above
     }
     this.#arrived(id, channels, sampleRate)
   }
 
-  /** Null for what is no sound that can be played here. */
+  /** Decodes a sound file. Returns null if it can't be decoded here. */
   async decode(id: string, bytes: Uint8Array): Promise<AudioBuffer | null> {
     const known = this.buffer(id)
     const output = known ? null : this.context()
     if (!output) return known
     try {
-      // the decoder takes the memory it is given away
+      // the decoder takes over the memory that it is given, so pass a copy
       const buffer = await output.decodeAudioData(new Uint8Array(bytes).buffer)
       this.#buffers.set(id, buffer)
       const channels = Array.from({ length: buffer.numberOfChannels }, (_, i) => buffer.getChannelData(i))
@@ -101,7 +105,7 @@ export class AudioLibrary {
       .bytes(id)
       .then((bytes) => bytes && this.decode(id, bytes))
       .catch(() => null)
-      // a file may still be on its way from the cloud: the next one who asks tries again
+      // the file may still be downloading, so let the next call try again
       .finally(() => this.#loading.delete(id))
     this.#loading.set(id, load)
     return load

@@ -10,22 +10,24 @@ import {
 import { type EditorController, WriteRefused } from '../../controller/controller.ts'
 import { audioLibraryOf } from '../host.ts'
 
-/** A sound made here, and where it lies: more than once when it repeats. */
+/** A generated sound, and its clips on the timeline. A sound that repeats has several clips. */
 export interface PlacedSound {
   pcm: Pcm
-  /** The same as a file. */
+  /** The sound as a WAV file. */
   wav: Uint8Array
   clips: readonly ClipPlan[]
 }
 
 const us = (seconds: number) => Math.round(seconds * 1_000_000)
 
-/** Puts made sounds on a timeline as one undo step: all of them or none. Answers their clips' ids. */
+/**
+ * Adds generated sounds to a timeline, as one undo step. If one can't be added, none is. Returns the ids of the clips.
+ */
 export async function placeSounds(
   ed: EditorController,
   root: string,
   sounds: readonly PlacedSound[],
-  /** An agent's own write; it throws while the person's hand is at work. */
+  /** Makes the change on behalf of an agent. Throws an error if the user is dragging something. */
   write?: (place: () => string[]) => string[],
 ): Promise<string[]> {
   const { images } = ed.source
@@ -41,7 +43,7 @@ export async function placeSounds(
     return ready.map(({ mediaHash, plan }) => placeClip(ed, root, rows, mediaHash, plan))
   }
   if (write) return write(place)
-  // the hand may have begun a drag meanwhile
+  // wait until the user has finished a drag that may have started in the meantime
   if (!ready.length || !(await ed.whenFree())) return []
   return ed.batch('Generate sound', place)
 }

@@ -1,24 +1,31 @@
 import type { AudioLibrary } from './library.ts'
 import { clipSpans, isAudible, type Sounds, scheduleSpans } from './spans.ts'
 
-/** Seconds that the output gets to make ready. */
+/** Time that the audio output gets to prepare before a sound starts, in seconds. */
 const LEAD = 0.02
-/** Beyond this the sound begins again where the picture is. */
+/**
+ * If the sound and the animation are further apart than this, the sound starts again at the animation's position. In
+ * microseconds.
+ */
 const MAX_DRIFT_US = 100_000
 
-/** Plays a timeline's sound beside its picture; the picture's clock keeps to `masterMs`. */
+/**
+ * Plays the sounds of a timeline along with its animation. While there is sound, the animation's clock follows
+ * `masterMs`.
+ */
 export class AudioPlayer {
   readonly #library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>
   #sources: AudioBufferSourceNode[] = []
   #model: Sounds | null = null
-  /** The picture plays. */
+  /** Whether the animation is playing. */
   #playing = false
-  /** Something can be heard of it. */
+  /** Whether sound is playing. It isn't if the timeline has none. */
   #running = false
-  /** Sounds that weren't there yet when it started. */
+  /** Ids of sounds that weren't loaded yet when playing started. */
   #missing: string[] = []
-  /** The timeline's time, and when on the output's clock it is heard. */
+  /** The position on the timeline at which the sound started, in microseconds. */
   #startUs = 0
+  // The time at which the sound started, on the output's clock and in seconds.
   #startOutput = 0
 
   constructor(library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>) {
@@ -40,7 +47,7 @@ export class AudioPlayer {
     const model = this.#model
     const output = isAudible(model) ? this.#library.context() : null
     if (!output || !model) return
-    // refused until the page was clicked, and playing begins with a click
+    // browsers refuse to play sound before the first click in a page, but playing is started by a click
     void output.resume().catch(() => {})
     this.#running = true
     this.#startOutput = output.currentTime + LEAD
@@ -56,11 +63,11 @@ export class AudioPlayer {
     )
   }
 
-  /** With each time that the picture shows. */
+  /** Keeps the sound in step with the animation. Must be called with every time that the animation shows. */
   follow(timeUs: number): void {
     if (!this.#playing) return
     if (!this.#running) {
-      // whatever is heard next begins where the picture is then
+      // if there is sound later, it has to start at the animation's position
       this.#startUs = timeUs
       return
     }
@@ -89,7 +96,7 @@ export class AudioPlayer {
         source.stop()
         source.disconnect()
       } catch {
-        // it had ended
+        // the sound had already ended
       }
     }
     this.#sources = []

@@ -9,7 +9,10 @@ import {
 } from '../../../../shared/sound/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
-/** What happens on a design's timeline, and what to hear when; null for what is no design. */
+/**
+ * Analyses the animation of a design, to find out which sounds fit it and when they should play. Returns null if the
+ * layer has no timeline.
+ */
 export function scoreTimeline(
   { engine }: Pick<EditorController, 'engine'>,
   root: string,
@@ -20,7 +23,7 @@ export function scoreTimeline(
   const { x: width = 1, y: height = 1 } = engine.readNode(resolved.root)?.size ?? {}
   const sampled = samplesOf(engine, resolved, fps)
   const moving = new Set(sampled?.layers.map(({ node }) => node.replace(/\/\d+$/, '')))
-  // hidden layers have keyframes too
+  // hidden layers can have keyframes too, but should have no sounds
   const isSeen = ({ node }: { node: string }) => !sampled || moving.has(node)
   return scoreMotion({
     resolved: {
@@ -39,7 +42,10 @@ export function scoreTimeline(
   })
 }
 
-/** Without samples, moves are scored by their easings. */
+/**
+ * Returns how the layers move over time. If the engine can't calculate that, the result is null, and movements are
+ * judged by their easing.
+ */
 function samplesOf(
   engine: EditorController['engine'],
   { root, durationUs }: ResolvedMotion,

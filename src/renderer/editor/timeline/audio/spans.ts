@@ -1,15 +1,16 @@
 import type { AudioClip, TimelineModel } from '../../../../shared/motion/model.ts'
 
-/** What of a timeline's sounds is heard when. Times are microseconds. */
+/** Calculates which parts of a timeline's sounds are heard, and when. Times are in microseconds. */
 
-/** As far as sound asks. */
+/** The parts of a timeline that matter for its sound. */
 export type Sounds = Pick<TimelineModel, 'audio' | 'audioTracks' | 'durationUs' | 'playback'>
 
+/** A part of a sound that is played in a certain range of the timeline. */
 export interface Span {
   clip: AudioClip
-  /** From the start of the range until it is heard. */
+  /** Time from the start of the range until the sound starts. */
   delayUs: number
-  /** Where in the sound it begins. */
+  /** Position in the sound at which playing starts. */
   offsetUs: number
   durationUs: number
 }
@@ -19,7 +20,10 @@ function clipGain(clip: AudioClip, { audioTracks }: Pick<Sounds, 'audioTracks'>)
   return clip.mute || row?.mute ? 0 : clip.volume * (row?.gain ?? 1)
 }
 
-/** No sound plays backwards: a timeline that runs to and fro is silent. */
+/**
+ * Whether any sound of a timeline can be heard. Timelines that play back and forth are silent, because sounds can't be
+ * played backwards.
+ */
 export const isAudible = (model: Sounds | null): model is Sounds =>
   !!model && model.playback !== 'PING_PONG' && model.audio.some((clip) => clipGain(clip, model) > 0)
 
@@ -37,7 +41,10 @@ export function clipSpans(model: Sounds, fromUs: number, toUs: number): Span[] {
   })
 }
 
-/** Starts what is there already; `when` is the time on the output's clock at which the range begins, in seconds. */
+/**
+ * Starts all sounds that are already loaded. `when` is the time at which the range begins, on the output's clock and in
+ * seconds.
+ */
 export function scheduleSpans(
   output: BaseAudioContext,
   destination: AudioNode,

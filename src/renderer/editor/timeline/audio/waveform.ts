@@ -1,7 +1,8 @@
-/** Windows a second: each holds the loudest sample of its stretch. */
+/** Number of peaks per second. Each is the loudest sample in its part of the sound. */
 const PEAKS_PER_SECOND = 100
 const MAX_COLUMNS = 4000
 
+/** Returns the peaks of a sound, as values from 0 to 1. */
 export function peaksOf(channels: readonly Float32Array[], sampleRate: number): Float32Array {
   const length = channels[0]?.length ?? 0
   const step = Math.max(1, Math.round(sampleRate / PEAKS_PER_SECOND))
@@ -16,10 +17,13 @@ export function peaksOf(channels: readonly Float32Array[], sampleRate: number): 
   return peaks
 }
 
-/** How many strokes show a sound on so many px. */
+/** Returns the number of vertical lines in a waveform of this width, in px. */
 export const columnsOf = (width: number): number => Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
 
-/** Upright strokes around the middle, one a column: the stretch of the sound that a clip plays. Times are microseconds. */
+/**
+ * Returns the SVG path of a waveform, for the part of a sound that a clip plays. It has one vertical line in each
+ * column, centred on the middle. Times are in microseconds.
+ */
 export function waveformPath(
   peaks: Float32Array,
   startUs: number,
