@@ -3,27 +3,30 @@ import type { SkillRecord } from '../ai/skills.ts'
 
 export interface StoredAiUsage extends AiUsageEntry {
   id: string
-  /** ms since 1970. */
+  /** When AI was used, in milliseconds since 1970. */
   at: number
 }
 
 export interface AiHistoryQuery {
-  /** "2027-01"; all months without it. */
+  /** The month to list, such as "2027-01". Without it, all months are listed. */
   month?: string
   cursor?: string
-  /** 1 to 500. */
+  /** The maximum number of entries in the result, from 1 to 500. */
   limit?: number
 }
 
-/** What AI was used for, and the user's own skills. */
+/** Records what AI was used for, and stores the skills that the user has written for agents. */
 export interface AiRepository {
   record(entry: Partial<AiUsageEntry>): Promise<StoredAiUsage>
-  /** Of the month of `now`, else of this one. */
+  /**
+   * Returns how many AI credits of the monthly `allowance` were used and how many are left. `now` selects the month, by
+   * default the current one.
+   */
   balance(allowance: number, now?: number): Promise<AiBalance>
-  /** The newest first. */
+  /** Lists what AI was used for, newest first. */
   history(query?: AiHistoryQuery): Promise<{ entries: StoredAiUsage[]; cursor: string | null }>
   skills(): Promise<SkillRecord[]>
-  /** With an id it changes that one. */
+  /** Changes the skill with this `id`, or creates a new one without it. */
   saveSkill(skill: {
     id?: string
     name: string
@@ -32,7 +35,7 @@ export interface AiRepository {
     enabled?: boolean
   }): Promise<SkillRecord>
   removeSkill(id: string): Promise<void>
-  /** Names of the built-in ones that were turned off. */
+  /** Returns the names of the built-in skills that the user has turned off. */
   defaultSkillsOff(): Promise<string[]>
   setDefaultSkillOn(name: string, on: boolean): Promise<string[]>
 }

@@ -7,15 +7,15 @@ import type {
 } from '../cloud/analytics-routes.ts'
 import type { AssetType, LibraryUsageEvent } from '../library-usage/usage.ts'
 
-/** Whose actions, and of how many days. */
+/** Selects figures by kind of asset, for the last `range` days. */
 export interface FiguresQuery {
   type: AssetType
   range: number
 }
 
-/** How organisations use their libraries. */
+/** Figures about how organisations use their libraries. */
 export interface AnalyticsRepository {
-  /** Kept until the service has them. */
+  /** Stores the events until they have been sent to the service. */
   record(events: LibraryUsageEvent[]): Promise<void>
   orgOverview(orgId: string, query?: { workspaceId?: string; text?: string }): Promise<OrgLibraryFigures>
   overview(libraryKey: string): Promise<LibraryOverview>

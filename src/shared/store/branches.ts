@@ -22,35 +22,37 @@ export interface BranchReview {
   reviewers: BranchReviewer[]
 }
 
-/** Ties a branch's own file to its main file. */
+/** Connects a branch, which has a file of its own, to its main file. */
 export interface BranchRecord {
   branchFileKey: string
   mainFileKey: string
-  /** Rooms of both files; null for a branch on this computer. */
+  /** The key of the main file at the service. Null if the branch exists only on this device. */
   mainKey: string | null
+  /** The key of the branch's file at the service. Null if the branch exists only on this device. */
   branchKey: string | null
   name: string
   createdBy: { id: string | null; name: string | null }
   createdAt: number
   status: BranchStatus
-  /** Where the files parted, or where the branch was last updated. */
+  /** The state of the main file from which the branch was created or last updated. */
   base: { mainSeq: number; mainVersionId: string | null; at: number }
   mainSeenSeq: number
   archivedAt: number | null
   mergedAt: number | null
   mergedBy: string | null
-  /** The main file's versions after the merge and just before it. */
+  /** The main file's version right after the merge. */
   mergeVersionId: string | null
+  /** The main file's version right before the merge. */
   preMergeVersionId?: string | null
   review: BranchReview | null
 }
 
 export type BranchEvent =
-  /** `merging`: right before the main file gets the changes. */
+  /** `branch.merging` is sent right before the main file receives the changes. */
   | { type: 'branch.updated' | 'branch.merging' | 'branch.merged'; branch: BranchRecord }
   | { type: 'branch.main-changed'; branchFileKey: string; mainHeadSeq: number }
 
-/** A value of a conflict as pages get it; null where a side has none. */
+/** One side's value in a merge conflict, or null if that side has none. */
 export type ConflictValue = { value: unknown } | null
 
 export type PreviewConflict = Omit<MergeConflict, MergeSide | 'base'> &
@@ -67,7 +69,7 @@ export interface MergePreview {
   stats: MergeStats
 }
 
-/** The picks of a merge by conflict. */
+/** Which side the user has chosen for each conflict, by the conflict's id. */
 export type Picks = Readonly<Record<string, MergeSide>>
 
 export interface BranchesRepository {
@@ -77,10 +79,12 @@ export interface BranchesRepository {
   rename(branchFileKey: string, name: string): Promise<BranchRecord>
   archive(branchFileKey: string): Promise<BranchRecord>
   restore(branchFileKey: string): Promise<BranchRecord>
-  /** Whether the main file moved on since the branch was made or last updated. */
+  /** Tells whether the main file has changed since the branch was created or last updated. */
   mainStatus(branchFileKey: string): Promise<{ changed: boolean; mainHeadSeq: number; baseSeq: number }>
   preview(branchFileKey: string, direction: MergeDirection, picks?: Picks): Promise<MergePreview>
-  /** What comes out of a merge is made with the `picks`, else with those of the preview. */
+  /**
+   * Opens one side of a merge, or the merged result, for viewing. `picks` replaces the choices made for the preview.
+   */
   openSide(previewId: string, side: 'base' | 'merged' | MergeSide, picks?: Picks): Promise<OpenedFile>
   applyUpdate(branchFileKey: string, input: { previewId: string; resolutions?: Picks }): Promise<BranchRecord>
   merge(
@@ -97,6 +101,9 @@ export interface BranchesRepository {
   ): Promise<BranchReview>
   withdrawReview(branchFileKey: string): Promise<BranchReview>
   closeReview(branchFileKey: string): Promise<BranchReview>
-  /** Once the main file is as it was before the merge; "begin" before anybody takes it there. */
+  /**
+   * Marks a merged branch as active again. Call it with "begin" before the main file is restored to the version before
+   * the merge, and without a step afterwards.
+   */
   undoMerge(branchFileKey: string, step?: 'begin'): Promise<BranchRecord>
 }

@@ -1,9 +1,9 @@
 import type { Brand, BrandColor, BrandImage, PictureRole, Product } from '../brands/records.ts'
 import type { BrandFormat } from '../social/formats.ts'
 
-/** Fields that are left out stay as they are. */
+/** The fields to save in a brand. Missing ones stay as they are. */
 export interface BrandInput {
-  /** None for a new one. */
+  /** The brand to change. Missing for a new brand. */
   id?: string
   name: string
   colors?: BrandColor[]
@@ -29,15 +29,15 @@ export interface PictureInput {
   productId?: string | null
   role: PictureRole
   name?: string
-  /** The file's bytes as base64. */
+  /** The contents of the image file, encoded as Base64. */
   data: string
 }
 
-/** The brands of this computer's user, whatever file they design in. */
+/** Stores the brands of this device's user. They can be used in all files. */
 export interface BrandsRepository {
   list(): Promise<Brand[]>
   get(brandId: string): Promise<Brand | null>
-  /** The best first. */
+  /** Finds brands and products by a search text, best matches first. */
   find(query: string): Promise<{ brands: Brand[]; products: Product[] }>
   saveBrand(input: BrandInput): Promise<Brand>
   removeBrand(brandId: string): Promise<void>

@@ -14,12 +14,15 @@ export const FOLDER_COLORS = [
 ] as const
 export type FolderColor = (typeof FOLDER_COLORS)[number]
 
-/** Levels from the top down. */
+/** How deeply folders can be nested. */
 export const MAX_FOLDER_DEPTH = 10
 
 type SortKey = BrowseSort['key']
 
-/** The places of the home screen that remember an order each, with the keys they offer, the default first. */
+/**
+ * The sort orders that each view of the home screen offers. The first is the default. Every view remembers its own
+ * order.
+ */
 export const VIEW_SORTS = {
   recents: ['last-viewed', 'last-modified', 'date-created', 'alphabetical'],
   drafts: ['last-modified', 'last-viewed', 'date-created', 'alphabetical'],
@@ -31,7 +34,7 @@ export const VIEW_SORTS = {
 } as const satisfies Record<string, SortKey[]>
 export type BrowseView = keyof typeof VIEW_SORTS
 
-/** The form in which a search compares names: case and accents don't count. */
+/** Converts a text to the form in which searches compare names: without accents and in lower case. */
 export function searchKey(text: string): string {
   return text
     .normalize('NFKD')

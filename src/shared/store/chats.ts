@@ -1,14 +1,20 @@
 import type { AgentChat } from '../agents/chats.ts'
 
-/** Chats with agents, kept beside the file on this computer alone: copies of the file don't have them. */
+/**
+ * Stores the chats with agents about a file. They stay on this device, next to the file, and copies of the file don't
+ * contain them.
+ */
 export interface ChatsRepository {
-  /** The newest first. */
+  /** Lists the chats of a file, newest first. */
   list(fileKey: string): Promise<AgentChat[]>
-  /** In place of the chat with its id. */
+  /** Saves a chat. An earlier version with the same id is replaced. */
   save(fileKey: string, chat: AgentChat): Promise<void>
   remove(fileKey: string, chatId: string): Promise<void>
-  /** Of files that were attached to chats, by the chats' ids, the names that no chat of any file has any more. */
+  /**
+   * Finds attachments that can be deleted. Takes the names of attached files by chat id, and returns those that no chat
+   * of any file mentions any more.
+   */
   unusedAttachments(kept: Record<string, string[]>): Promise<Record<string, string[]>>
-  /** Those of these chats that went with their file. */
+  /** Returns the ids of those chats that no longer exist, because their file was deleted. */
   gone(ids: string[]): Promise<string[]>
 }

@@ -11,20 +11,22 @@ import type {
 import { type PackedJournal, unpackJournal } from './journal.ts'
 import type { FilesRepository } from './repositories.ts'
 
-/** What the edit sessions and subscriptions need of the client. */
+/** The methods of the store client that edit sessions and subscriptions need. */
 interface Calls {
-  /** A call in its turn, after any synchronisation. */
+  /** Sends a request in its turn. If the connection is being restored, the request waits. */
   call(method: string, ...args: unknown[]): Promise<unknown>
-  /** A call that belongs to the synchronisation itself. */
+  /** Sends a request at once, also while the connection is being restored. */
   send(method: string, args: unknown[]): Promise<unknown>
+  /** void => Calls `go` when the connection is ready for requests, or `fail` if it is closed. */
   whenOpen(go: () => void, fail: (error: StoreError) => void): void
   report(error: unknown): void
   inflateRaw: ((bytes: Uint8Array) => Promise<Uint8Array>) | undefined
 }
 
+/** A batch of changes that the store hasn't acknowledged yet. */
 interface HeldBatch {
   batch: ChangeBatch
-  /** On its way: no answer has come yet. */
+  /** Whether the batch was sent and no response has arrived yet. */
   sent: boolean
   resolve: (answer: Acknowledgement) => void
   reject: (error: unknown) => void
@@ -33,48 +35,48 @@ interface HeldBatch {
 interface EditSession {
   sessionID: number
   lastAcked: number
-  /** The last batch that the store has or will get: the next one names it as its predecessor. */
+  /** The number of the last batch that wasn't rejected. The next batch names it as its predecessor. */
   lastKept: number
   unacked: Map<number, HeldBatch>
-  /** The store hasn't given the session back to this client yet. */
+  /** Whether the store still has to accept this client as the session's owner, after a restart. */
   away: boolean
   retry: ReturnType<typeof setTimeout> | undefined
   retries: number
-  /** Why the store doesn't take the batches that are held; null while it does. */
+  /** Why the store doesn't accept changes at the moment, for example because the disk is full. Null if it does. */
   held: StoreError | null
 }
 
 interface Subscription {
   last: number
-  /** Live changes that wait for the backlog: they can arrive before its promise has settled. */
+  /** New changes that arrived before the response with the earlier ones. They are delivered after these. */
   early?: FileChange[]
   listeners: Map<(change: FileChange) => void, (() => void) | undefined>
 }
 
 type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach' | 'watchHeld' | 'sendHeld'
 
-/** Refusals that pass: the batch stays held and is sent again, in its place. */
+/** The errors after which a batch is sent again later, because their cause is temporary. */
 const PASSING = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
 const FIRST_RETRY_MS = 500
 const LONGEST_RETRY_MS = 10_000
 const SUBSCRIBE_AGAIN_MS = 2000
-/** A batch that stays out of order this often can't be put in order by sending it again. */
+/** How often a batch is sent again if the store says that an earlier one is missing. */
 const MOST_STALE = 6
 
-/** Edit sessions and file subscriptions of one client: what has to outlive the store process. */
+/** The edit sessions and file subscriptions of one client. They continue when the store process is restarted. */
 export class ClientFiles {
   #calls: Calls
   #sessions = new Map<string, EditSession>()
   #subscriptions = new Map<string, Subscription>()
-  /** The snapshots of the files that are being opened, once they came. */
+  /** The snapshots of files that are being opened. They can arrive before the response to the request. */
   #openings = new Map<number, { snapshot?: Promise<Uint8Array> }>()
   #lastOpening = 0
   #held = new Emitter<{ fileKey: string; reason: StoreError | null }>()
 
   readonly api: Omit<FilesRepository, 'subscribe' | 'unsubscribe' | 'reattach'> & {
     /**
-     * Calls the listener with every change after `fromSeq`, once and in order. When the store no longer
-     * has some of them, `onGap` is told: the document has to be loaded again.
+     * Calls `listener` with every change after `fromSeq`, each once and in order. If the store no longer has some of
+     * these changes, `onGap` is called: the document has to be loaded again.
      */
     subscribe(
       fileKey: string,
@@ -82,9 +84,12 @@ export class ClientFiles {
       listener: (change: FileChange) => void,
       onGap?: () => void,
     ): () => void
-    /** Hears each time the store refuses a file's changes for now, as with a full disk, and null once it takes them. */
+    /**
+     * Calls `listener` whenever the store temporarily rejects a file's changes, for example because the disk is full.
+     * Calls it with null when changes are accepted again.
+     */
     watchHeld(fileKey: string, listener: (reason: StoreError | null) => void): () => void
-    /** Offers the store at once what it refused for now. */
+    /** Sends the rejected changes again at once instead of waiting for the next attempt. */
     sendHeld(fileKey: string): void
   }
 
@@ -99,7 +104,7 @@ export class ClientFiles {
         this.#held.on((event) => event.fileKey === fileKey && listener(event.reason)),
       sendHeld: (fileKey) => {
         const session = this.#sessions.get(fileKey)
-        // nobody answers, so whoever waits is told once more
+        // there is no connection, so nothing can be sent: the listeners are notified again instead
         if (session?.held?.code === 'offline') this.#tellHeld(fileKey, session, session.held)
         else if (session?.retry !== undefined) this.#resendWhenOpen(fileKey, session)
       },
@@ -107,7 +112,10 @@ export class ClientFiles {
     this.api = own as ClientFiles['api']
   }
 
-  /** Takes sessions back and sends what nobody acknowledged, then subscribes again. */
+  /**
+   * Restores all sessions after the store was restarted: first their unacknowledged changes are sent again, then the
+   * subscriptions are renewed.
+   */
   async synchronise(current: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
       session.away = true
@@ -126,10 +134,10 @@ export class ClientFiles {
     try {
       await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
     } catch (error) {
-      // a port that went away again says nothing about the session
+      // if the connection was lost again, the error says nothing about the session
       if (!current() || this.#sessions.get(fileKey) !== session) return
       const code = codeOf(error)
-      // a disk that fails for a moment must not cost the changes that wait
+      // a temporary disk error must not discard the changes that aren't saved yet
       if (PASSING.has(code)) return this.#retryLater(fileKey, session, code, error)
       this.#forget(fileKey, error)
       return this.#calls.report(error)
@@ -160,11 +168,13 @@ export class ClientFiles {
     const opening = this.#openings.get(ahead)
     if (!opening) return
     opening.snapshot = this.#calls.inflateRaw?.(bytes)
-    // told by the opening, unless that fails for another reason
+    // the error is handled when the file is opened, unless opening fails for another reason
     opening.snapshot?.catch(() => {})
   }
 
-  /** The store stays away: whoever shows the state of saving hears of it. The batches stay held. */
+  /**
+   * Notifies the listeners of every file with unsaved changes that the store can't be reached. The changes are kept.
+   */
   tellUnsaved(error: StoreError): void {
     for (const [fileKey, session] of this.#sessions) {
       if (session.unacked.size > 0) this.#tellHeld(fileKey, session, error)
@@ -210,7 +220,7 @@ export class ClientFiles {
     try {
       opened.snapshot = await opening.snapshot
     } catch (error) {
-      // nobody learns of this session, so nobody could end it
+      // the caller never learns of this session, so it has to be closed here
       if (opened.sessionID) await this.#closeFile(fileKey, opened.sessionID).catch(() => {})
       throw new StoreError('corrupt', `The document can't be unpacked: ${(error as Error).message}`)
     }
@@ -220,7 +230,7 @@ export class ClientFiles {
   async #closeFile(fileKey: string, sessionID: number): Promise<void> {
     const close = () => this.#calls.call('files.close', fileKey, sessionID)
     try {
-      // a store that restarts meanwhile has given the session back to this client
+      // if the store is restarted meanwhile, it has restored the session, so closing is repeated
       await close().catch((error) => (isStoreError(error) && error.code === 'offline' ? close() : null))
     } finally {
       if (this.#sessions.get(fileKey)?.sessionID === sessionID) {
@@ -239,7 +249,7 @@ export class ClientFiles {
       session.lastKept = batch.batchSeq
       const held: HeldBatch = { batch: numbered, sent: false, resolve, reject }
       session.unacked.set(batch.batchSeq, held)
-      // while the store is away or refuses for now, the batch goes out with the others later
+      // while the store can't be reached or rejects changes, the batch waits and is sent later with the others
       if (session.retry === undefined) {
         this.#calls.whenOpen(
           () => {
@@ -273,7 +283,7 @@ export class ClientFiles {
         held.sent = false
         if (session.unacked.get(batchSeq) !== held) return
         const code = codeOf(error)
-        // behind one that is held back itself it waits for that one's turn
+        // if the missing batch is also waiting here, this one is sent again after it
         const outOfOrder = code === 'stale' && !session.unacked.has(held.batch.after ?? 0)
         const hopeless = outOfOrder && session.retries > MOST_STALE
         if (PASSING.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
@@ -284,7 +294,7 @@ export class ClientFiles {
     )
   }
 
-  /** The batch behind a refused one names the one before it instead. */
+  /** Removes a rejected batch. The batch after it then names the one before it as its predecessor. */
   #drop(session: EditSession, held: HeldBatch) {
     const { batchSeq, after } = held.batch
     session.unacked.delete(batchSeq)
@@ -294,10 +304,10 @@ export class ClientFiles {
   }
 
   #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
-    // the next hello sends these again by itself
+    // these batches are sent again as soon as the connection is restored
     if (code === 'offline' || code === 'shutting-down') return
     if (code !== 'stale') this.#tellHeld(fileKey, session, error as StoreError)
-    // a late answer about a batch behind this one may have settled when to try again
+    // a response about a later batch may already have scheduled the next attempt
     if (session.retry !== undefined) return
     const wait = Math.min(FIRST_RETRY_MS * 2 ** session.retries, LONGEST_RETRY_MS)
     const now = code === 'stale' && session.retries === 0
@@ -339,7 +349,7 @@ export class ClientFiles {
   ): () => void {
     const existing = this.#subscriptions.get(fileKey)
     const subscription: Subscription = existing ?? { last: fromSeq, listeners: new Map() }
-    // one function may listen twice
+    // each subscription gets its own function, since the same listener may be added twice
     const own = (change: FileChange) => listener(change)
     subscription.listeners.set(own, onGap)
     if (!existing) {
@@ -366,7 +376,7 @@ export class ClientFiles {
     }
     try {
       const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
-      // a newer attempt that is under way takes these with its own
+      // if a newer attempt has started, it delivers these changes
       stopHolding()
       for (const change of [...backlog, ...early]) this.deliver(change)
     } catch (error) {
@@ -376,7 +386,8 @@ export class ClientFiles {
       if (!isCurrent()) return
       if (head === null) {
         this.#calls.report(error)
-        // a new port subscribes anew by itself; a disk that failed for a moment would leave this page deaf
+        // Without a connection, the subscription is renewed when that is restored. A temporary disk error has to be
+        // handled here, or this page would never receive changes again.
         if (codeOf(error) !== 'io') return
         const again = () => {
           if (isCurrent()) this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.call(m, ...a))

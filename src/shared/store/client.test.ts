@@ -7,7 +7,9 @@ afterEach(() => vi.useRealTimers())
 
 type Answer = (request: StoreRequest) => unknown
 
-/** A store's end of a port. It answers what `answer` says, a `StoreFailure` as an error, `SILENT` not at all. */
+/**
+ * If `answer` returns this, the simulated store doesn't respond to a request. `fail` makes it respond with an error.
+ */
 const SILENT = Symbol('silent')
 const fail = (code: string) => ({ fail: { code, message: code } })
 
@@ -54,7 +56,7 @@ const batch = (batchSeq: number): ChangeBatch => ({
 const journal = { seqs: [], kinds: [], sizes: [], messages: new Uint8Array() }
 const opened = { mode: 'edit', sessionID: 5, journal }
 
-test('takes a session back and resends what nobody acknowledged, before any other call', async () => {
+test('restores a session and sends unacknowledged changes again before any other request', async () => {
   const first = port(({ m, a }) => {
     if (m === 'files.open') return opened
     if (m === 'files.subscribe') return []
@@ -94,7 +96,7 @@ test('takes a session back and resends what nobody acknowledged, before any othe
   client.close()
 })
 
-test('a store that dies again while a session is taken back costs no change', async () => {
+test('no change is lost if the store crashes again while a session is restored', async () => {
   const client = new StoreClient()
   const first = port(({ m }) => (m === 'files.open' ? opened : SILENT))
   client.attach(first.transport)
@@ -118,7 +120,7 @@ test('a store that dies again while a session is taken back costs no change', as
   client.close()
 })
 
-test('a full disk holds changes back and keeps their order', async () => {
+test('a full disk delays changes but keeps their order', async () => {
   vi.useFakeTimers()
   let full = true
   const journaled: number[] = []
@@ -146,7 +148,7 @@ test('a full disk holds changes back and keeps their order', async () => {
   client.close()
 })
 
-test('whoever asks again learns that the disk is full, though answers from before come in between', async () => {
+test('trying again reports that the disk is still full, although older responses arrive in between', async () => {
   vi.useFakeTimers()
   const late = (ms: number, code: string) => new Promise((answer) => setTimeout(() => answer(fail(code)), ms))
   let asked = 0
@@ -169,7 +171,7 @@ test('whoever asks again learns that the disk is full, though answers from befor
   client.close()
 })
 
-test('a disk that fails while a session is taken back costs no change', async () => {
+test('no change is lost if the disk fails while a session is restored', async () => {
   vi.useFakeTimers()
   const first = port(({ m }) => (m === 'files.open' ? opened : SILENT))
   const client = new StoreClient({ onError: () => {} })
@@ -198,7 +200,7 @@ test('a disk that fails while a session is taken back costs no change', async ()
   client.close()
 })
 
-test('tells when changes are missing, and goes on from the head', async () => {
+test('reports missing changes and continues with the latest one', async () => {
   const store = port(({ m, a }) =>
     m === 'files.subscribe' && a[1] === 3
       ? { fail: { code: 'stale', message: '', detail: { headSeq: 40 } } }
@@ -220,7 +222,7 @@ test('tells when changes are missing, and goes on from the head', async () => {
   client.close()
 })
 
-test('a listener whose file could not be read hears of its changes later', async () => {
+test('a listener whose file could not be read receives its changes later', async () => {
   vi.useFakeTimers()
   let broken = true
   const store = port(() => (broken ? fail('io') : [{ fileKey: FILE, seq: 1 }]))
@@ -236,7 +238,7 @@ test('a listener whose file could not be read hears of its changes later', async
   client.close()
 })
 
-test('a store that stays away leaves nobody waiting for ever', async () => {
+test('requests fail if the store does not come back', async () => {
   vi.useFakeTimers()
   const client = new StoreClient({ patienceMs: 1000 })
   const listing = client.workspace.listFolders()
@@ -259,7 +261,7 @@ test('a store that stays away leaves nobody waiting for ever', async () => {
   await expect(client.files.append(FILE, batch(1))).rejects.toThrow('The store connection is closed')
 })
 
-test('a live change that overtakes the backlog waits for it', async () => {
+test('a new change that arrives before the earlier ones is delivered after them', async () => {
   const store = port(() => {
     store.event('file.changes', { fileKey: FILE, seq: 3 })
     return [1, 2].map((seq) => ({ fileKey: FILE, seq }))

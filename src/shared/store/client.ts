@@ -17,27 +17,30 @@ import type { UploadEvent } from './transfers.ts'
 import type { StoreTransport } from './transport.ts'
 
 export interface StoreClientOptions {
-  /** Takes the failures of steps that run in the background. */
+  /** Receives the errors of steps that run in the background. */
   onError?: (error: unknown) => void
-  /** An address that shows the blob; by default the one under which the application serves it. */
+  /**
+   * Returns a URL that shows an image or another binary file. By default, this is the URL under which the application
+   * serves it.
+   */
   blobUrl?: (sha1: string) => string
-  /** Given, documents come packed and are unpacked here: they cross the port several times as fast. */
+  /** Decompresses documents. If it is given, the store sends them compressed, which is several times as fast. */
   inflateRaw?: (bytes: Uint8Array) => Promise<Uint8Array>
-  /** How long a call waits for a lost store before it fails, in milliseconds. */
+  /** How long a request waits for a store that can't be reached, in milliseconds. After that it fails. */
   patienceMs?: number
 }
 
 const PATIENCE_MS = 60_000
 
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
-/** What some families have besides, or in another form. */
+/** Methods of some repositories that the client implements itself. */
 interface Special {
   files: ClientFiles['api']
   blobs: { url(sha1: string): string }
   multiplayer: Watch<SessionEvent, 'watchSession'> & Watch<UploadEvent, 'watchUploads'>
 }
 
-/** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
+/** The repositories as the client offers them: all requests to the store, and methods to listen for its events. */
 type ClientRepositories = {
   [N in RepositoryName]: (N extends 'files' ? unknown : StoreRepositories[N]) &
     ([EventOf<N>] extends [never] ? unknown : Watch<EventOf<N>>) &
@@ -51,18 +54,18 @@ interface PendingCall {
   reject: (error: unknown) => void
 }
 
-/** The repositories, which the constructor makes from the method table. */
+/** The repositories are properties of the client. The constructor creates them from the table in `families.ts`. */
 export interface StoreClient extends ClientRepositories {}
 
 /**
- * The one way into the store, for the main process and for every page. It outlives the store process:
- * on a new port it takes its edit sessions back, sends the changes again that nobody acknowledged,
- * subscribes again, and only then lets other calls out.
+ * The connection to the store, for the main process and for every page. If the store process is restarted, the client
+ * first restores its edit sessions, sends unacknowledged changes again and renews its subscriptions. Only then does it
+ * send other requests.
  */
 export class StoreClient {
   generation = 0
   role: StoreRole | null = null
-  /** Emits after each synchronisation with a store. */
+  /** Emits whenever the connection to a store is ready for requests. */
   readonly connected = new Emitter<{ generation: number }>()
 
   #options: StoreClientOptions
@@ -70,10 +73,10 @@ export class StoreClient {
   #closed = false
   #nextId = 1
   #pending = new Map<number, PendingCall>()
-  /** Calls made while the store is away or being synchronised with, in order. */
+  /** Requests that were made while the store couldn't be reached, in order. */
   #waiting: { go: () => void; fail: (error: StoreError) => void }[] = []
   #open = false
-  /** The store is gone and no new port has come yet. */
+  /** Whether the connection was lost and hasn't been replaced yet. */
   #lost = false
   #patience: ReturnType<typeof setTimeout> | undefined
   #streams = new Map<StoreTopic, Emitter<unknown>>()
@@ -109,7 +112,7 @@ export class StoreClient {
     return this.#stream('fonts').on(listener)
   }
 
-  /** Takes the first port, or a new one after the store restarted. */
+  /** Uses a new connection: the first one, or the one after the store was restarted. */
   attach(transport: StoreTransport): void {
     if (this.#closed) return transport.close()
     const old = this.#transport
@@ -206,7 +209,7 @@ export class StoreClient {
     this.#startPatience()
   }
 
-  /** What can't be sent twice fails now; the rest waits for the next hello. */
+  /** Rejects the requests that can't safely be sent twice. The others are sent again when the connection is ready. */
   #dropPending() {
     for (const [id, call] of this.#pending) {
       if (isResent(call.m)) continue
@@ -219,7 +222,8 @@ export class StoreClient {
     const calls = [...this.#pending.values()]
     this.#pending.clear()
     const resend = calls.filter((call) => call.m !== 'files.append')
-    // batches of tracked sessions are sent from there; an append without one can't be known to be safe
+    // Changes of open sessions are sent again by `ClientFiles`. Without a session, the store couldn't recognise changes
+    // that it has already saved, so these requests fail.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnected())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.synchronise(current)
@@ -234,7 +238,10 @@ export class StoreClient {
     this.connected.emit({ generation: this.generation })
   }
 
-  /** A store that doesn't come back must not leave its callers waiting for ever. */
+  /**
+   * Starts the time limit after which waiting requests fail, so that they don't wait forever if the store doesn't come
+   * back.
+   */
   #startPatience() {
     clearTimeout(this.#patience)
     this.#patience = setTimeout(() => {
@@ -270,7 +277,7 @@ function isResent(method: string): boolean {
   return method === 'files.append' || isRepeatable(method)
 }
 
-/** An argument that can't be copied: sending it again would fail again. */
+/** Whether an argument of the request can't be copied to another process. Sending it again would fail too. */
 function isCloneError(error: unknown): boolean {
   return error instanceof TypeError || (error as { name?: string } | null)?.name === 'DataCloneError'
 }

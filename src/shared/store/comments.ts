@@ -1,6 +1,6 @@
 import type { CommentAnchor, CommentsState, Mentionable, NewComment } from '../comments/records.ts'
 
-/** Comments of a file. Each change answers them all as they are then. */
+/** The comments of a file. Every method that changes them returns all comments in their new state. */
 export interface CommentsRepository {
   list(fileKey: string): Promise<CommentsState>
   add(fileKey: string, input: NewComment): Promise<CommentsState>
@@ -18,7 +18,7 @@ export interface CommentsRepository {
   move(fileKey: string, id: string, anchor: CommentAnchor): Promise<CommentsState>
   mentionable(fileKey: string): Promise<Mentionable[]>
 }
-/** The file's comments are others now. */
+/** Sent when a file's comments have changed. */
 export interface CommentsEvent {
   fileKey: string
 }

@@ -1,32 +1,35 @@
-/** How the person's drafts stand with the cloud. */
+/** How the user's drafts are synchronised with the service. */
 export interface DraftsStatus {
-  /** Whose drafts they are; null for files that lie on this computer alone. */
+  /** The account to which the drafts belong. Null if they exist only on this device. */
   uid: string | null
-  /** The service was reached at the last try. */
+  /** Whether the service could be reached at the last attempt. */
   online: boolean
-  /** The list was read, or couldn't be, since the account changed. */
+  /** Whether the list of drafts has been requested since the account changed, with or without success. */
   checked: boolean
   syncedAt: number | null
   migration: { total: number; done: number; failed: number } | null
 }
 
-/** How much of this computer's disk the drafts take that the cloud has as well. */
+/** How much space is used on this device by drafts that the service also has. */
 export interface CacheInfo {
   usedBytes: number
   limitBytes: number
   files: number
-  /** Those that stay whatever the limit says. */
+  /** The number of drafts that are kept on this device even if they exceed the limit. */
   pinned: number
 }
 
-/** The family "cloud". */
+/** Synchronises drafts with the service. The name of this repository is `cloud`. */
 export interface DraftsRepository {
   status(): Promise<DraftsStatus>
   refresh(): Promise<DraftsStatus>
   cacheInfo(): Promise<CacheInfo>
   setCacheLimit(bytes: number): Promise<CacheInfo>
   clearCache(): Promise<CacheInfo>
-  /** Before the account is deleted: gets all drafts here, and answers the names of those that didn't come whole. */
+  /**
+   * Downloads all drafts before the account is deleted. Returns the names of those that couldn't be downloaded
+   * completely.
+   */
   bringAll(): Promise<{ missing: string[] }>
 }
 export type DraftsEvent = { type: 'status'; status: DraftsStatus } | { type: 'cache'; cache: CacheInfo }

@@ -1,4 +1,4 @@
-/** Listeners in the order they were added. One that throws stops neither the others nor the caller. */
+/** Calls its listeners in the order in which they were added. If one throws an error, the others are still called. */
 export class Emitter<E> {
   #listeners = new Set<(event: E) => void>()
 
@@ -7,7 +7,7 @@ export class Emitter<E> {
   }
 
   on(listener: (event: E) => void): () => void {
-    // a function of its own, so that adding one listener twice gives two that are removed apart
+    // a function for each registration, so that a listener which was added twice can be removed once
     const own = (event: E) => listener(event)
     this.#listeners.add(own)
     return () => this.#listeners.delete(own)

@@ -17,7 +17,7 @@ export type StoreErrorCode =
   | 'shutting-down'
   | 'draft-cannot-publish'
 
-/** The one error of the store's interface. Its message is the sentence the user reads. */
+/** The error that all methods of the store throw. Its message is shown to the user. */
 export class StoreError extends Error {
   override readonly name = 'StoreError'
 
@@ -30,7 +30,7 @@ export class StoreError extends Error {
   }
 }
 
-/** True for errors rebuilt after crossing a port, or made by another copy of this module, too. */
+/** Whether an error came from the store. Also recognises errors that were sent from another process. */
 export function isStoreError(error: unknown): error is StoreError {
   return (
     error instanceof StoreError ||
@@ -38,7 +38,7 @@ export function isStoreError(error: unknown): error is StoreError {
   )
 }
 
-/** What a failed response carries in place of the error object. */
+/** An error in the form in which it is sent to another process. */
 export interface SerializedError {
   code: StoreErrorCode
   message: string

@@ -5,19 +5,22 @@ import type { Together } from './multiplayer.ts'
 
 type Asked = Pick<StoreRepositories, 'workspace' | 'multiplayer'>
 
-/** Whether the service's last word keeps a file from this person, or lets them look at it and no more. */
+/**
+ * Whether the user may not open a file or may only view it without copying, according to the service's last response.
+ */
 export const isKept = ({ blocked, locked, prototypeOnly, canExport }: Together): boolean =>
   Boolean(blocked || locked || prototypeOnly) || canExport === false
 
-/** The store asks this before anything leaves a file, whoever wants it. */
+/** Throws an error if the user may not export the file. The store calls this before any content leaves a file. */
 export async function requireExport(store: Asked, fileKey: string): Promise<void> {
   if (!(await loadExportAllowed(store, fileKey)))
     throw new StoreError('forbidden', t('The owner of this file doesn’t allow viewers to copy or export it.'))
 }
 
 /**
- * Whether this person may copy, duplicate or export the file. `onShared`: that is for its owner to say, and the answer
- * takes longer; rejected when it can't be had.
+ * Returns whether the user may copy, duplicate or export a file. If another person has shared the file, that person
+ * decides this. `onShared` is called then, because the request takes longer, and it fails if the answer isn't
+ * available.
  */
 export async function loadExportAllowed(
   { workspace, multiplayer }: Asked,
@@ -27,19 +30,19 @@ export async function loadExportAllowed(
   const { space } = await workspace.getFile(fileKey)
   if (space) onShared?.()
   const state = await multiplayer.fileState(fileKey).catch((error) => {
-    // where nothing can be shared, all files are one's own
+    // without a service, no files are shared, and all belong to the user
     if (space || !isStoreError(error) || error.code !== 'unavailable') throw error
     return null
   })
   if (state?.blocked || state?.locked || state?.prototypeOnly) return false
-  // one's own files have no role until somebody shares them
+  // the user's own files have no role until they are shared
   if (state?.role !== 'viewer') return Boolean(state?.role) || !space
   onShared?.()
   return multiplayer.fileInfo(fileKey).then(
     ({ access }) => access.canExport,
     (error) => {
       const { canExport } = state
-      // its last word counts while nobody can be asked
+      // if the service can't be reached, its last response is used
       if (canExport === undefined || !isStoreError(error) || error.code !== 'offline') throw error
       return canExport
     },

@@ -1,7 +1,7 @@
 /**
- * Every family of calls that the store answers: its interface, what it tells, and of each call whether it may be sent
- * again. Server, client and pages follow this table. A new family is an interface, an entry here, and a service in
- * `src/store`.
+ * All groups of requests that the store handles. Each entry names the interface, the type of its events, and for each
+ * method whether the request may be repeated. The store, its clients and the pages use this table. To add a group,
+ * write its interface, add an entry here and implement it in `src/store`.
  */
 import type { NotificationEvent } from '../notifications/records.ts'
 import type { AiRepository } from './ai.ts'
@@ -277,18 +277,18 @@ export const FAMILY_NAMES = Object.keys(FAMILIES) as RepositoryName[]
 type TypesOf<N extends RepositoryName> =
   NonNullable<(typeof FAMILIES)[N]['of']> extends () => infer T ? T : never
 type RepositoryOf<N extends RepositoryName> = TypesOf<N> extends { repository: infer R } ? R : never
-/** What a family tells its listeners; never, when it tells nothing. */
+/** The type of the events that a group sends to its listeners, or `never` if it has none. */
 export type EventOf<N extends RepositoryName> = TypesOf<N> extends { event: infer E } ? E : never
 
-/** Every repository as its caller sees it. */
+/** All repositories, with the methods that callers see. */
 export type StoreRepositories = { [N in RepositoryName]: RepositoryOf<N> }
 export type MethodOf<N extends RepositoryName> = keyof StoreRepositories[N] & string
 export type StoreMethod = { [N in RepositoryName]: `${N}.${MethodOf<N>}` }[RepositoryName]
 
-/** Who opened a connection: the main process, or a view of that kind. */
+/** What opened a connection to the store: the main process, or the page of the home screen or an editor. */
 export type StoreRole = 'main' | 'home' | 'editor'
 
-/** Methods that reach paths on disk or hand over the session. */
+/** Methods that only the main process may call, since they access files outside the store or the user's session. */
 const MAIN_ONLY: ReadonlySet<string> = new Set<StoreMethod>([
   'files.importLocalCopy',
   'files.exportLocalCopy',
@@ -297,7 +297,10 @@ const MAIN_ONLY: ReadonlySet<string> = new Set<StoreMethod>([
   'multiplayer.owners',
 ])
 
-/** Methods that open or create a document: they wait for a signed-in session where one is required. */
+/**
+ * Methods that open or create a document. If the application requires a login, these requests wait until it is known
+ * whether the user is logged in, and fail if not.
+ */
 export const SESSION_METHODS: ReadonlySet<string> = new Set<StoreMethod>([
   'workspace.createFile',
   'workspace.duplicateFile',

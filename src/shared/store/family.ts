@@ -1,12 +1,18 @@
-/** Reads and idempotent writes: a client sends them again after the store restarted. */
+/**
+ * Marks requests that can be repeated without harm: those that only read, and those with the same result when repeated.
+ * Clients send them again if the store is restarted before it responds.
+ */
 export const AGAIN = 'again'
-/** Also `files.append`, which has a rule of its own, by batch number. */
+/**
+ * Marks requests that must not be repeated. `files.append` is one of them, but has its own rule: the store recognises
+ * batches of changes by their numbers.
+ */
 export const ONCE = 'once'
 type Repeat = typeof AGAIN | typeof ONCE
 
 export interface Family<Repository = unknown, Event = unknown> {
   methods: Readonly<Record<string, Repeat>>
-  /** Types alone: nothing of them is there at run time. */
+  /** Carries the types of the repository and its events. The function doesn't exist at run time. */
   of?: () => { repository: Repository; event: Event }
 }
 export const family = <Repository, Event = never>(

@@ -1,43 +1,51 @@
 import type { FileMeta } from './records.ts'
 
 export type SessionBatchKind = 'edit' | 'undo' | 'redo' | 'restore'
-/** Written by the store itself: a frame of the file's room, a merged branch, an updated branch. */
+/**
+ * Batches that the store writes itself: a change from a shared file's live session, the merge of a branch, or the
+ * update of a branch.
+ */
 export type SystemBatchKind = 'remote' | 'merge' | 'update'
 export type BatchKind = SessionBatchKind | SystemBatchKind
 
-/** A larger message is refused: who has more to say sends several. */
+/** The maximum size of an encoded message. Larger changes must be sent as several messages. */
 export const MAX_BATCH_BYTES = 256 * 1024 * 1024
 
 export interface ChangeBatch {
   sessionID: number
-  /** 1, 2, … within the session. */
+  /** The number of the batch in its session, starting with 1. */
   batchSeq: number
-  /** The batch before this one; absent for `batchSeq - 1`. The client fills it in when a number was left out. */
+  /**
+   * The number of the previous batch. Missing if it is `batchSeq - 1`. The client sets it after a batch was rejected.
+   */
   after?: number
   kind: SessionBatchKind
   label?: string
-  /** An encoded `Message` of node changes. */
+  /** The changes of layers, as an encoded `Message`. */
   message: Uint8Array
   blobRefsAdded?: string[]
-  /** Milliseconds on the sender's clock. */
+  /** The time when the change was made, in milliseconds on the sender's clock. */
   wallClock?: number
-  /** Up to this entry of the journal the sender's document had everything when it made the change. */
+  /** The number of the last journal entry that the sender's document contained when the change was made. */
   seen?: number
 }
 
 export interface Acknowledgement {
   seq: number
   hlc: string
-  /** The change was in the journal before, and its own number is no longer known: this one may be somebody else's. */
+  /**
+   * Set if the change had been saved earlier and its own number isn't known any more. `seq` may then belong to another
+   * change.
+   */
   folded?: true
 }
 
 export interface FileChange {
   fileKey: string
   seq: number
-  /** 0 for a batch that the store wrote. */
+  /** The session that made the change, or 0 if the store made it. */
   sessionID: number
-  /** Its number within the session. */
+  /** The number of the batch in its session. */
   batchSeq: number
   kind: BatchKind
   message: Uint8Array
@@ -47,7 +55,7 @@ export interface PageUi {
   [field: string]: unknown
 }
 
-/** What the editor keeps of its own state beside a file. */
+/** The state of the editor's interface, which is stored with each file. */
 export interface FileUi {
   currentPageId: string | null
   pages: Record<string, PageUi>
@@ -56,11 +64,12 @@ export interface FileUi {
   [field: string]: unknown
 }
 
+/** What had to be repaired when a damaged file was opened. */
 export interface Recovery {
   truncatedBytes: number
   droppedFrames: number
   fellBackTo: 'previous' | 'version' | null
-  /** It is as a backup had it that was copied over a newer one, which is a version now. */
+  /** Set if the file was overwritten with an older copy from a backup. The newer state was saved as a version. */
   isSetBack?: true
 }
 
@@ -68,15 +77,15 @@ export interface OpenOptions {
   mode: 'view' | 'edit'
   tabId?: string | null
   subscribe?: boolean
-  /** Asks for a `SnapshotAhead` with this number. The client sees to this by itself. */
+  /** A number with which the snapshot is sent in advance, see `SnapshotAhead`. The client sets this itself. */
   ahead?: number
-  /** The server's side of that: takes the snapshot as raw deflate, where the file has it so. */
+  /** Used inside the store: receives the compressed snapshot if the file contains one. */
   onDeflated?: ((bytes: Uint8Array) => void) | undefined
 }
 
 /**
- * The snapshot of a file that is being opened, as raw deflate; that in the answer is empty then. A page unpacks it
- * while the store still waits for the disk to take the new session's number.
+ * The compressed snapshot of a file that is being opened, sent before the response. The page can unpack it while the
+ * store is still saving the new session's number. The snapshot in the response is empty then.
  */
 export interface SnapshotAhead {
   ahead: number
@@ -86,14 +95,14 @@ export interface SnapshotAhead {
 export interface JournalEntry {
   seq: number
   kind: BatchKind
-  /** Often a part of a buffer that other entries share. */
+  /** The encoded changes. Several entries often share one buffer. */
   message: Uint8Array
 }
 
 export interface OpenedFile {
   meta: FileMeta
   mode: 'view' | 'edit'
-  /** 0 in view mode. */
+  /** The number of the edit session, or 0 if the file was opened for viewing. */
   sessionID: number
   schema: Uint8Array
   snapshot: Uint8Array
@@ -103,9 +112,11 @@ export interface OpenedFile {
   headSeq: number
   ui: FileUi | null
   recovery: Recovery | null
-  /** Only for an edit open at the head it was kept for. */
+  /**
+   * The undo history. Only present if the file is opened for editing and hasn't changed since the history was saved.
+   */
   undoHistory?: Uint8Array
-  /** Its person may look at it, but not change it. */
+  /** Set if the user may view the file but not change it. */
   viewOnly?: true
 }
 
@@ -114,15 +125,15 @@ export interface SnapshotSave {
   headSeq: number
   message: Uint8Array
   /**
-   * The fields that refused changes set or cleared, by node, with "*" for a node made or removed: there the snapshot
-   * may lack what the head holds.
+   * Fields that were changed in this session, but whose changes the store has rejected, by layer. "*" means that the
+   * layer was created or removed. The snapshot may lack the stored values of these fields.
    */
   refused?: [node: string, fields: string[]][]
 }
 
 export interface SnapshotAnswer {
   adopted: boolean
-  /** The store's head. */
+  /** The number of the last change that the store has. */
   seq: number
   refused?: 'loses-data'
   losses?: { missingNodes: number; droppedFields: Record<string, number>; examples: string[] }

@@ -1,7 +1,7 @@
 import { sniffImage } from '../media/sniff.ts'
 
 export const ICON_MAX_BYTES = 1_048_576
-/** Icons are cropped to a centred square and drawn at this many pixels. */
+/** The width and height of icons in pixels. Images are cropped to a square around their centre. */
 export const ICON_SIZE = 256
 export const ICON_ACCEPT = 'image/png,image/jpeg,image/webp,image/gif'
 export const ICON_URL = /^\/icons\/[A-Za-z0-9_-]{1,64}\/[0-9a-f]{40}$/
@@ -11,7 +11,7 @@ export function sniffMime(bytes: Uint8Array, hint?: string): string {
   return sniffImage(bytes) ?? (hint || 'application/octet-stream')
 }
 
-/** One call with all the bytes as arguments would overflow the stack. */
+/** How many bytes are converted at a time. Passing all of them as arguments of one call would overflow the stack. */
 const SLICE = 32_768
 
 export function bytesToDataUrl(bytes: Uint8Array, mime: string): string {

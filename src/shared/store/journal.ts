@@ -1,6 +1,9 @@
 import type { BatchKind, JournalEntry } from './files.ts'
 
-/** A journal on its way through a port: ten thousand small byte arrays would take longer than the document. */
+/**
+ * A journal in the form in which it is sent to another process. All messages are in one byte array, since sending ten
+ * thousand small ones takes longer than sending the document.
+ */
 export interface PackedJournal {
   seqs: number[]
   kinds: BatchKind[]
@@ -20,7 +23,7 @@ export function packJournal(journal: readonly JournalEntry[]): PackedJournal {
   return { seqs: journal.map(({ seq }) => seq), kinds: journal.map(({ kind }) => kind), sizes, messages }
 }
 
-/** The entries' messages are parts of one buffer. */
+/** Splits a packed journal into entries. Their messages share one buffer and aren't copied. */
 export function unpackJournal({ seqs, kinds, sizes, messages }: PackedJournal): JournalEntry[] {
   let at = 0
   return seqs.map((seq, i) => {

@@ -2,38 +2,38 @@ import { StoreError } from './errors.ts'
 
 export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
 
-/** What a publisher says of an asset. Keys and hashes are 40 lower-case hexadecimal digits. */
+/** An asset as described by the person who publishes it. Keys and hashes are 40 lower-case hexadecimal digits. */
 export interface AssetDescription {
   key: string
-  /** Names one state of the asset's content. */
+  /** A hash that identifies one state of the asset's content. */
   versionHash: string
   kind: AssetKind
   name: string
   description: string
-  /** Its node in the library's file. */
+  /** The id of the asset's layer or record in the library's file. */
   guid: string
   styleType?: string
   resolvedType?: string
-  /** Assets whose payloads this one needs with it. */
+  /** The keys of other assets that this one needs. */
   dependencies: string[]
-  /** Carried only because listed assets need it. */
+  /** Set if the asset isn't offered to users and is only included because other assets need it. */
   dependencyOnly?: boolean
   containingFrame?: { pageName: string; frameName?: string }
   collectionKey?: string
   componentSetKey?: string
-  /** Of a set: the components in it. */
+  /** The components in a component set. */
   variants?: { key: string; name: string }[]
   social?: { template?: unknown; slots?: unknown }
 }
 
 export interface LibraryAsset extends AssetDescription {
   thumbnail: { sha1: string; width: number; height: number } | null
-  /** The number of the publish in which this content first appeared. */
+  /** The number of the library version in which this content was first published. */
   userFacingVersion?: string
 }
 
 export interface PublishAsset extends AssetDescription {
-  /** An encoded `Message`; needed when the library doesn't hold this content yet. */
+  /** The asset's content as an encoded `Message`. It can be omitted if the library has this content already. */
   payload?: Uint8Array
   thumbnailPng?: Uint8Array
 }
@@ -62,21 +62,24 @@ export interface LibraryRecord {
   counts: LibraryCounts
   movedIn: LibraryRedirect[]
   _clk: Record<string, string>
-  /** Only on an organisation's library. */
+  /** Only present if the library belongs to an organisation. */
   org?: OrgLibrary
 }
 
-/** What the cloud says of an organisation's library, to one file where somebody asked for one. */
+/**
+ * What the service knows about an organisation's library. Some fields depend on the file for which the library was
+ * requested.
+ */
 export interface OrgLibrary {
   name: string
   teamName?: string
-  /** For files of its team, or for all of the organisation's. */
+  /** Whether the library is available to files of its team or of the whole organisation. */
   scope: 'team' | 'org'
-  /** By an admin of the organisation, or of the file's workspace. */
+  /** Whether an admin of the organisation, or of the file's workspace, has approved the library. */
   approved?: 'org' | 'workspace'
-  /** How it comes to the file; "file" for one that an editor added. */
+  /** Why the library is available in the file. "file" means that an editor of the file has added it. */
   via: ('org' | 'team' | 'file')[]
-  /** Which mode the file's pages begin with. */
+  /** The variable modes that new pages of the file use for this library's collections. */
   defaultModes: { collectionKey: string; modeId: string }[]
 }
 
@@ -89,7 +92,10 @@ export interface LibraryVersion {
   assets: LibraryAsset[]
 }
 
-/** The detail's code when a publish left out the content of an asset that the library should have, but lost. */
+/**
+ * The error code for a publish request without the content of an asset which the library should already have, but has
+ * lost.
+ */
 export const PAYLOAD_MISSING = 'payload_missing'
 
 export interface AssetMove {
@@ -105,11 +111,14 @@ export interface PublishRequest {
   assets: PublishAsset[]
   moves?: AssetMove[]
   scope?: 'team' | 'org'
-  /** The version that the assets were compared with: another one published since is a conflict. */
+  /**
+   * The version with which the assets were compared. If another version was published since, the request fails with a
+   * conflict.
+   */
   baseVersion?: number
 }
 
-/** `missing`: so many images that its assets show couldn't be had. */
+/** The result of publishing. `missing` is the number of images used by the assets that weren't available. */
 export type PublishedVersion = LibraryVersion & { missing?: number }
 
 export interface PublishPreview {
@@ -120,7 +129,7 @@ export interface PublishPreview {
   unchanged: string[]
 }
 
-/** One state of an asset. */
+/** Identifies one state of an asset's content. */
 export interface AssetVersion {
   key: string
   versionHash: string
@@ -132,7 +141,7 @@ export interface PublishSummary {
   description: string
 }
 
-/** What a library has for the copies that a file holds. */
+/** What has changed in a library compared with the assets that a file has copied from it. */
 export interface LibraryDiff {
   latestVersion: number
   updated: LibraryAsset[]
@@ -144,17 +153,20 @@ export interface LibraryDiff {
 export type LibraryEvent =
   | { type: 'published'; libraryFileKey: string; version: number }
   | { type: 'status'; libraryFileKey: string; status: LibraryRecord['status'] }
-  /** Nobody listened for a while: what is known of libraries may be old. */
+  /** Events may have been missed, so everything known about libraries has to be loaded again. */
   | { type: 'missed' }
 
-/** Reads a library's past. */
+/** Gives access to earlier versions of a library. */
 export interface LibraryHistory {
-  /** The entry of the newest version that lists exactly this state of the asset. */
+  /** Returns the asset's entry in the newest version that contains exactly this state of it. */
   entry(key: string, versionHash: string): Promise<LibraryAsset | null>
   version(number: number): Promise<LibraryVersion | null>
 }
 
-/** Finds the entry of exactly one state of an asset in the first of these versions that lists it. */
+/**
+ * Returns a function that finds the entry for one state of an asset. It searches the versions in their order and
+ * returns the first match.
+ */
 export function entryFinder(versions: readonly LibraryVersion[]) {
   const read = new Map<LibraryVersion, Map<string, LibraryAsset>>()
   return (key: string, versionHash: string): { asset: LibraryAsset; manifest: LibraryVersion } | null => {
@@ -198,7 +210,7 @@ export function validatePublishAssets(assets: unknown): asserts assets is Publis
   }
 }
 
-/** The manifest's entry of a published asset, without its bytes. */
+/** Converts an asset from a publish request to the library's entry, which doesn't include the content itself. */
 export function toLibraryAsset(asset: PublishAsset, thumbnail: LibraryAsset['thumbnail']): LibraryAsset {
   const { payload: _, thumbnailPng: __, ...description } = asset
   const entry: LibraryAsset = { ...description, thumbnail }
@@ -209,6 +221,7 @@ export function toLibraryAsset(asset: PublishAsset, thumbnail: LibraryAsset['thu
 const byKey = (manifest: LibraryVersion | null) =>
   new Map((manifest?.assets ?? []).map((asset) => [asset.key, asset]))
 
+/** Compares the assets to be published with the previous version of the library. */
 export function previewAgainst(
   previous: LibraryVersion | null,
   assets: readonly PublishAsset[],
@@ -233,7 +246,10 @@ export function previewAgainst(
   return preview
 }
 
-/** Each asset keeps the number of the publish that brought its content. */
+/**
+ * Sets each asset's `userFacingVersion`: the new version number if its content has changed, otherwise the number that
+ * it already has.
+ */
 export function stampUserFacingVersions(
   assets: readonly LibraryAsset[],
   previous: LibraryVersion | null,
@@ -247,14 +263,17 @@ export function stampUserFacingVersions(
   })
 }
 
-/** The moves that other libraries recorded for assets that left this one. */
+/** Returns the assets of a library that were moved to other libraries. The destination records each move. */
 export function movedOutOf(records: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
   return [...records].flatMap((record) =>
     record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === library),
   )
 }
 
-/** The redirects that a publish adds: copies leave none, and no move is recorded twice. */
+/**
+ * Returns the moves to record when assets are published. Copied assets and moves that were already recorded aren't
+ * included.
+ */
 export function movesOf(
   moves: readonly AssetMove[] | undefined,
   library: string,
@@ -281,7 +300,10 @@ export function movesOf(
     }))
 }
 
-/** Compares a file's copies with the latest version; `used` knows under which number a copy was taken. */
+/**
+ * Compares the assets that a file has copied with the latest version of the library. `used` contains the version
+ * numbers under which the copied states were published.
+ */
 export function diffAgainst(
   latest: LibraryVersion | null,
   latestVersion: number,
@@ -303,7 +325,7 @@ export function diffAgainst(
   return diff
 }
 
-/** A component that got variants since goes on in their set. */
+/** If a component has become a variant since, returns the redirect to its component set. */
 function intoSet(latest: LibraryVersion | null, key: string): LibraryRedirect | null {
   const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === key))
   if (!latest || !set) return null
@@ -324,6 +346,10 @@ function isCurrent(entry: LibraryAsset, versionHash: string, used: ReadonlyMap<s
   return taken !== undefined && taken.toLowerCase() === entry.userFacingVersion?.toLowerCase()
 }
 
+/**
+ * Does the same as `diffAgainst`, but looks up the version numbers itself and also returns the publishes that brought
+ * the changes.
+ */
 export async function diffWithHistory(
   latest: LibraryVersion | null,
   latestVersion: number,
@@ -343,12 +369,12 @@ export async function diffWithHistory(
   return { ...diff, publishes: await publishesOf(diff.updated, latest, history) }
 }
 
-/** The number of the publish that brought an asset's content. */
+/** Returns the number of the version in which an asset's content was first published. */
 export function publishOf(asset: LibraryAsset, fallback: number): number {
   return /^\d+$/.test(asset.userFacingVersion ?? '') ? Number(asset.userFacingVersion) : fallback
 }
 
-/** The publishes that brought these assets, newest first. */
+/** Returns the publishes that brought the content of these assets, newest first. */
 async function publishesOf(
   updated: readonly LibraryAsset[],
   latest: LibraryVersion | null,
@@ -364,7 +390,7 @@ async function publishesOf(
     .sort((a, b) => b.publishedAt - a.publishedAt || b.version - a.version)
 }
 
-/** The wanted assets, then what they need, each once. */
+/** Returns the requested assets, followed by all assets that they depend on, without duplicates. */
 export async function withDependencies(
   manifestOf: (
     key: string,

@@ -12,73 +12,80 @@ import type { OpenIntent } from '../shared-link.ts'
 import type { RestAnswerGiven, RestJobRequest } from './rest.ts'
 import type { UploadRecord } from './transfers.ts'
 
-/** Why an organisation's rules keep a file closed. */
+/** Why an organisation's access rules don't let the user open a file. */
 export interface Block {
   code: string
   gate?: unknown
 }
 
-/** How a file's people work together on it. */
+/** The state of a file that several people may work on. */
 export interface Together {
   shared: boolean
   key: string | null
   role: RoomRole | null
-  /** The room has as many editors as it takes: this person reads. */
+  /** Set if the file already has the maximum number of editors, so this user can only view it. */
   limited?: 'editors'
-  /** The file shows as many pointers as it can, and this person's isn't among them. */
+  /** Set if too many cursors are shown already, so that other users don't see this user's. */
   cursorHidden?: true
-  /** Only the file's prototype is for them, by what the room said last. */
+  /** Whether the user may only view the file's prototype, according to the service's last response. */
   prototypeOnly?: boolean
-  /** The same for copying and exporting it. */
+  /** Whether the user may copy and export the file, according to the service's last response. */
   canExport?: boolean
-  /** It lies in Trash, and whoever has it open may go on. */
+  /** Set if the file is in the trash. Users who have it open can continue. */
   trashed?: true
-  /** A branch whose main file lies there. */
+  /** Set if the file is a branch whose main file is in the trash. */
   mainTrashed?: true
   connection: 'offline' | 'connecting' | 'live'
   peers: RoomPeer[]
-  /** This copy's number in the room. */
+  /** The number of this client in the live session, or null if there is no connection. */
   me: number | null
   policy: RoomPolicy | null
   ice: IceServer[]
   blocked: Block | null
-  /** People who ask to edit, as far as anybody looked. */
+  /** How many people have asked to be allowed to edit, as far as this device knows. */
   requests: number
-  /** Waits for the link's new password. */
+  /** Whether the link's password was changed and the user has to enter the new one. */
   locked: boolean
-  /** Not because the password changed: they were taken out, and only the link is left to them. */
+  /** Set if `locked` has another reason: the user was removed from the file and could only continue with its link. */
   uninvited?: true
-  /** When changes from a time without a connection last went over what others had done, in ms since the epoch. */
+  /** When changes made offline last overwrote changes of other people, in milliseconds since 1970. */
   wroteOverAt?: number
   unacked: { since: number | null; lastAckAt: number } | null
-  /** Photos of this copy are on their way to the room. Changes don't wait for them. */
+  /** Set while images from this device are being uploaded. Changes are sent without waiting for them. */
   sendsImages?: true
 }
 
-/** Whether this person may look at the file and no more. A full room keeps no editor from naming it or branching off. */
+/**
+ * Whether the user has only permission to view the file. Editors who can't edit at the moment, because there are too
+ * many, don't count.
+ */
 export const onlyViews = ({ role, limited }: Together): boolean => role === 'viewer' && !limited
 
-/** A shared file's way onto this computer. */
+/** The progress of downloading a shared file. */
 export type Opening =
   { received: number; total: number | null; reading?: true } | { done: true } | { error: string }
 
 export type ReplacedWhy = 'too-old' | 'parted' | 'read-only' | 'too-large'
 
-/** News of a file and its room. */
+/** An event about a shared file. */
 export interface MultiplayerEvent {
   fileKey: string
   state: Together
   message?: FromRoom
-  /** Nothing is new but what people do there: pages with other files don't hear of it. */
+  /**
+   * Set if only other people's cursors and similar information changed. Pages with other files don't receive such
+   * events.
+   */
   isPresence?: true
   opening?: Opening
-  /** The file that took this one's place. */
+  /** The key of the file that replaces this one. */
   replacedBy?: string
   replacedWhy?: ReplacedWhy
-  /** It can't be had from the cloud any more. */
+  /** Set if the file isn't available at the service any more. */
   isOver?: true
-  /** Outside programs ask about the file: something, or this. */
+  /** Set if another program has requested the file through the REST API, and an editor must open it. */
   restWanted?: true
+  /** A request of another program which an open editor has to handle. */
   restJob?: RestJobRequest
 }
 
@@ -86,43 +93,54 @@ export interface SessionGiven {
   server: string
   token: string
   userId?: string
-  /** Somebody without an account, who came by a link. */
+  /** Set for users without an account, who have opened a link. */
   isGuest?: true
 }
-/** Nobody is signed in, though nobody logged out: the session of `userId` was lost. Missing where nobody noted whose. */
+/**
+ * A session that ended although the user didn't log out. `userId` is missing if it isn't known whose session it was.
+ */
 export interface SessionLost {
   userId?: string
-  /** With their account: nobody can log in as them again. */
+  /** Whether the account was deleted, so the user can't log in again. */
   isDeleted?: boolean
 }
-/** The session ended: nobody asked for it here. */
+/** Sent when the session ended without the user's request. */
 export interface SessionEvent {
   reason?: string
 }
 
-/** What a file's link lets people do. */
+/** Changes to what people can do with a file's link. */
 export type LinkPatch = Body<'PATCH /files/:key/link'>
 
-/** Sharing a file, and working on it together. */
+/** Requests for sharing files and working on them together. */
 export interface MultiplayerRepository {
-  /** Null: whoever was here logged out. */
+  /** Sets the session of the signed-in user. Null means that the user has logged out. */
   setSession(session: SessionGiven | SessionLost | null): Promise<{ signedIn: boolean }>
-  /** Whose files are on this computer, by the ids of their accounts. Copies that somebody lost for good don't count. */
+  /**
+   * Returns the ids of all accounts that have files on this device. Files that can't be opened any more don't count.
+   */
   owners(): Promise<string[]>
   status(): Promise<{ signedIn: boolean }>
   fileState(fileKey: string): Promise<Together>
-  /** Brings the file to the cloud, where it isn't yet. */
+  /** Uploads a file so that it can be shared. Does nothing if the service already has it. */
   share(fileKey: string, content: { snapshot: Uint8Array; headSeq: number }): Promise<Together>
-  /** What others share with this person. */
+  /** Lists the files that other people have shared with the user. */
   listRemote(): Promise<SharedFile[]>
-  /** `early` answers before the copy is made; `fresh` gets what fonts drew elsewhere. */
+  /**
+   * Opens a shared file and creates a local copy of it. With `early`, the response comes before the copy is complete.
+   * With `fresh`, an existing copy without unsent changes is updated to the service's latest document. That also
+   * contains texts as drawn with fonts that this device lacks.
+   */
   openShared(
     key: string,
     password?: string,
     intent?: OpenIntent,
     options?: { early?: boolean; fresh?: boolean },
   ): Promise<{ fileKey: string }>
-  /** What the page that opens the file is to show first, once. */
+  /**
+   * Returns what the page should show first after opening the file, for example a certain layer. The next call returns
+   * null.
+   */
   takeOpenIntent(fileKey: string): Promise<OpenIntent | null>
   unlockFile(fileKey: string, password?: string): Promise<Together>
   setLinkPassword(fileKey: string, password: string | null): Promise<void>
@@ -130,7 +148,7 @@ export interface MultiplayerRepository {
   signal(fileKey: string, to: number, data: unknown): Promise<unknown>
   presence(fileKey: string, data: unknown): Promise<unknown>
   members(fileKey: string): Promise<FileMember[]>
-  /** The same with those who have the file by its team. */
+  /** Lists the members of a file, including those who can access it through its team. */
   people(fileKey: string): Promise<FileMember[]>
   fileInfo(fileKey: string): Promise<FileInfo>
   setViewersCanCopy(fileKey: string, isAllowed: boolean): Promise<FileInfo>
@@ -141,11 +159,11 @@ export interface MultiplayerRepository {
   updateLink(fileKey: string, patch: LinkPatch): Promise<FileInfo>
   invite(fileKey: string, email: string, role: 'viewer' | 'editor'): Promise<FileMember[]>
   removeMember(fileKey: string, email: string): Promise<FileMember[]>
-  /** People who have the file by its team. */
+  /** Lists the people who can access the file through its team, and whether they were excluded from it. */
   exclusions(fileKey: string): Promise<TeamPerson[]>
   exclude(fileKey: string, userId: string): Promise<TeamPerson[]>
   include(fileKey: string, userId: string): Promise<TeamPerson[]>
-  /** Null for a file that the server doesn't have. */
+  /** Returns null if the service doesn't have the file. */
   fileReport(fileKey: string): Promise<FileReport | null>
   fileActivity(
     fileKey: string,
@@ -154,7 +172,10 @@ export interface MultiplayerRepository {
   uploads(): Promise<UploadRecord[]>
   retryUpload(id: string): Promise<void>
   cancelUpload(id: string): Promise<void>
-  /** Offers an editor to outside programs, or takes it back. Answers the editor's own token. */
+  /**
+   * Tells the service that this editor can handle requests of other programs for the file, or no longer can. Returns
+   * the token that identifies the editor.
+   */
   restRender(
     fileKey: string,
     on: boolean,

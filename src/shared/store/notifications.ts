@@ -3,17 +3,17 @@ import type { NotificationPage, NotificationPrefs } from '../notifications/recor
 export interface NotificationQuery {
   filter?: 'requests' | 'unread'
   fileKey?: string
-  /** Where an earlier page ended: its `next`. */
+  /** The `next` value of the previous page, to continue after it. */
   before?: string
   limit?: number
 }
 
-/** What the signed-in person's bell tells. */
+/** The notifications of the signed-in user. */
 export interface NotificationsRepository {
   list(query?: NotificationQuery): Promise<NotificationPage>
   markRead(input: { ids?: string[]; all?: boolean; read?: boolean }): Promise<{ unread: number }>
   prefs(): Promise<NotificationPrefs>
   setPrefs(prefs: NotificationPrefs): Promise<NotificationPrefs>
-  /** Answers the requests that are left. */
+  /** Approves or rejects a request in a notification. Returns the requests that are left. */
   answer(id: string, approve: boolean): Promise<NotificationPage>
 }

@@ -1,4 +1,4 @@
-/** What the store answers of organisations; the other families are in `families.ts`. */
+/** The groups of requests about organisations. All others are in `families.ts`. */
 import { AGAIN, family, ONCE } from './family.ts'
 import type {
   AdminRepository,

@@ -1,4 +1,4 @@
-/** Organisations, their teams and the teams' folders as the store offers them. Folders are called projects here. */
+/** Requests about organisations, their teams and the teams' folders, which are called projects here. */
 import type { OrgMember, OrgProject, TeamRequest } from '../cloud/org-routes.ts'
 import type { OrganisationStore } from '../cloud/orgs/index.ts'
 import type {
@@ -12,7 +12,7 @@ import type {
 } from '../cloud/orgs/records.ts'
 import type { EditorType } from './records.ts'
 
-/** An organisation that the signed-in person belongs to. */
+/** An organisation to which the signed-in user belongs. */
 export interface OrgSummary {
   id: string
   name: string
@@ -20,20 +20,22 @@ export interface OrgSummary {
   iconUrl: string | null
 }
 
-/** What changed: whoever shows it reads it again. */
+/**
+ * Events about changes in organisations. They don't contain the new data, so pages that show it have to load it again.
+ */
 export type OrgEvent =
   | { type: 'orgs.changed' }
   | { type: 'org.updated' | 'teams.changed'; orgId: string }
   | { type: 'team.updated'; teamId: string }
-  /** `parentId` is null for the top of the team. */
+  /** Sent when folders were changed. `parentId` is null for those directly in the team. */
   | { type: 'projects.changed'; teamId: string; parentId: string | null }
-  /** `projectId` is null for drafts. */
+  /** Sent when files were changed. `projectId` is null for drafts. */
   | { type: 'files.changed'; orgId: string; projectId: string | null }
-  /** What is shown of the organisation may be old: the service can't be reached. */
+  /** Sent when the service can't be reached, so that the data shown for the organisation may be outdated. */
   | { type: 'cache.stale'; orgId: string; offline: true }
   | AccessBlocked
 
-/** An organisation's rules refused something. */
+/** Sent when an organisation's access rules have rejected a request. */
 export interface AccessBlocked {
   type: 'access.blocked'
   orgId: string | null
@@ -51,7 +53,7 @@ export interface NewOrgFile {
   name?: string
   editorType?: EditorType
 }
-/** A file that was made: its copy here, and what the service says of it. */
+/** A file that was just created: the key of its local copy, and its data at the service. */
 export interface MadeOrgFile {
   fileKey: string
   file: OrgFile
@@ -68,7 +70,7 @@ export interface OrgTrash {
   files: OrgFile[]
 }
 
-/** `count` files after the first `from`, the last changed first. */
+/** A part of a list that is sorted by the last change, newest first: `count` files after the first `from`. */
 export interface FilesPart {
   from: number
   count: number
@@ -81,15 +83,18 @@ export interface OrgsRepository {
   update(orgId: string, patch: { name: string }): Promise<OrgInfo>
   setIcon(orgId: string, image: Uint8Array): Promise<OrgInfo>
   removeIcon(orgId: string): Promise<OrgInfo>
-  /** An icon or thumbnail as an address that a page can show. */
+  /** Returns an icon or a thumbnail as a URL that a page can show. */
   iconData(path: string | null): Promise<string | null>
   people(orgId: string, options?: { text?: string; limit?: number }): Promise<OrgPeople>
   drafts(orgId: string): Promise<OrgFile[]>
   trashedDrafts(orgId: string): Promise<OrgFile[]>
-  /** What the person may restore of all teams. */
+  /** Lists the deleted folders and files of all teams that the user may restore. */
   trashed(orgId: string): Promise<OrgTrash>
   createDraft(orgId: string, input?: NewOrgFile): Promise<MadeOrgFile>
-  /** All that the person sees, or a part: its beginning is there before the service has sent the whole. */
+  /**
+   * Lists all files that the user can see, or a part of them. The first part is available before the service has sent
+   * the whole list.
+   */
   files(orgId: string, part?: FilesPart): Promise<OrgFile[]>
   search(orgId: string, text: string): Promise<OrgSearch>
   requestSeat(orgId: string, seat: AskedSeat, note?: string): Promise<SeatRequest>
@@ -112,7 +117,7 @@ export interface TeamPage {
   requests: TeamRequest[]
 }
 export type MemberRole = OrgMember['role']
-/** By address, or a user group. */
+/** Invites a person by email address, or a user group. */
 export interface Invitation {
   email?: string
   groupId?: string
@@ -123,7 +128,7 @@ export type TeamPatch = Partial<
 >
 
 export interface TeamsRepository {
-  /** The person's own teams, or all that they may see. */
+  /** Lists the user's own teams, or all teams that the user can see. */
   list(orgId: string, filter: 'mine' | 'browse'): Promise<OrgTeam[]>
   get(teamId: string): Promise<OrgTeam>
   page(teamId: string): Promise<TeamPage>
@@ -179,9 +184,9 @@ export interface ProjectsRepository {
   removeMember(projectId: string, principal: string): Promise<OrgMember[]>
   files(projectId: string): Promise<OrgFile[]>
   createFile(projectId: string, input?: NewOrgFile): Promise<MadeOrgFile>
-  /** By their keys in the cloud. Without a folder they go to the drafts. */
+  /** Moves files, which are identified by their keys at the service. Without a folder, they are moved to the drafts. */
   moveFiles(keys: string[], to: { projectId: string | null }): Promise<void>
-  /** Brings a file of this computer into a folder. */
+  /** Moves a file that exists only on this device into a folder. */
   moveLocalFile(
     fileKey: string,
     projectId: string,
@@ -193,11 +198,11 @@ export interface ProjectsRepository {
   trashed(teamId: string): Promise<OrgTrash>
 }
 
-/** What an organisation's admins do, in the console. */
+/** Requests of the console in which admins manage an organisation. */
 export type AdminRepository = OrganisationStore['admin']
 export type OrgLibrariesRepository = OrganisationStore['orgLibraries']
 export type IdentityRepository = OrganisationStore['identity']
-/** With what everybody settles for their own account. */
+/** Requests about an organisation's rules, and about the user's own two-factor login. */
 export type GovernanceRepository = OrganisationStore['governance'] & {
   twoFactor(): Promise<{ enabled: boolean; recoveryCodesLeft: number }>
   setupTwoFactor(): Promise<{ otpauthUrl: string; secret: string }>

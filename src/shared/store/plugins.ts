@@ -8,32 +8,32 @@ import type {
 import type { PluginBundle } from '../plugins/manifest.ts'
 import type { PersonalLists, PluginRef } from '../plugins/ref.ts'
 
-/** The plugins that somebody saved and ran lately. */
+/** The plugins that the user has saved, and those that were used recently. */
 export interface PersonalPluginsRepository {
   local(): Promise<PersonalLists>
   setSaved(ref: PluginRef, saved: boolean): Promise<void>
   ranRecently(ref: PluginRef): Promise<void>
 }
 
-/** Whether a plugin may run in a file. */
+/** Whether a plugin may run in a file, and if not, why. */
 export type PluginPermission =
   | { ok: true }
   | { ok: false; reason: 'guest' | 'unknown' }
   | { ok: false; reason: 'approval'; canRequest: boolean }
 
-/** Plugins that people published to their organisations, and what may run there. */
+/** Plugins that members have published to their organisations, and the approval of plugins there. */
 export interface OrgPluginsRepository {
-  /** Offline, those that were read last. */
+  /** Lists the organisation's own plugins. Without a connection, returns the list that was loaded last. */
   listPrivate(orgId: string): Promise<PrivatePlugin[]>
   bundle(pluginId: string, version: number): Promise<PluginBundle>
-  /** A new version of what was published from the same place before, else a new plugin. */
+  /** Publishes a plugin. If one from the same folder was published before, this becomes its new version. */
   publish(
     orgId: string,
     bundle: PluginBundle,
     meta: { developmentPath?: string; name?: string; description?: string },
   ): Promise<PrivatePlugin>
   removePrivate(pluginId: string): Promise<void>
-  /** What admins approved, for everybody to see. */
+  /** Lists the plugins that admins have approved for all members. */
   approved(orgId: string, kind: ExtensionKind): Promise<PluginApproval[]>
   allowed(fileKey: string, ref: PluginRef): Promise<PluginPermission>
   request(orgId: string, wish: PluginWish): Promise<PluginRequest>

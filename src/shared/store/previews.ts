@@ -2,20 +2,20 @@ import type { Lacking } from '../export/pipeline.ts'
 import type { PreviewOptions, PreviewRecord } from '../preview/package.ts'
 
 export interface PreviewContent {
-  /** The whole document as an encoded message. */
+  /** The whole document, as an encoded message. */
   snapshot: Uint8Array
   options: PreviewOptions
 }
 
-/** Read-only copies of files: published at an address, or written as one HTML file. */
+/** Read-only copies of files. They are published at a URL or saved as a single HTML file. */
 export interface PreviewsRepository {
-  /** Whether this person can publish, and why not. */
+  /** Returns whether the user can publish a preview, and the reason if not. */
   status(): Promise<{ publish: boolean; reason: string | null }>
-  /** Those of whoever is logged in come first. */
+  /** Lists the published previews. Those of the signed-in user come first. */
   list(fileKey?: string): Promise<PreviewRecord[]>
   publish(fileKey: string, content: PreviewContent): Promise<PreviewRecord>
   stop(previewId: string): Promise<void>
-  /** Answers the ids of those that are gone. */
+  /** Deletes expired previews and returns their ids. */
   sweepExpired(): Promise<string[]>
   exportHtml(
     fileKey: string,

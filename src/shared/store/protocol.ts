@@ -3,19 +3,20 @@ import type { EventOf, RepositoryName, StoreRole } from './families.ts'
 import type { SessionEvent } from './multiplayer.ts'
 import type { UploadEvent } from './transfers.ts'
 
-/** The store's first message on every connection. */
+/** The first message that the store sends on every connection. */
 export interface StoreHello {
   t: 'hello'
   role: StoreRole
-  /** Which start of the store this is: a client that sees a new hello synchronises again. */
+  /** Counts how often the store was started. A client that receives a new hello message restores its sessions. */
   generation: number
 }
 
 export interface StoreRequest {
   t: 'req'
   id: number
-  /** Repository and method joined by a dot. */
+  /** The repository and the method, for example "files.open". */
   m: string
+  /** The arguments of the method. */
   a: unknown[]
 }
 
@@ -28,10 +29,13 @@ export interface StoreEvent {
   d: unknown
 }
 
-/** What families tell has their names, but for these. */
+/** The topics of repositories whose events aren't sent under the repository's own name. */
 const TOPICS = { libraries: 'library', orgs: 'org', devMode: 'devmode' } as const
 
-/** `file.changes` reaches the file's subscribers, `file.snapshot` its opener, every other topic each connection. */
+/**
+ * What an event is about. `file.changes` is sent to the subscribers of a file, `file.snapshot` to the client that opens
+ * it, and all others to every connection.
+ */
 export type StoreTopic =
   | Exclude<RepositoryName, keyof typeof TOPICS>
   | (typeof TOPICS)[keyof typeof TOPICS]
@@ -43,14 +47,17 @@ export type StoreTopic =
 
 type TopicOf<N extends RepositoryName> = N extends keyof typeof TOPICS ? (typeof TOPICS)[N] : N
 
-/** What services of the store tell. */
+/** Events that the store's services send. */
 export type ServiceEvent =
   | {
       [N in RepositoryName]: [EventOf<N>] extends [never] ? never : { topic: TopicOf<N>; d: EventOf<N> }
     }[RepositoryName]
   | { topic: 'session'; d: SessionEvent }
   | { topic: 'uploads'; d: UploadEvent }
-  /** An organisation's shared fonts are others; after a break, those of any may be. */
+  /**
+   * Sent when an organisation's shared fonts have changed. After an interruption `orgId` is missing, since any of them
+   * may have changed.
+   */
   | { topic: 'fonts'; d: { orgId?: string; version?: string } }
 
 export const topicOf = (name: RepositoryName): StoreTopic =>
@@ -60,21 +67,24 @@ export interface StoreInit {
   type: 'init'
   workspaceDir: string
   userDataDir: string
-  /** The store script's path: its worker thread starts from the same script. */
+  /** The path of the store's script. Its worker thread is started from the same script. */
   entry: string
   generation: number
   deviceOrdinal?: number
   teamName?: string
   seedFigs?: string[]
-  /** Refuse to open or create documents until somebody is signed in. */
+  /** Whether documents can only be opened or created after the user has logged in. */
   requireSession: boolean
   locale: string
 }
 
-/** What the store process tells the main process. */
+/** Messages that the store process sends to the main process. */
 export type StoreChildMessage =
   { type: 'ready'; wid: string; generation: number } | { type: 'error'; message: string; code?: string }
 
-/** A page asks its bridge script for the newest port with the first and is answered with the second. */
+/**
+ * A page sends the first message to its bridge script (`src/renderer/bridge`) to request the current connection to the
+ * store. The response is the second one.
+ */
 export const STORE_PORT_WANTED = 'quorix:store-port-wanted'
 export const STORE_PORT_MESSAGE = 'quorix:store-port'

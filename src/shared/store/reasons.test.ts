@@ -7,7 +7,7 @@ import { failureText } from './reasons.ts'
 
 afterEach(() => setLocale('en'))
 
-test('tells people in their language what developers read of a damaged file', () => {
+test('translates error messages about damaged files for users', () => {
   const failures = [
     new StoreError('corrupt', 'not a ZIP file (no end of central directory)'),
     new StoreError('corrupt', 'file F000000 has no snapshot'),

@@ -11,22 +11,25 @@ const REASONS: Readonly<Record<string, string>> = {
   EIO: 'The disk has a fault',
 }
 
-/** What to tell people in place of a system's own words, such as "ENOENT: no such file or directory, open …". */
+/**
+ * Returns a message that users understand instead of a system error such as "ENOENT: no such file or directory, open
+ * …".
+ */
 export const plainReason = (message: string): string =>
   REASONS[/^([A-Z]+): /.exec(message)?.[1] ?? ''] ?? message
 
-/** What is wrong with a file's bytes is thrown for developers, in their words. */
+/** Messages for errors about a file's contents. The messages in these errors are written for developers. */
 const OF_BYTES: Record<string, string> = {
   corrupt: 'This file is damaged',
   'unsupported-format': "This isn't a .fig file",
 }
 
-/** What people read of a failure, or undefined when it says nothing. */
+/** Returns the message that is shown to users for an error, or undefined if the error contains none. */
 export function failureText(error: unknown): string | undefined {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   const known = typeof code === 'string' && Object.hasOwn(OF_BYTES, code) ? OF_BYTES[code] : undefined
   if (known) return t(known)
-  // the place and the system's reason follow
+  // the message continues with the path and the system error, which users needn't see
   if (String(message).startsWith("Couldn't read ")) return t("This file couldn't be read")
   return typeof message === 'string' && message ? t(plainReason(message)) : undefined
 }

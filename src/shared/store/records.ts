@@ -1,4 +1,4 @@
-/** Field name to the clock stamp of the field's last write. */
+/** For each field of a record, the timestamp of its last change. When two copies are merged, the later change wins. */
 export type FieldStamps = Record<string, string>
 
 export interface WorkspaceRecord {
@@ -6,7 +6,7 @@ export interface WorkspaceRecord {
   formatVersion: 1
   teamName: string
   createdAt: number
-  /** File keys of the libraries that new files subscribe to. */
+  /** The keys of the libraries that are enabled in new files. */
   defaultLibraries: string[]
   ownerUid: string | null
   _clk: FieldStamps
@@ -22,13 +22,13 @@ export interface BrowseSort {
 export interface BrowsePrefs {
   layout: BrowseLayout
   sort: BrowseSortKey
-  /** "local", or an organisation's id. */
+  /** "local" for the files on this device, or the id of an organisation. */
   space: string
   sorts: Record<string, BrowseSort>
 }
 
 export interface WorkspacePrefs {
-  /** Most recent first. */
+  /** The files that were opened recently, newest first. */
   recents: { fileKey: string; viewedAt: number }[]
   viewedAt: Record<string, number>
   starred: { files: string[]; folders: string[] }
@@ -43,7 +43,7 @@ export interface FolderRecord {
   createdAt: number
   updatedAt: number
   trashedAt: number | null
-  /** The account that made it; missing where nobody was signed in. */
+  /** The account that created the folder. Missing if nobody was signed in. */
   madeBy?: string
   _clk: FieldStamps
 }
@@ -51,13 +51,13 @@ export interface FolderRecord {
 export type EditorType = 'design' | 'buzz'
 
 export interface ThumbnailRecord {
-  /** Counts up with each save. */
+  /** Increases whenever a new thumbnail is saved. */
   version: number
   width: number
   height: number
 }
 
-/** An organisation copy's place. */
+/** Where a file of an organisation is. */
 export interface FileSpace {
   orgId: string
   key: string
@@ -69,7 +69,7 @@ export interface FileMeta {
   fileKey: string
   name: string
   editorType: EditorType
-  /** Null for Drafts. */
+  /** The folder that contains the file, or null if it is in the drafts. */
   folderId: string | null
   createdAt: number
   updatedAt: number
@@ -79,29 +79,35 @@ export interface FileMeta {
   library: { status: 'none' | 'published' | 'unpublished'; latestVersion: number | null }
   importedFrom: { kind: string; name: string } | null
   space?: FileSpace | null
-  /** An organisation's file that its person was only invited to: its rules hold here, but it is no place of theirs. */
+  /**
+   * Set if the file belongs to an organisation but the user was only invited to it. The organisation's rules apply, but
+   * the file isn't listed among the organisation's files.
+   */
   invitedTo?: Pick<FileSpace, 'orgId' | 'key'> | null
-  /** The link to the file's personal cloud draft. */
+  /** Connects the file with the user's draft at the service. */
   cloud?: Record<string, unknown> | null
-  /** A shared file that this was a copy of, until its person couldn't edit there any more: with their work it is theirs. */
+  /**
+   * The shared file of which this was a copy. The user can't edit that file any more, so the copy with their changes
+   * has become a file of their own.
+   */
   copyOf?: { key: string; name: string } | null
-  /** Only on a branch's working file. */
+  /** Only set for the file of a branch. */
   branch?: { mainFileKey: string; name?: string; status?: string; [field: string]: unknown } | null
   _clk: FieldStamps
 }
 
-/** A file as the home screen lists it. */
+/** A file with the information that the home screen shows. */
 export interface ListedFile extends FileMeta {
   lastViewedAt?: number
   starred: boolean
-  /** Somebody shared it to be looked at. */
+  /** Set if the user may only view the file. */
   viewOnly?: true
 }
 
-/** What a folder's card shows of the files directly inside. */
+/** What the home screen shows for a folder. Only files directly inside the folder are considered. */
 export interface FolderContents {
   count: number
-  /** The four that were modified last, newest first. */
+  /** The four files that were changed last, newest first. */
   newest: Pick<FileMeta, 'fileKey' | 'thumbnail'>[]
 }
 
@@ -112,7 +118,7 @@ export type FileQuery =
 
 export type WorkspaceEvent =
   | { type: 'workspace.updated'; workspace: WorkspaceRecord }
-  /** Stars, Recents, or how lists are shown. */
+  /** Sent when favourites, recently opened files or view settings have changed. */
   | { type: 'prefs.updated' }
   | {
       type: 'folder.created' | 'folder.updated' | 'folder.trashed' | 'folder.restored'
@@ -133,19 +139,25 @@ export function isFileKey(value: unknown): value is string {
 
 const BLOB_ID = /^[0-9a-f]{40}$/
 
-/** The SHA-1 digest of a blob's bytes in lower-case hexadecimal digits. */
+/** Whether a value is the id of an image or another binary file: its SHA-1 hash in 40 lower-case hexadecimal digits. */
 export function isBlobId(value: unknown): value is string {
   return typeof value === 'string' && BLOB_ID.test(value)
 }
 
-/** A local library is named by its file's key; any other key names an organisation's library. */
+/**
+ * Whether a library belongs to a file on this device. Its key is then the file's key, while libraries of organisations
+ * have keys of another form.
+ */
 export const isLocalLibraryKey = isFileKey
 
 export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): string {
   return meta.space?.key ?? meta.fileKey
 }
 
-/** The organisation whose rules hold in a file. A branch stands where its main file stands, which is null when it isn't here. */
+/**
+ * Returns the organisation whose rules apply to a file. For a branch, pass its main file, which decides this. `main` is
+ * null if that file isn't on this device.
+ */
 export function spaceOf(
   { space, invitedTo }: Pick<FileMeta, 'space' | 'invitedTo'>,
   main: Pick<FileMeta, 'space' | 'invitedTo'> | null = null,
@@ -154,7 +166,10 @@ export function spaceOf(
   return ofMain ?? space ?? (invitedTo ? { ...invitedTo, teamId: null, projectId: null } : null)
 }
 
-/** Whether an organisation counts what the file uses of libraries. A branch would have its main file counted twice. */
+/**
+ * Whether an organisation counts which library assets a file uses. Branches aren't counted, since they would count
+ * their main file twice.
+ */
 export const reportsUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch'>): boolean =>
   Boolean(space) && !branch
 

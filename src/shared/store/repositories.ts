@@ -49,15 +49,18 @@ export interface FilesRepository {
   close(fileKey: string, sessionID: number): Promise<void>
   reattach(fileKey: string, sessionID: number, lastAcked: number): Promise<{ headSeq: number }>
   append(fileKey: string, batch: ChangeBatch): Promise<Acknowledgement>
-  /** Takes the engine's whole document as the new head snapshot, unless it would lose something. */
+  /** Replaces the stored document by the engine's, unless something would be lost. */
   saveSnapshot(fileKey: string, save: SnapshotSave): Promise<SnapshotAnswer>
-  /** Resolves when everything acknowledged before is on disk. */
+  /** Resolves when all acknowledged changes are on disk. */
   flush(fileKey: string): Promise<void>
-  /** Replaces top-level fields; `pages` is merged page by page. */
+  /** Replaces the fields that `patch` contains. The states of individual pages are merged. */
   setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void>
-  /** Keeps the undo history for the next edit open at that head; null forgets it. */
+  /**
+   * Stores the undo history until the file is opened for editing again. It is only used if the file hasn't changed
+   * since. Null deletes it.
+   */
   setUndoHistory(fileKey: string, history: { headSeq: number; bytes: Uint8Array | null }): Promise<void>
-  /** A PNG of at most 800 × 600 pixels. */
+  /** Saves a PNG of at most 800 × 600 pixels as the file's thumbnail. */
   saveThumbnail(fileKey: string, png: Uint8Array, size?: { width?: number; height?: number }): Promise<void>
   listVersions(fileKey: string): Promise<VersionRecord[]>
   createVersion(fileKey: string, input: VersionInput): Promise<VersionRecord>
@@ -68,7 +71,7 @@ export interface FilesRepository {
   ): Promise<VersionRecord>
   openVersion(fileKey: string, id: string): Promise<OpenedFile>
   duplicateVersion(fileKey: string, id: string): Promise<FileMeta>
-  /** The encoded `Message` that turns the head into the version. */
+  /** Returns the changes that turn the current document into this version, as an encoded `Message`. */
   restoreDiff(fileKey: string, id: string): Promise<Uint8Array>
   importLocalCopy(path: string, folderId: string | null): Promise<FileMeta>
   importFigBytes(
@@ -80,31 +83,36 @@ export interface FilesRepository {
   exportLocalCopy(
     fileKey: string,
     path: string,
-    /** `partial`: images that aren't here aren't waited for. `awaits`: an editor is on its way that gives the document for it. */
+    /**
+     * `partial`: don't wait for images that aren't on this device. `awaits`: wait for an editor that is about to
+     * provide the document for other programs.
+     */
     options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome>
-  /** Whether a local copy would lose artwork that only an editor can turn into something else. */
+  /**
+   * Whether the document contains artwork that other programs can't show, and that only an editor can convert for them.
+   */
   needsPlainDocument(fileKey: string): Promise<boolean>
-  /** An editor gives the document that the next local copy is written from; null lets go of it. */
+  /** Provides the converted document from which the next exported copy is written. Null removes it. */
   givePlainDocument(fileKey: string, plain: PlainDocument | null): Promise<void>
   details(fileKey: string): Promise<FileDetails>
-  /** How many images the file uses that aren't on this computer yet. */
+  /** Returns how many images of the file aren't on this device yet. */
   missingImages(fileKey: string): Promise<number>
-  /** Only a page without a store process answers this one. */
+  /** Returns the file as a `.fig` file. Only available in a browser, where the store runs in the page. */
   exportFigBytes(fileKey: string): Promise<{ bytes: Uint8Array } & Aged>
 }
 
-/** Of a copy of a shared file whose room was out of reach. */
+/** Describes a copy of a shared file that was made while the service couldn't be reached. */
 export interface Aged {
-  /** When this computer last had all that others did, in ms since the epoch; null where nobody knows. */
+  /** When this device last had everybody's changes, in milliseconds since 1970. Null if that isn't known. */
   seenAt?: number | null
 }
 
 export interface LocalCopyOutcome extends Aged {
-  /** of the file written */
+  /** The size of the file in bytes. */
   bytes: number
   images: number
-  /** images that couldn't be had and are left out */
+  /** The number of images that weren't available and are missing in the file. */
   missing: number
   turned: Turned
 }
@@ -117,7 +125,7 @@ export interface ItemSelection {
 export interface WorkspaceRepository {
   getWorkspace(): Promise<WorkspaceRecord>
   getPrefs(): Promise<WorkspacePrefs>
-  /** Every folder, those in Trash included. */
+  /** Lists all folders, including those in the trash. */
   listFolders(): Promise<FolderRecord[]>
   listFiles(query: FileQuery): Promise<ListedFile[]>
   getFile(fileKey: string): Promise<FileMeta>
@@ -134,10 +142,10 @@ export interface WorkspaceRepository {
   trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }>
   restore(items: ItemSelection): Promise<{ files: string[] }>
   emptyTrash(): Promise<void>
-  /** Deletes items that are in Trash, and what is inside them. */
+  /** Deletes files and folders that are in the trash, and everything inside them. */
   deleteForever(items: ItemSelection): Promise<void>
   removeFromRecents(fileKeys: string[]): Promise<void>
-  /** By folder id; folders without files are left out. */
+  /** Returns the files to show for each folder, by folder id. Empty folders aren't included. */
   folderContents(): Promise<Record<string, FolderContents>>
   createFolder(input: { name: string; parentId?: string | null; color?: string }): Promise<FolderRecord>
   updateFolder(
@@ -157,7 +165,9 @@ export interface BlobsRepository {
 }
 
 export interface LibrariesRepository {
-  /** The published libraries that the file may use: all but itself. Without a file, all. */
+  /**
+   * Lists the published libraries that a file can use, which are all except the file itself. Without a file, lists all.
+   */
   listAvailable(forFileKey?: string): Promise<LibraryRecord[]>
   getRecord(libraryFileKey: string): Promise<LibraryRecord | null>
   getVersion(libraryFileKey: string, version?: number): Promise<LibraryVersion>
@@ -173,15 +183,15 @@ export interface LibrariesRepository {
   diff(libraryFileKey: string, have: AssetVersion[]): Promise<LibraryDiff>
 }
 
-/** Somebody who may play a file's prototype and nothing else of it. */
+/** A person who may only view a file's prototype. */
 export interface PrototypeMember {
   email: string
   name?: string
 }
 
-/** What developers keep beside a file. */
+/** Information for developers that is stored with a file: links, connected code and the status of designs. */
 export interface DevModeRepository {
-  /** Of these layers, or of all. */
+  /** Lists the links that were added to these layers, or to all layers. */
   devResources(fileKey: string, nodeIds?: readonly string[] | null): Promise<DevResourceRecord[]>
   addDevResource(
     fileKey: string,
@@ -194,10 +204,13 @@ export interface DevModeRepository {
   ): Promise<DevResourceRecord>
   removeDevResource(fileKey: string, id: string): Promise<void>
   codeConnect(fileKey: string): Promise<CodeConnectMapping[]>
-  /** In place of the one that the component had for that label. */
+  /** Connects a component with its code. Replaces an existing connection with the same label. */
   setCodeConnect(fileKey: string, mapping: NewMapping): Promise<CodeConnectMapping>
   removeCodeConnect(fileKey: string, nodeId: string, label: string): Promise<void>
-  /** Tells the file's followers; nobody follows a file that isn't shared. */
+  /**
+   * Notifies the people who follow the file that a design's status has changed. Files that aren't shared have no
+   * followers.
+   */
   reportStatus(fileKey: string, report: DevStatusReport): Promise<void>
   viewed(fileKey: string): Promise<void>
   setStatusNotifications(fileKey: string, notify: boolean): Promise<void>

@@ -1,26 +1,35 @@
 import type { RestJob } from '../cloud/room.ts'
 
-/** What the store tells the editor that is to answer an outside program. */
+/** A request of another program through the REST API, which an open editor has to handle. */
 export interface RestJobRequest {
   id: string
   job: RestJob
-  /** The editor's own token: the others leave it. */
+  /** The token of the editor that has to respond. All other editors ignore the request. */
   to: string
-  /** The room's last frame in this copy, which names the state that is read. */
+  /**
+   * The number of the last change that this device's copy contains. It identifies the state from which the response is
+   * created.
+   */
   seq: number
   name: string
   lastModified: number
 }
 
 export interface RestAnswerPart {
-  /** The id of the layer that it shows, or "json"; with pictures that says what they were made without, by layer. */
+  /**
+   * The id of the layer that the image shows. The part "json" contains data instead. If there are images too, it says
+   * by layer what is missing in them.
+   */
   name: string
   bytes: Uint8Array
   contentType: string
 }
 
-/** `err` begins with a status: "404 Version not found". */
+/** The result for the other program. An error starts with an HTTP status: "404 Version not found". */
 export type RestAnswer = { parts: RestAnswerPart[] } | { err: string }
 
-/** What `restAnswer` takes: one given ahead holds once changes follow it, should the editor end before it answers. */
+/**
+ * A response from an editor. `isAhead` marks one that was sent in advance: it is used if the editor is closed before it
+ * can respond to the request.
+ */
 export type RestAnswerGiven = RestAnswer & { isAhead?: true }

@@ -1,13 +1,13 @@
-/** The search index: what the designs of all files are called, say and look like. */
+/** The search index, which contains the names, the texts and the appearance of designs in all files. */
 
-/** Widths of the two vectors: what the image-text model and the sentence model answer. */
+/** The number of values in each vector. One model creates them from images or texts, the other from sentences. */
 export const CLIP_DIM = 512
 export const TEXT_DIM = 384
 
 export const SEARCH_KINDS = ['frame', 'component', 'componentSet'] as const
 export type SearchKind = (typeof SEARCH_KINDS)[number]
 
-/** One layer that can be found. Index files keep the fields in this order. */
+/** A layer in the search index. Index files contain its fields in this order. */
 export interface SearchDoc {
   fileKey: string
   fileName: string
@@ -16,12 +16,12 @@ export interface SearchDoc {
   name: string
   pageId: string
   pageName: string
-  /** A hash of what the layer holds; a "-" behind it says that its vectors are still missing. */
+  /** A hash of the layer's contents. A "-" at the end means that the vectors haven't been computed yet. */
   version: string
   text: string
   width: number
   height: number
-  /** ms since 1970, when the entry was made. */
+  /** When the layer was added to the index, in milliseconds since 1970. */
   modifiedAt: number
 }
 
@@ -32,22 +32,22 @@ export interface SearchVectors {
 
 export interface SearchEntry {
   doc: SearchDoc
-  /** All zeros without the models. */
+  /** All values are 0 if the models aren't installed. */
   vectors: SearchVectors
-  /** A PNG. */
+  /** A thumbnail of the layer, as a PNG. */
   thumb: Uint8Array
 }
 
 export interface SearchQuery {
-  /** "modified" orders the most relevant ones by their time. */
+  /** "modified" sorts the most relevant results by time. */
   sort: 'relevance' | 'modified'
   kinds?: SearchKind[]
   fileKey?: string
-  /** Only what this library could have published. */
+  /** Limits the results to components that this library may have published. */
   libraryKey?: string
-  /** Looked for in names. */
+  /** A text to search for in names. */
   text?: string
-  /** Of an image, or of the text in the same space. */
+  /** The vector of an image or of a text, which can be compared with each other. */
   clip?: ArrayLike<number>
   textVec?: ArrayLike<number>
   limit?: number
@@ -55,17 +55,17 @@ export interface SearchQuery {
 
 export interface SearchHit {
   doc: SearchDoc
-  /** What the file is called as a library, which an organisation's has a key of its own for. */
+  /** The key of the file as a library. It differs from the file's key if the file belongs to an organisation. */
   libraryKey: string
-  /** 0 when the query had no vector. */
+  /** How similar the result is to the query's vectors. 0 if the query has none. */
   score: number
-  /** The name matched. */
+  /** Whether the name contains the search text. */
   exact: boolean
 }
 
 export interface SearchRepository {
   upsert(entries: SearchEntry[]): Promise<void>
-  /** Without ids the file's whole index goes. */
+  /** Removes layers from the index. Without `nodeIds`, removes the whole file. */
   remove(fileKey: string, nodeIds?: string[]): Promise<void>
   versions(fileKey: string): Promise<Record<string, string>>
   query(query: SearchQuery): Promise<SearchHit[]>

@@ -2,27 +2,27 @@ import { StoreError } from './errors.ts'
 
 export type TransferState = 'queued' | 'uploading' | 'retrying' | 'done' | 'failed'
 
-/** One row of what is on its way between this computer and the cloud. */
+/** An upload or download, as shown in the list of transfers. */
 export interface UploadRecord {
   id: string
   fileKey: string
   name: string
-  /** Empty until it is known. */
+  /** The name of the place to which the file is uploaded. Empty until it is known. */
   destination: string
   bytesSent: number
-  /** 0 until it is known. */
+  /** The total size in bytes. 0 until it is known. */
   bytesTotal: number
-  /** "uploading" whenever bytes move, in either direction. */
+  /** Downloads also have the state "uploading" while data is being transferred. */
   state: TransferState
   startedAt: number
   endedAt?: number
   retryable: boolean
   direction?: 'download'
-  /** The number of the next try. */
+  /** The number of the next attempt. */
   attempt?: number
-  /** Why it failed, or what to know of one that is done. */
+  /** Why the transfer failed, or a warning about a completed one. */
   error?: string
-  /** The file arrived without so many images, which nobody can give. */
+  /** The number of images that are missing in the transferred file, because they aren't available anywhere. */
   missingImages?: number
   bytesPerSecond?: number
   secondsLeft?: number
@@ -32,7 +32,7 @@ export type UploadEvent = { upload: UploadRecord } | { removed: string }
 
 const UPLOAD_CANCELED = 'upload_canceled'
 
-/** `message` is for the person, in their language. */
+/** Returns the error for a cancelled transfer. `message` is shown to the user, so it must be translated. */
 export const canceledError = (message: string) =>
   new StoreError('invalid', message, { code: UPLOAD_CANCELED })
 

@@ -1,12 +1,12 @@
-/** One end of a store port. Messages are structured clones: byte arrays travel as they are. */
+/** One end of a connection to the store. Messages are structured clones, so byte arrays needn't be encoded. */
 export interface StoreTransport {
   send(message: unknown): void
-  /** Calls `onMessage` for each message in order, `onClose` once, and lets the messages flow. */
+  /** Starts the delivery of messages: calls `onMessage` for each one in order, and `onClose` once. */
   listen(onMessage: (message: unknown) => void, onClose: () => void): void
   close(): void
 }
 
-/** What a page's message port and Node.js's have in common. */
+/** The methods of message ports that browsers and Node.js have in common. */
 export interface PortLike {
   postMessage(message: unknown): void
   close(): void
@@ -18,8 +18,8 @@ export interface PortLike {
 export const CLOSE = '\u0000close'
 
 /**
- * A transport over a message port. A page's port doesn't tell its other end that it was closed, so
- * `close` says so itself before it closes.
+ * Creates a connection over a message port. In browsers, closing a port doesn't notify the other end, so `close` first
+ * sends a message about it.
  */
 export function portTransport(port: PortLike): StoreTransport {
   let closed = false
@@ -62,7 +62,10 @@ export function portTransport(port: PortLike): StoreTransport {
   }
 }
 
-/** A `SocketLine`, or the main process's line to the store process. */
+/**
+ * A connection that transfers messages: a `SocketLine`, or the connection between the main process and the store
+ * process.
+ */
 export interface Line {
   post(message: unknown): void
   listen(run: (message: unknown) => void): unknown

@@ -1,15 +1,18 @@
-/** How much of a document a local copy holds as something else that looks the same. */
+/**
+ * How many parts of a document were converted to something that looks the same, because other programs don't support
+ * them.
+ */
 export interface Turned {
-  /** Brush strokes, as outlines. */
+  /** Strokes drawn with a brush, which are converted to outlines. */
   brushes: number
-  /** Words on paths, as outlines. */
+  /** Texts on paths, which are converted to outlines. */
   paths: number
-  /** Grids whose columns or rows have sizes, as layers in their places. */
+  /** Grids with columns or rows of a certain size, which are converted to layers at fixed positions. */
   grids: number
 }
 export const NOTHING_TURNED: Turned = { brushes: 0, paths: 0, grids: 0 }
 
-/** What an editor made of a document for programs that know less; null where there was nothing to do. */
+/** A document that an editor has converted for other programs. `document` is null if nothing had to be converted. */
 export interface PlainDocument {
   document: Uint8Array | null
   turned: Turned

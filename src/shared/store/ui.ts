@@ -4,7 +4,7 @@ export function defaultUi(): FileUi {
   return { currentPageId: null, pages: {}, leftPanelWidth: 240, rightPanelWidth: 240 }
 }
 
-/** The patch's fields replace the old ones; the pages are merged one by one. */
+/** Replaces the fields that `patch` contains. The states of individual pages are merged. */
 export function mergeUi(old: FileUi | null, patch: Partial<FileUi>): FileUi {
   const before = old ?? defaultUi()
   return { ...before, ...patch, pages: { ...before.pages, ...patch?.pages } } as FileUi

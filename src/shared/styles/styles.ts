@@ -6,7 +6,10 @@ import { GREY } from '../look/new-layers.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 
-/** Styles: named looks that layers refer to, one in each slot. */
+/**
+ * Styles, which are named sets of properties that layers refer to. A layer can have one style in each slot, for example
+ * one for its fill and one for its stroke.
+ */
 
 export const STYLE_KINDS = ['FILL', 'TEXT', 'EFFECT', 'GRID'] as const
 export type StyleKind = (typeof STYLE_KINDS)[number]
@@ -38,7 +41,7 @@ export const STYLE_NODE_TYPE: Readonly<Record<StyleKind, 'TEXT' | 'ROUNDED_RECTA
   GRID: 'ROUNDED_RECTANGLE',
 }
 
-/** The fields of a layer that the style in a slot decides. */
+/** The fields of a layer that a style in each slot sets. */
 export const SLOT_FIELDS: Readonly<Record<StyleSlot, readonly (keyof NodeChange)[]>> = {
   fill: ['fillPaints'],
   stroke: ['strokePaints'],
@@ -51,12 +54,12 @@ type Fields = Partial<NodeChange>
 
 export const isStyleNode = (node: { styleType?: string }) => STYLE_KINDS.includes(node.styleType as StyleKind)
 
-/** The style in a slot, null for none: an empty reference takes one away. */
+/** Returns the id of a layer's style in a slot, or null if it has none. An empty reference also means none. */
 export function styleIdOf(node: { [K in StyleField]?: unknown }, slot: StyleSlot): string | null {
   return idText((node[STYLE_SLOT[slot].field] as { guid?: Id } | undefined)?.guid)
 }
 
-/** Whether a layer of a kind shows anything of the style in a slot. */
+/** Whether a style in this slot has any effect on a layer of this kind. */
 export function takesStyle(kind: Kind, slot: StyleSlot): boolean {
   switch (slot) {
     case 'text':
@@ -70,7 +73,7 @@ export function takesStyle(kind: Kind, slot: StyleSlot): boolean {
   }
 }
 
-/** What a layer takes from a style's node. */
+/** Returns the fields that a layer gets from a style. */
 export function styleContent(style: Fields, slot: StyleSlot): Fields {
   switch (slot) {
     case 'fill':
@@ -86,7 +89,7 @@ export function styleContent(style: Fields, slot: StyleSlot): Fields {
   }
 }
 
-/** The content of a new style, from the look of a layer where it has one. */
+/** Returns the fields of a new style. They are copied from a layer if it has any for this kind of style. */
 export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
   switch (kind) {
     case 'FILL': {
@@ -111,7 +114,7 @@ export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
   }
 }
 
-/** Size and line height in a few characters: "14/150%", "32/40", "12/Auto". */
+/** Returns the font size and the line height as a short text: "14/150%", "32/40" or "12/Auto". */
 export function textStyleSummary(node: Fields): string {
   const short = (value: number) => String(Math.round(value * 100) / 100)
   const { value = 100, units = 'PERCENT' } = node.lineHeight ?? {}

@@ -1,43 +1,44 @@
 /**
- * What one drawing may cost. A few lines of markup can refer to each other until they stand for billions of
- * shapes, so the limits count what is read and made, not only the text.
+ * Limits for importing one SVG file. A few lines can refer to each other so often that they describe billions of
+ * shapes. So what is read and created is counted, not only the size of the file.
  */
 export const LIMITS = {
-  /** Of the file: its text is in memory twice for a moment */
+  /** The size of the file. Its text is in memory twice for a moment. */
   bytes: 256_000_000,
-  /** Of the text without its pictures, which are never read, and with what its entities add */
+  /** The length of the text without its embedded images, which aren't read, but including replaced entities. */
   characters: 32_000_000,
-  /** Style rules among them */
+  /** The number of elements and style rules. */
   elements: 500_000,
-  /** Characters read again for every use of an element, a rule or a gradient */
+  /** The number of characters that are read again whenever an element, a rule or a gradient is used. */
   work: 64_000_000,
   shapes: 50_000,
-  /** Shapes, with the groups and masks around them */
+  /** The number of shapes, groups and masks. */
   layers: 100_000,
   segments: 500_000,
-  /** Each is cut and outlined whenever its line is drawn */
+  /** The number of dashes in strokes. Each dash is computed whenever its stroke is drawn. */
   dashes: 5_000_000,
-  /** Of one gradient */
+  /** The number of colour stops in one gradient. */
   stops: 1024,
-  /** Elements in one another, those reached by references too */
+  /** How deeply elements can be nested, including those reached through references. */
   depth: 100,
 } as const
 
 type Counted = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
 
-/** Ends an import: half a drawing would pass for the whole one. */
+/** Stops an import that exceeds a limit. Importing only a part would be mistaken for the whole drawing. */
 export class TooLarge extends Error {}
 
 export class Budget {
   readonly #left: Record<Counted, number> = { ...LIMITS }
   #depth = 0
 
+  /** Subtracts an amount from what is left of a limit. Throws `TooLarge` if nothing is left. */
   spend(what: Counted, amount = 1): void {
     this.#left[what] -= amount
     if (this.#left[what] < 0) throw new TooLarge(what)
   }
 
-  /** Runs one level further down. */
+  /** Calls a function for the next nesting level. Throws `TooLarge` if there are too many levels. */
   deeper<T>(run: () => T): T {
     if (this.#depth >= LIMITS.depth) throw new TooLarge('depth')
     this.#depth++

@@ -1,4 +1,4 @@
-/** The part of CSS that drawings use: declarations, and rules with plain selectors. */
+/** Parses the part of CSS that SVG files usually contain: declarations, and rules with simple selectors. */
 
 export type Declarations = Map<string, string>
 
@@ -9,7 +9,7 @@ export interface CssRule {
   decls: Declarations
 }
 
-/** `!important` is dropped: it gives no precedence here. */
+/** Parses a list of declarations. `!important` is ignored. */
 export function parseDecls(text: string): Declarations {
   const decls: Declarations = new Map()
   for (const part of text.split(';')) {
@@ -25,14 +25,17 @@ export function parseDecls(text: string): Declarations {
   return decls
 }
 
-/** A rule for each selector that names a tag, classes or an id and nothing else. `order` counts on over all sheets. */
+/**
+ * Parses a style sheet. Returns a rule for each selector that consists only of a tag name, classes and an id. `order`
+ * numbers the rules across all style sheets.
+ */
 export function parseCss(text: string, order: { n: number }): CssRule[] {
   const rules: CssRule[] = []
   for (const block of withoutAtRules(withoutComments(text)).split('}').slice(0, -1)) {
     const open = block.indexOf('{')
     if (open < 0) continue
     const decls = parseDecls(block.slice(open + 1))
-    // a statement such as @import ends at its semicolon and is no part of the next selector
+    // a statement such as `@import` ends at its semicolon and doesn't belong to the next selector
     const selectors = block.slice(block.lastIndexOf(';', open) + 1, open)
     for (const written of selectors.split(',')) {
       const selector = parseSelector(written.trim())
@@ -55,7 +58,10 @@ function withoutComments(text: string): string {
   }
 }
 
-/** Rules for the dark theme, a printer or a font: none of them says how the drawing looks here. */
+/**
+ * Removes rules such as `@media` and `@font-face`. They concern other situations, for example printing, and not how the
+ * drawing looks here.
+ */
 function withoutAtRules(text: string): string {
   let kept = ''
   let open = -1
@@ -69,7 +75,7 @@ function withoutAtRules(text: string): string {
   }
 }
 
-/** Behind the brace that closes the block opened there. */
+/** Returns the index after the closing brace of the block that starts at `open`. */
 function blockEnd(text: string, open: number): number {
   let depth = 0
   for (let at = open; at < text.length; at++) {

@@ -4,44 +4,48 @@ import { type CssRule, type Declarations, parseCss, parseDecls } from './css.ts'
 import { num, parseTransform, parseViewBox, printScale, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
-/** Attributes that are properties too, and so can be overruled by style sheets. */
+/** Attributes that are also CSS properties, so style sheets can override them. */
 const PRESENTATION = new Set(
   `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
   stroke-dasharray stroke-dashoffset color visibility display opacity clip-path clip-rule stop-color stop-opacity transform
   mask filter marker-start marker-mid marker-end`.split(/\s+/),
 )
 
-/** What looking at an element or a rule costs beside its characters. */
+/** How much reading an element counts towards the limit `work`, in addition to the length of its attributes. */
 const ELEMENT_WORK = 200
+/** How much reading a style rule or an attribute counts, in addition to its length. */
 const RULE_WORK = 20
 const LONGEST_NAME = 200
 
-/** How a drawing is read */
+/** Options for reading an SVG file. */
 export interface Reading {
-  /** Its colours go into a document of the Display P3 profile */
+  /** Whether the colours are imported into a document with the Display P3 colour profile. */
   wide?: boolean
   /**
-   * As browsers show it: what has no size takes that of what is around it. Programs that make drawings place them by the
-   * numbers in their view boxes.
+   * Whether sizes are determined as in browsers, where an element without a size takes that of its parent. Otherwise
+   * the numbers in view boxes are used, by which drawing programs position their contents.
    */
   asShown?: boolean
 }
 
-/** A drawing as all its elements see it: their ids, its style sheets, its size. */
+/** An SVG file with the information that its elements need: their ids, the style sheets and the size. */
 export class SvgDocument {
-  /** Its width and height, as its layers have them */
+  /** The width and height of the drawing, in units of layers. */
   readonly size: Size
-  /** Its view box is fitted into that. */
+  /** Whether the view box is scaled to this size. */
   readonly isFitted: boolean
-  /** Of its pixels, before a view box is fitted into them */
+  /**
+   * The factor for a drawing whose size is given in centimetres, inches or similar units. It is applied before the view
+   * box is scaled.
+   */
   readonly scale: number
   readonly wide: boolean
   readonly asShown: boolean
   #viewport: Size
-  /** Something in it is painted another way than it says: no layer can show that. */
+  /** Whether any fill or stroke had to be simplified, because layers can't represent it. */
   isChanged = false
   readonly #byId = new Map<string, XmlElement>()
-  /** By one part of their selector, so that an element meets only rules that may be its own */
+  /** Style rules by one part of their selector, so that only few rules have to be checked for each element. */
   readonly #rules = new Map<string, CssRule[]>()
 
   constructor(
@@ -53,7 +57,7 @@ export class SvgDocument {
     this.asShown = asShown
     const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
     const [across, down] = [root.attrs.get('width'), root.attrs.get('height')]
-    // a side alone brings the other along
+    // if only the width or the height is given, the other follows from the proportions of the view box
     const [width, height] =
       asShown && w > 0
         ? [num(across, (num(down, h) * w) / h), num(down, (num(across, w) * h) / w)]
@@ -72,12 +76,12 @@ export class SvgDocument {
     }
   }
 
-  /** What percentages refer to */
+  /** The size to which percentages refer. */
   get viewport(): Size {
     return this.#viewport
   }
 
-  /** Reads a part whose percentages refer to a size of its own. */
+  /** Calls `read` for a part of the drawing whose percentages refer to another size. */
   within<T>(viewport: Size, read: () => T): T {
     const around = this.#viewport
     this.#viewport = viewport
@@ -89,7 +93,7 @@ export class SvgDocument {
   }
 
   #addSheet(text: string, order: { n: number }): void {
-    // counted before they are made: each of these signs may end a rule
+    // Counted before the rules are created. Each of these characters may end a selector.
     for (const _ of text.matchAll(/[,}]/g)) this.budget.spend('elements')
     for (const rule of parseCss(text, order)) {
       const { id, classes, tag = '' } = rule.selector
@@ -104,22 +108,25 @@ export class SvgDocument {
     return id ? this.#byId.get(id) : undefined
   }
 
-  /** The element that another one refers to. */
+  /** Returns the element to which another one refers, for example the symbol that a `use` element shows. */
   linked({ attrs }: XmlElement): XmlElement | undefined {
     return this.byId((attrs.get('href') ?? attrs.get('xlink:href'))?.replace(/^#/, ''))
   }
 
-  /** Counts one more reading of an element's attributes. */
+  /** Counts that an element's attributes are read again. */
   charge(element: XmlElement): void {
     this.budget.spend('work', ELEMENT_WORK)
     for (const [name, value] of element.attrs) {
-      // the bytes of a picture are never read
+      // the data of embedded images isn't read
       const unread = element.name === 'image' && name.endsWith('href')
       this.budget.spend('work', RULE_WORK + (unread ? 0 : value.length))
     }
   }
 
-  /** An element's own properties: style sheets beat its attributes, its style attribute beats both. */
+  /**
+   * Returns an element's own properties. Style sheets override its attributes, and its `style` attribute overrides
+   * both.
+   */
   declared(element: XmlElement): Declarations {
     const own: Declarations = new Map()
     this.charge(element)
@@ -152,7 +159,7 @@ export class SvgDocument {
   }
 }
 
-/** What people called an element, fit to be a layer's name. */
+/** Returns the name that an element has in the file, in a form that is valid for layers. */
 export const nameOf = ({ attrs }: XmlElement): string | undefined =>
   (attrs.get('data-name') || attrs.get('id'))?.slice(0, LONGEST_NAME).replace(/[\0-\x1f]/g, ' ') || undefined
 

@@ -6,15 +6,15 @@ import { parsePathData } from './path-data.ts'
 import { diagonal, num, numbers, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
-/** What an element draws, in its own space. */
+/** The shape that an element draws, in the element's own coordinates. */
 export interface Geometry {
   paths: Subpath[]
-  /** Set for rectangles */
+  /** The corner radii of a rectangle. */
   radii?: Point
   ellipse?: boolean
 }
 
-/** Null for elements that are no shapes, and for shapes without a size. */
+/** Returns the shape of an element, or null if it has none, for example because its size is 0. */
 export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geometry | null {
   const across = (attribute: string) => num(attrs.get(attribute), 0, viewport.width)
   const down = (attribute: string) => num(attrs.get(attribute), 0, viewport.height)
@@ -26,7 +26,7 @@ export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geomet
     case 'rect': {
       const [w, h] = [across('width'), down('height')]
       if (!(w > 0 && h > 0)) return null
-      // a radius that is missing or "auto" takes after the other
+      // if one radius is missing or "auto", it is the same as the other
       const rx = Math.max(0, num(attrs.get('rx'), down('ry'), viewport.width))
       const ry = Math.max(0, num(attrs.get('ry'), rx, viewport.height))
       const radii = { x: Math.min(rx, w / 2), y: Math.min(ry, h / 2) }
@@ -59,13 +59,16 @@ function polyline(values: readonly number[], closed: boolean): Subpath {
   return { start: points[0], segs: points.slice(1).map((p) => ({ p })), closed }
 }
 
-/** A quarter of an ellipse between two points, bent towards the corner of their box. */
+/**
+ * Returns a quarter of an ellipse between two points. `corner` is the corner of the surrounding box that it bends
+ * towards.
+ */
 const quarter = (from: Point, corner: Point, p: Point): PathSegment => {
   const towards = ({ x, y }: Point) => ({ x: x + (corner.x - x) * KAPPA, y: y + (corner.y - y) * KAPPA })
   return { c1: towards(from), c2: towards(p), p }
 }
 
-/** Clockwise from its rightmost point. */
+/** Returns an ellipse as a path, clockwise from its rightmost point. */
 export function ellipsePath(cx: number, cy: number, rx: number, ry: number): Subpath {
   const at = (x: number, y: number) => ({ x: cx + rx * x, y: cy + ry * y })
   const segs = [
@@ -77,7 +80,7 @@ export function ellipsePath(cx: number, cy: number, rx: number, ry: number): Sub
   return { start: at(1, 0), segs, closed: true }
 }
 
-/** Clockwise from the start of its top side. */
+/** Returns a rectangle as a path, clockwise from the left end of its top side. */
 export function rectPath(x: number, y: number, w: number, h: number, rx = 0, ry = 0): Subpath {
   const [right, bottom] = [x + w, y + h]
   const at = (px: number, py: number) => ({ x: px, y: py })
@@ -104,13 +107,16 @@ export function transformed(paths: readonly Subpath[], m: Matrix): Subpath[] {
   }))
 }
 
-/** The parameters at which a cubic turns round, across and then down. */
+/** Returns the parameters at which a cubic curve reaches its extreme x and y values. */
 const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
   ...cubicTurns(p0.x, p1.x, p2.x, p3.x),
   ...cubicTurns(p0.y, p1.y, p2.y, p3.y),
 ]
 
-/** The tight box of the curves themselves. In doubles: maps draw small things at very large coordinates. */
+/**
+ * Returns the exact bounding box of the curves. It is computed in double precision, since maps contain small shapes at
+ * very large coordinates.
+ */
 export function bounds(paths: readonly Subpath[]): Box | null {
   if (paths.length === 0) return null
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
@@ -134,13 +140,16 @@ export function bounds(paths: readonly Subpath[]): Box | null {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-/** All points of a subpath in their order, control points among them. */
+/** Returns all points of a subpath in their order, including control points. */
 const pointsOf = ({ start, segs }: Subpath): Point[] => [
   start,
   ...segs.flatMap(({ c1, c2, p }) => (c1 && c2 ? [c1, c2, p] : [p])),
 ]
 
-/** The same shape drawn clockwise: shapes that are drawn alike never leave a hole where they overlap. */
+/**
+ * Reverses a shape if necessary, so that it is drawn clockwise. Overlapping shapes with the same direction never leave
+ * a hole.
+ */
 export function clockwise(paths: Subpath[]): Subpath[] {
   let area = 0
   for (const points of paths.map(pointsOf))
@@ -157,7 +166,7 @@ function turnedBack({ start, segs, closed }: Subpath): Subpath {
   return { start: ends[segs.length], segs: back.reverse(), closed }
 }
 
-/** Whether a fill would show in a subpath: not all its points lie on one line. */
+/** Whether a fill would be visible in a subpath. It isn't if all points are on one line. */
 export function hasArea(subpath: Subpath): boolean {
   const [start, ...others] = pointsOf(subpath)
   const next = others.find((point) => !meets(point, start))
@@ -168,7 +177,7 @@ export function hasArea(subpath: Subpath): boolean {
   )
 }
 
-/** The way through all points, control points too: never shorter than the path. */
+/** Returns the length of the lines through all points, including control points. The path itself is never longer. */
 export function roughLength(paths: readonly Subpath[]): number {
   let length = 0
   for (const points of paths.map(pointsOf))

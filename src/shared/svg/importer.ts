@@ -26,27 +26,34 @@ import {
 } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
+/** What was left out of an imported drawing: the number of texts and images, and whether layers look different. */
 export interface Skipped {
   text: number
   images: number
-  /** Layers look otherwise: without a mask, a filter, a pattern, markers or a blend mode of theirs, or painted plainer. */
+  /**
+   * Set if some layers look different, because a mask, a filter, a pattern, markers or a blend mode was ignored, or a
+   * fill or stroke was simplified.
+   */
   looks?: true
 }
 
-/** What may refer to something that layers here don't take from a drawing. */
+/** Properties that can refer to something which layers don't import. */
 const LOOKS = ['mask', 'filter', 'marker', 'marker-start', 'marker-mid', 'marker-end']
 
-/** References in references that are still followed. */
+/** How many references are followed if each refers to the next. */
 const USE_DEPTH = 16
 
-/** All others draw nothing where they stand: definitions, descriptions, scripts, foreign content. */
+/**
+ * The elements that are imported. All others draw nothing by themselves, for example definitions, descriptions and
+ * scripts.
+ */
 const READ = new Set(
   'g a switch svg use text image path rect circle ellipse line polyline polygon'.split(' '),
 )
 
-/** Walks a drawing and gives its layers, with every transform worked into their geometry. */
+/** Converts the elements of an SVG file to layers. All transforms are applied to the layers' geometry. */
 export class Importer {
-  /** What has no layer to become */
+  /** Elements that can't become layers. */
   readonly skipped: Skipped = { text: 0, images: 0 }
   #useDepth = 0
 
@@ -62,7 +69,7 @@ export class Importer {
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
     if (parent.name !== 'switch') return this.#all(parent.children, matrix, style)
-    // Drawing programs put what only they can read first: the first child that can be drawn counts.
+    // Drawing programs put elements that only they can read first. So the first child that can be drawn is used.
     const leftOut = () => this.skipped.text + this.skipped.images
     const before = leftOut()
     for (const child of parent.children) {
@@ -84,7 +91,10 @@ export class Importer {
     return items
   }
 
-  /** Reads an element, or all references to the motif of a pattern. */
+  /**
+   * Converts an element. If several references to the motif of a pattern follow each other, they are converted
+   * together.
+   */
   #repeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
     const items = this.#element(first!, matrix, style)
     if (others.length === 0) return items
@@ -92,7 +102,7 @@ export class Importer {
     return pattern ?? [...items, ...others.flatMap((each) => this.#element(each, matrix, style))]
   }
 
-  /** How far the motifs of a pattern are from the first one. */
+  /** Returns the distance of each repetition of a motif from the first one. */
   #movesOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
     const { document } = this
     const [first] = motifs as [XmlElement]
@@ -135,7 +145,7 @@ export class Importer {
     )
   }
 
-  /** Where a reference or a drawing inside the drawing puts what it shows. */
+  /** Returns the transform with which a `use` element or a nested `svg` element places its contents. */
   #placement(element: XmlElement): Matrix {
     const { name, attrs } = element
     if (name !== 'use' && name !== 'svg') return IDENTITY
@@ -144,7 +154,10 @@ export class Importer {
     return name === 'svg' ? multiply(moved, this.#fittedInto(element, element)) : moved
   }
 
-  /** The view box of `content` in the width and height of `place`, its reference or itself. */
+  /**
+   * Returns the transform that scales the view box of `content` to its size. `place` is the element that gives the
+   * size: a reference, or `content` itself.
+   */
   #fittedInto(content: XmlElement, place: XmlElement): Matrix {
     return fitted(content, (w, h) => this.#sizeOf(content, place, { width: w, height: h }))
   }
@@ -152,7 +165,7 @@ export class Importer {
   #sizeOf(content: XmlElement, place: XmlElement, own: Size): [width: number, height: number] {
     const { viewport, asShown } = this.document
     const side = (name: 'width' | 'height') => {
-      // a drawing may have no size itself
+      // the outermost element may have no size
       const around = viewport[name] || own[name]
       return asShown
         ? num(place.attrs.get(name) ?? content.attrs.get(name), around, around)
@@ -161,7 +174,7 @@ export class Importer {
     return [side('width'), side('height')]
   }
 
-  /** The children of a drawing inside the drawing; their percentages refer to its view box or size. */
+  /** Converts the children of a nested `svg` element or a symbol. Percentages in them refer to its view box or size. */
   #inner(content: XmlElement, place: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
     const { document } = this
     const read = () => this.#children(content, matrix, style)
@@ -199,7 +212,7 @@ export class Importer {
 
   #used(use: XmlElement, target: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
     if (target.name === 'symbol') {
-      // icon sprites say on the symbol how its paths are painted
+      // in icon sprites, the symbol itself says how its paths are painted
       const own = styleOf(this.document.declared(target), style, this.document.viewport)
       const items = this.#inner(target, use, multiply(matrix, this.#fittedInto(target, use)), own)
       return group(items, nameOf(use) ?? nameOf(target), opacity)
@@ -242,7 +255,10 @@ export class Importer {
   }
 }
 
-/** An element's view box in a size, which may take after the view box's own; nothing moves without one. */
+/**
+ * Returns the transform that scales an element's view box to a size. `size` receives the view box's own width and
+ * height. Without a view box, returns `unfitted`.
+ */
 function fitted(
   { attrs }: XmlElement,
   size: (w: number, h: number) => [width: number, height: number],

@@ -2,7 +2,7 @@ import { type Box, unionBoxes } from '../geometry/matrix.ts'
 import type { Subpath } from '../look/network-blob.ts'
 import type { SvgPaint } from './paints.ts'
 
-/** A layer on its way in, in the root's coordinates. */
+/** A layer that will be created. Its coordinates are those of the drawing's outermost element. */
 export type SvgItem = GroupItem | ShapeItem
 
 export interface GroupItem {
@@ -11,7 +11,7 @@ export interface GroupItem {
   opacity: number
   box: Box
   children: SvgItem[]
-  /** It keeps its box and cuts off what sticks out. */
+  /** Whether the group becomes a frame, which keeps its size and cuts off everything outside. */
   frame?: boolean
 }
 
@@ -35,7 +35,10 @@ export interface ShapeItem {
   backgroundBlur?: number
 }
 
-/** A group that has no name and only one child says nothing: the child stands for it, unless the group is `forced`. */
+/**
+ * Groups layers. A group without a name that has only one child is omitted, unless it is `forced`. The child is
+ * returned instead.
+ */
 export function group(
   children: SvgItem[],
   name: string | undefined,

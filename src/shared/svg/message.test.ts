@@ -4,7 +4,7 @@ import { base64ToBytes, type EngineNodeChange, encodeMessage, messageToKiwi } fr
 import { LIMITS } from './budget.ts'
 import { type SvgOptions, svgToMessage } from './message.ts'
 
-// How drawings look is compared with a browser in e2e/svg-import; here stands what layers they become.
+// These tests check which layers are created. How they look is compared with a browser in e2e/svg-import.
 
 const read = (body: string, root = '', options?: SvgOptions) =>
   svgToMessage(`<svg ${root}>${body}</svg>`, undefined, options)
@@ -99,7 +99,7 @@ it.each([
 
 it.each([
   ['as one layer', `<rect ${BOX} fill="red"/>`, 'a(Rectangle)', { x: 60, y: 10 }],
-  // the second copy of the circle covers the first one's rectangle
+  // the second copy of the circle covers the first copy's rectangle
   [
     'apart where motifs overlap in two colours',
     `${RECT}<circle cx="30" r="9" fill="red"/>`,
@@ -117,13 +117,13 @@ it.each([
   if (size) expect(found[1]!.size).toEqual(size)
 })
 
-it('leaves room for layers behind thousands in a group', () => {
+it('leaves positions for layers behind thousands of others in a group', () => {
   const positions = layers(`<g>${RECT.repeat(7000)}</g>`).map(({ parentIndex }) => parentIndex!.position)
   expect(positions).toHaveLength(7001)
   expect(Math.max(...positions.map(({ length }) => length))).toBeLessThan(5)
 })
 
-it('puts the top layer at the origin, or frames the drawing at its own size', () => {
+it('puts the top layer at the origin, or creates a frame with the size of the drawing', () => {
   const text = `<svg viewBox="10 10 100 50"><rect x="10" y="10" ${BOX} rx="40"/></svg>`
   const rectangle = { type: 'ROUNDED_RECTANGLE', size: { x: 20, y: 10 } }
   expect(svgToMessage(text.replace('40', '4'), { x: 3, y: 4 })).toMatchObject({
@@ -138,7 +138,7 @@ it('puts the top layer at the origin, or frames the drawing at its own size', ()
   ])
 })
 
-it('counts the texts and pictures that it leaves out, also when nothing else is there', () => {
+it('counts the texts and images that are left out, even if there is nothing else', () => {
   const body = '<g><text>a</text><text display="none"/></g><switch><foreignObject/><image/><image/></switch>'
   expect(read(body)).toEqual({ message: null, skipped: { text: 1, images: 1 }, layers: 0 })
   expect(svgToMessage('<html><text/></html>').skipped).toEqual({ text: 0, images: 0 })
@@ -221,12 +221,12 @@ describe('paints', () => {
     expect(skipped.looks).toBe(cap === 'round' && offset === 9 ? true : undefined)
   })
 
-  it('shows a line that waits to be drawn by an animation', () => {
+  it('shows a line that an animation would draw later', () => {
     const [line] = layers('<line x2="99" stroke="red" stroke-dasharray="100" stroke-dashoffset="100"/>')
     expect(line.dashPattern).toEqual([100, 100])
   })
 
-  it('builds a gradient from an export anew, for the stroke it was meant for', () => {
+  it('restores a gradient from an exported file, for the stroke to which it belongs', () => {
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
     const strokes = (paint: object) => {
       const [layer] = layers(
@@ -285,18 +285,18 @@ describe('hostile drawings', () => {
     expect(svgToMessage(text)).toMatchObject({ message: null, tooLarge: true }),
   )
 
-  it('takes a drawing whose pictures are larger than any text may be', () => {
+  it('imports a drawing whose embedded images exceed the limit for text', () => {
     const photo = `<image href="data:image/jpeg;base64,${'A'.repeat(LIMITS.characters)}"/>`
     expect(svgToMessage(`<svg>${RECT}${photo}</svg>`)).toMatchObject({ layers: 1, skipped: { images: 1 } })
   })
 
-  it('ends a chain of references at its seventeenth link', () => {
+  it('stops a chain of references after seventeen', () => {
     expect(
       layers(`<g id="a">${RECT}<use href="#a"/></g>`).filter(({ name }) => name === 'Rectangle'),
     ).toHaveLength(18)
   })
 
-  it('lets only what a document can hold through, however the text is damaged', () => {
+  it('creates only values that a document can store, however the file is damaged', () => {
     const whole =
       '<svg viewBox="0 0 9 9" width="18" height="18"><radialGradient id="g" r="2" gradientTransform="scale(3)"><stop/><stop offset="1"/></radialGradient>' +
       '<clipPath id="c"><circle r="4"/></clipPath><g id="n" transform="skewX(8)scale(2)" clip-path="url(#c)" stroke="red" stroke-width="2" stroke-dasharray="1 2">' +

@@ -10,26 +10,30 @@ import { isStorable, toPaint } from './paints.ts'
 import { parseXml } from './xml.ts'
 
 export interface SvgOptions extends Pick<Reading, 'asShown'> {
-  /** All in one frame of the drawing's size */
+  /** Whether all layers are put into a frame with the size of the drawing. */
   frame?: boolean
-  /** Of the document that the layers go into */
+  /** The colour profile of the document into which the layers are inserted. */
   colorProfile?: 'SRGB' | 'DISPLAY_P3'
 }
 
 export interface SvgImport {
-  /** New layers as a paste takes them; null when there are none */
+  /** The new layers in the form that pasting accepts. Null if there are none. */
   message: EngineMessage | null
   skipped: Skipped
+  /** The number of new layers. */
   layers: number
-  /** Set when that is why there is no message */
+  /** Set if the drawing exceeds a limit, so that nothing was imported. */
   tooLarge?: true
 }
 
-/** Temporary ids: pasting gives the layers real ones, and their parent. */
+/** Temporary ids. When the layers are pasted, they get their final ids and their parent. */
 const SESSION = 4294967294
 const PARENT = '0:1'
 
-/** The layers of an SVG document, the top left corner of the top one at `origin`. Never throws. */
+/**
+ * Converts an SVG file to layers, with the top left corner of the outermost one at `origin`. Invalid files result in no
+ * layers and don't throw an error.
+ */
 export function svgToMessage(
   text: string,
   origin: Point = { x: 0, y: 0 },
@@ -67,7 +71,7 @@ function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
 function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   const blobs: string[] = []
-  // what lies in the drawing's frame, also in groups, grows and shrinks with it
+  // all layers inside the drawing's frame are scaled when it is resized
   const tied: Fields =
     top.kind === 'group' && top.frame ? { horizontalConstraint: 'SCALE', verticalConstraint: 'SCALE' } : {}
   const add = (item: SvgItem, parent: string, position: string, corner: Point) => {

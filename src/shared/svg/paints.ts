@@ -18,21 +18,23 @@ import type { XmlElement } from './xml.ts'
 
 export type SvgPaint =
   | { kind: 'solid'; color: Rgba; opacity: number }
-  /** `A` takes the gradient's unit square to the root's coordinates. */
+  /**
+   * A gradient. `A` maps the unit square in which it is defined to the coordinates of the drawing's outermost element.
+   */
   | { kind: 'linear' | 'radial'; stops: ColorStop[]; opacity: number; A: Matrix }
   | { kind: 'vuzir'; paint: Paint }
 
-/** The shape that is painted. */
+/** The shape to which a fill or stroke is applied. */
 export interface Painted {
-  /** What `currentColor` stands for */
+  /** The colour that `currentColor` means. */
   color: string
-  /** From its own space to the root's */
+  /** The transform from the shape's own coordinates to those of the outermost element. */
   matrix: Matrix
-  /** In its own space */
+  /** The shape's bounding box in its own coordinates. */
   box: Box
 }
 
-/** What a fill or stroke property paints; null for nothing. */
+/** Converts the value of a `fill` or `stroke` property. Returns null if nothing is painted. */
 export function paint(
   document: SvgDocument,
   value: string,
@@ -105,7 +107,8 @@ function gradient(
   const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
   const [p, q] = [apply(toRoot, from.x, from.y), apply(toRoot, to.x, to.y)]
   if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solid(last.color, opacity)
-  // lines of one colour stand upright on the gradient in its own space, not in the root's
+  // Lines of equal colour are at right angles to the gradient in the gradient's own coordinates. After the transform,
+  // the angle may be different.
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
   const A = multiply(toRoot, own)
@@ -114,16 +117,16 @@ function gradient(
   return { kind: 'linear', stops, opacity, A }
 }
 
-/** As a share of a gradient's length: what is off by less looks the same. */
+/** Smaller differences aren't visible. Given as a share of the gradient's length. */
 const TOLERANCE = 0.01
 
-/** Where the corners of a shape lie in its gradient's unit square. */
+/** Returns the corners of a shape's box in the unit square of its gradient. */
 function cornersIn(A: Matrix, { matrix, box }: Painted): Point[] {
   const inGradient = multiply(invert(A), multiply(matrix, fromUnitBox(box)))
   return [0, 1].flatMap((x) => [0, 1].map((y) => apply(inGradient, x, y)))
 }
 
-/** Those of the first gradient that has any. */
+/** Returns the colour stops. A gradient without any uses those of the gradient to which it refers. */
 function stopsOf(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
   const lists = chain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
   const stops = lists.find((list) => list.length > 0) ?? []
@@ -137,7 +140,10 @@ function stopsOf(document: SvgDocument, chain: readonly XmlElement[]): ColorStop
   })
 }
 
-/** The paint of a layer whose gradients lie over `box` in the root's coordinates. */
+/**
+ * Converts a fill or stroke to the paint of a layer. `box` is the area of the layer's gradients, in the coordinates of
+ * the outermost element.
+ */
 export function toPaint(from: SvgPaint, box: Box): Paint {
   if (from.kind === 'vuzir') return from.paint
   const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
@@ -151,6 +157,9 @@ export function toPaint(from: SvgPaint, box: Box): Paint {
   }
 }
 
-/** Documents keep numbers in 32 bits. */
+/**
+ * Whether a document can store the number. Documents use single precision (32 bits), so very large numbers become
+ * infinite.
+ */
 export const isStorable = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(Math.fround(value))
