@@ -7,8 +7,8 @@ import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
 import { Meeting, Person } from './people/fixture.ts'
 
-// Where two people's single actions give the same one after another in either order, they have to give that at once, too.
-// Layout moves and sizes much beside what somebody changes: nobody decided that, so it counts against nobody.
+// If two actions give the same document whichever comes first, they must also give it when two people do them at the
+// same moment. What only auto layout moves or resizes must not get in the way of what a person moved.
 
 type Fields = Partial<EngineNodeChange>
 
@@ -69,14 +69,16 @@ beforeAll(async () => {
       layer('1:9', '0:1', '&', box(1250, 200, 60, 60)),
     ),
   )
-  // the records say where layout puts them
+  // changing a font size makes the engine lay out the columns, so that the stored positions are the final ones
   engine.setProps(['1:21', '1:31', '1:41'], { fontSize: 14 })
   start = engine.encodeDocumentKiwi()
 })
 
 interface Act {
   name: string
-  /** The layers that it puts somewhere by hand: the last one who does so decides. */
+  /**
+   * The layers that the action positions directly. Actions with a common one aren't compared, since the later one wins.
+   */
   moves: string[]
   run(engine: TestEngine): unknown
 }
@@ -123,7 +125,10 @@ const GROUPED = ['1:50', '1:51', '1:52', '1:53', '1:54', '1:55']
 const TIED = ['1:60', '1:61', '1:62', '1:63', '1:64', '1:65']
 const FREE = ['1:7', '1:8', '1:9']
 
-/** What people do in a column, in a group, in a frame with layers tied to its edges, and with loose ones. */
+/**
+ * Returns a random action on one part of the document. `place` is 0 for an auto-layout column, 1 for a group, 2 for a
+ * frame with constrained layers, and 3 for layers on the page.
+ */
 function actIn(place: number, next: () => number): Act {
   const one = <T>(...list: T[]): T => list[Math.floor(next() * list.length)]!
   const far = () => Math.round((next() - 0.5) * 60)
@@ -179,7 +184,7 @@ function actIn(place: number, next: () => number): Act {
   return one(...acts[place]!)()
 }
 
-/** All layers in their order, with their places on the page; a group that nobody has a layer in shows nothing. */
+/** Lists all layers in their order, with positions on the page. Empty groups are left out, since they are invisible. */
 function seenBy(engine: TestEngine): string[] {
   const lines: string[] = []
   const visit = (ref: string, depth: string) => {
@@ -202,7 +207,10 @@ function oneAfterAnother(...acts: Act[]): string {
   return seenBy(engine).join('\n')
 }
 
-/** What both see in the end, where the first one's change reaches the room first. */
+/**
+ * Lets each person do one action at the same moment, and returns what each of them sees after all changes were
+ * exchanged. The first person's change reaches the service first.
+ */
 async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]> {
   const people = acts.map((_, i) => new Person(50 + i, start))
   for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
@@ -212,20 +220,20 @@ async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]
   return people.map(({ engine }) => seenBy(engine).join('\n'))
 }
 
-/** MIRELO_SEEDS=5000 tries so many, MIRELO_FIRST_SEED those from there on. */
+/** Numbers of the random runs. `MIRELO_SEEDS=5000` plays 5000 of them, beginning with `MIRELO_FIRST_SEED`. */
 const [FIRST, COUNT] = [process.env.MIRELO_FIRST_SEED ?? 0, process.env.MIRELO_SEEDS ?? 400].map(Number) as [
   number,
   number,
 ]
 
-test('two single actions give at once what they give one after another', async () => {
+test('two simultaneous actions give the same result as one after the other', async () => {
   const found: string[] = []
   for (let seed = FIRST; seed < FIRST + COUNT; seed++) {
     const next = random(seed * 7919 + 1)
     const place = Math.floor(next() * 4)
     const [a, b] = [actIn(place, next), actIn(next() < 0.1 ? Math.floor(next() * 4) : place, next)]
     if (a.moves.some((ref) => b.moves.includes(ref))) continue
-    // what both do alike is as one of them did it
+    // if both do exactly the same, the result is as if one person had done it
     const expected = a.name === b.name ? oneAfterAnother(a) : oneAfterAnother(a, b)
     if (a.name !== b.name && expected !== oneAfterAnother(b, a)) continue
     for (const acts of [
@@ -241,25 +249,29 @@ test('two single actions give at once what they give one after another', async (
 test.each([
   ['above another', put('1:40', '1:1', 0)],
   ['into another frame', put('1:40', '1:6', 0)],
-])('a section that was put %s is there, though a colleague retyped texts above it', async (_, moved) => {
-  const retyped: Act = {
-    name: 'retype',
-    moves: [],
-    run: (engine) => engine.setProps(['1:21', '1:31'], { textData: { characters: 'many words '.repeat(9) } }),
-  }
-  const expected = oneAfterAnother(moved, retyped)
-  for (const acts of [
-    [moved, retyped],
-    [retyped, moved],
-  ])
-    expect(await atOnce(acts)).toEqual([expected, expected])
-})
+])(
+  'a section that was moved %s stays there although a colleague changes texts above it',
+  async (_, moved) => {
+    const retyped: Act = {
+      name: 'retype',
+      moves: [],
+      run: (engine) =>
+        engine.setProps(['1:21', '1:31'], { textData: { characters: 'many words '.repeat(9) } }),
+    }
+    const expected = oneAfterAnother(moved, retyped)
+    for (const acts of [
+      [moved, retyped],
+      [retyped, moved],
+    ])
+      expect(await atOnce(acts)).toEqual([expected, expected])
+  },
+)
 
 test.each([
   [set('1:41', { fontSize: 30 }), set('1:1', { size: { x: 350, y: 310 } })],
   [set('1:6', { size: { x: 340, y: 340 } }), drag(7, 6, '1:60')],
   [drag(-30, 10, '1:50'), drag(-8, 15, '1:51')],
-])('what somebody does stays while a colleague undoes something beside it', async (undone, done) => {
+])('a change stays although a colleague undoes another one next to it', async (undone, done) => {
   for (const isFirst of [true, false]) {
     const [ada, ben] = [new Person(50, start), new Person(51, start)]
     const meeting = new Meeting(isFirst ? [ada, ben] : [ben, ada])
@@ -278,14 +290,15 @@ test.each([
   }
 })
 
-// the corner of a group is where nobody's record has it until somebody writes there
+// A group's position follows from its layers. After two simultaneous changes, no stored record contains the resulting
+// position until somebody changes the group again.
 test.each([
   [drag(-3, 17, '1:51'), drag(-24, -26, '1:50')],
   [drag(10, 1, '1:8'), command('GROUP', '1:8', '1:9')],
   [command('DELETE', '1:54'), put('1:7', '1:53', 0)],
   [command('DELETE', '1:53'), drag(-25, -27, '1:55')],
   [drag(-29, -20, '1:5'), drag(2, 12, '1:50', '1:52')],
-])('what two people did at once in a group can be undone by itself', async (undone, stays) => {
+])('of two simultaneous changes in a group, each can be undone separately', async (undone, stays) => {
   const [ada, ben] = [new Person(50, start), new Person(51, start)]
   const meeting = new Meeting([ada, ben])
   const meet = async () => {
@@ -301,7 +314,7 @@ test.each([
 })
 
 test.each([set('1:41', { fontSize: 24 }), command('FRAME_SELECTION', '1:20', '1:30')])(
-  'the last of several widths of a column counts beside what a colleague did in it',
+  'a column keeps its latest width although a colleague changes its layers',
   async (inside) => {
     const sized: Act = {
       name: 'resize twice',
@@ -337,54 +350,54 @@ const undo: Act = { name: 'undo', moves: [], run: (engine) => engine.undo() }
 
 test.each([
   [
-    'a group that somebody groups while a colleague drags a layer in it, and undoes that',
+    'a group that is grouped while a colleague drags a layer in it and undoes that',
     [drag(30, 40, '1:50'), undo],
     [command('GROUP', '1:5', '1:7')],
     [command('GROUP', '1:5', '1:7')],
   ],
   [
-    'a layer that somebody drags out of a group that they took apart, while a colleague drags another',
+    'a layer that is dragged after ungrouping, while a colleague drags another layer of the group',
     [command('UNGROUP', '1:5'), drag(50, 20, '1:51')],
     [drag(-30, -40, '1:50')],
     [command('UNGROUP', '1:5'), drag(50, 20, '1:51'), drag(-30, -40, '1:50')],
   ],
   [
-    'a layer that somebody groups in a group and drags, while a colleague reorders what lies beside it',
+    'a layer that is grouped within a group and dragged, while a colleague reorders its siblings',
     [command('GROUP', '1:50'), set('1:50', box(-70, -90, 50, 50))],
     [command('SEND_TO_BACK', '1:51')],
     [command('GROUP', '1:50'), set('1:50', box(-70, -90, 50, 50))],
   ],
   [
-    'a layer that somebody moves beyond the edge of its group and back, while a colleague moves another',
+    'a layer that is moved beyond the edge of its group and back, while a colleague moves another',
     [set('1:51', box(16, -30, 50, 50)), undo],
     [set('1:50', box(12, 7, 50, 50))],
     [set('1:50', box(12, 7, 50, 50))],
   ],
   [
-    'a layer that somebody takes out of a group, while a colleague reorders it there and deletes the group',
+    'a layer that is moved out of a group, while a colleague reorders it there and deletes the group',
     [put('1:50', '0:1', 0)],
     [command('BRING_TO_FRONT', '1:50'), command('DELETE', '1:5')],
     [put('1:50', '0:1', 0), command('DELETE', '1:5')],
   ],
   [
-    'a layer that somebody takes out of a group, while a colleague frames it there and deletes the group',
+    'a layer that is moved out of a group, while a colleague frames it there and deletes the group',
     [put('1:50', '0:1', 0)],
     [command('FRAME_SELECTION', '1:50'), command('DELETE', '1:5')],
     [put('1:50', '0:1', 0), command('DELETE', '1:5')],
   ],
   [
-    'a layer that somebody cuts out of a frame and pastes, while a colleague deletes the frame',
+    'a layer that is cut from a frame and pasted, while a colleague deletes the frame',
     [cutAndPaste('1:60')],
     [command('DELETE', '1:6')],
     [cutAndPaste('1:60'), command('DELETE', '1:6')],
   ],
   [
-    'a layer that somebody drops elsewhere, while a colleague puts a section around it and others',
+    'a layer that is dragged away, while a colleague wraps it and others in a section',
     [drag(0, 900, '1:7')],
     [command('WRAP_IN_SECTION', '1:7', '1:8')],
     [drag(0, 900, '1:7'), command('WRAP_IN_SECTION', '1:8')],
   ],
-])('%s lies where it was put', async (_, ada, ben, both) => {
+])('%s stays where it was moved', async (_, ada, ben, both) => {
   const places = (seen: string) => seen.split('\n').filter((line) => !line.includes('new'))
   const expected = places(oneAfterAnother(...both)).sort()
   for (const acts of [
@@ -395,7 +408,7 @@ test.each([
       for (const seen of await atOnce(acts, messages)) expect(places(seen).sort()).toEqual(expected)
 })
 
-test('two frames that people put into each other are in one place for both', async () => {
+test('two frames that are moved into each other end in the same position for both people', async () => {
   const [into, back] = [put('1:6', '1:1', 1), inTurn(put('1:1', '1:6', 0), drag(10, 20, '1:6'))]
   for (const acts of [
     [into, back],
@@ -407,7 +420,7 @@ test('two frames that people put into each other are in one place for both', asy
   }
 })
 
-test('what two people change in an instance at once is stored in one order, and nothing is left of what was undone', async () => {
+test('simultaneous overrides of an instance are stored in the same order, and undone ones leave nothing behind', async () => {
   const file = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
@@ -427,7 +440,7 @@ test('what two people change in an instance at once is stored in one order, and 
   fade(ben, 'Star')
   fade(ada, 'Box')
   fade(ben, 'Box')
-  // says whether the copies differ
+  // throws if the copies differ
   await meet()
   fade(ada, 'Dot')
   fade(ben, 'Dot')

@@ -18,24 +18,35 @@ interface BranchParts {
   links: CloudLinks
   visits: Visits
   uploads: Uploads
-  /** The room of a file that is only listed here; null for others. */
+  /** Returns the key at the service of a draft whose document isn't on this device. Returns null for other files. */
   listedKey(fileKey: string): string | null
   linkAgain(fileKey: string, key: string, role: LinkRecord['role']): Promise<void>
   content(fileKey: string): Promise<Content>
   sendImages(fileKey: string, ids: string[]): Promise<void>
-  /** Before anybody draws in a new branch: its layers must not get the ids of others. */
+  /**
+   * Reserves ids for a new branch's future layers before anybody draws in it. Otherwise they could get the ids of
+   * existing layers.
+   */
   numbered(fileKey: string): Promise<void>
-  /** Between a message and the form in which it is kept for other builds. */
+  /**
+   * Converts a message into the format in which the service stores documents. It contains the schema, so other versions
+   * of the application can read it.
+   */
   pack(message: Uint8Array): Uint8Array
+  /** Returns the message from a document in the service's format. */
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
 }
 
+/** How often to check whether a file is up to date, in ms. */
 const LOOK_AGAIN = 50
-/** ms that the service has to say that it is there. */
+/** Time in ms after which a service that doesn't respond to a status request counts as unreachable. */
 const REACH_PATIENCE = 5000
 
-/** A moved head means that somebody has to look again, as on one computer. */
+/**
+ * Rethrows an error. If the service refused a merge because the files have changed since its preview, the error becomes
+ * 'stale', which tells the user to review the changes again.
+ */
 const orStale = (error: unknown): never => {
   if (refusalCode(error) !== 'head_moved') throw error
   throw new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
@@ -65,7 +76,10 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     const schema = await links.schema()
     return packEnvelope({ ...seqs, ...texts, schema }, batch)
   }
-  /** The service brings the images along that it has: late ones are still to come, for both files. */
+  /**
+   * Uploads the images of a merged or updated file that the service doesn't have yet. Others are already copied by the
+   * service.
+   */
   const sendLate = (fileKey: string, batch: Uint8Array) => {
     const images = batch.length > 0 ? [...messageImageHashes(decodeMessage(batch))] : []
     void parts.sendImages(fileKey, images)
@@ -90,7 +104,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       link(fileKey)
       const leave = visits.begin(fileKey)
       const end = time.now() + timeoutMs
-      // a full room takes its time, but nobody waits for one that isn't there
+      // a busy service may need the whole timeout, but if it doesn't respond at all, give up early
       let isThere = true
       if (!(await isCaughtUp(fileKey))) void answers().then((is) => void (isThere = is))
       while (!(await isCaughtUp(fileKey))) {
@@ -127,7 +141,7 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       await uploads
         .share(branchFileKey, async () => content, register)
         .catch((error) => {
-          // it goes on by itself
+          // an interrupted upload resumes by itself, so the branch can be used already
           if (refusalCode(error) !== 'upload_incomplete') throw error
         })
       if (!made) throw new StoreError('invalid', t("The server didn't make the branch"))
@@ -185,13 +199,19 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
 }
 
 interface ArrivalsHost {
-  /** This computer's copy of a main file, which comes now if it isn't here. */
+  /**
+   * Returns the local copy of a main file, and downloads it first if there is none. `key` is the file's key at the
+   * service.
+   */
   mainFile(key: string): Promise<string>
   joined(branch: JoinedBranch): Promise<void> | undefined
   log: Log
 }
 
-/** Somebody opened a branch by its address, as a request for a review gives it: its main file comes along. */
+/**
+ * Registers branches that the user opened by a link, for example from a review request. The main file is downloaded
+ * too, since a branch can't be updated or merged without it.
+ */
 export class BranchArrivals {
   readonly #underWay = new Set<string>()
 

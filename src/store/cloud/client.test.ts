@@ -4,7 +4,10 @@ import { aborted, isTransient, withRetry } from './retry.ts'
 
 const json = (status: number, body: object) => new Response(JSON.stringify(body), { status })
 
-/** A client whose service gives these answers in turn; null is a network that fails, and a dead one says nothing. */
+/**
+ * Creates a client that receives these responses in order. `null` stands for a network error, 'dead' for a connection
+ * that never responds.
+ */
 function clientOf(...answers: (Response | null | 'dead')[]) {
   const asked: { url: string; headers: Record<string, string>; body: unknown }[] = []
   const ended: SessionEnd[] = []
@@ -30,7 +33,7 @@ const KEY = 'file-1234567890'
 const info = ({ client }: ReturnType<typeof clientOf>, key = KEY) =>
   client.call('GET /files/:key', { params: { key } })
 
-test('says who asks, and opens a locked file with its pass', async () => {
+test('sends the session token, and for a password-protected file its pass', async () => {
   const there = clientOf(json(200, {}), json(200, { missing: [] }))
   there.client.passes.set(KEY, 'open sesame')
   await info(there)
@@ -57,7 +60,7 @@ test('says who asks, and opens a locked file with its pass', async () => {
   expect(there.client.roomAddress(KEY)).toBe(`ws://cloud.test/files/${KEY}/ws?token=secret&pass=open+sesame`)
 })
 
-test('never carries the token where a link wants it to', async () => {
+test("a manipulated link can't send the token to another path", async () => {
   const there = clientOf(json(200, {}))
   await info(there, '../me?x=#')
   expect(there.asked[0]!.url).toBe('http://cloud.test/files/..%2Fme%3Fx%3D%23')
@@ -114,7 +117,7 @@ test.each(REFUSALS)('%s %j', async (status, body, code, message, detail) => {
   expect(there.client.session).not.toBeNull()
 })
 
-test('reads again what failed for a moment, and sends changes once', async () => {
+test('repeats failed reads, but never writes', async () => {
   const reading = clientOf(null, json(503, {}), json(503, { code: 'internal' }), json(200, { name: 'Plan' }))
   expect(await info(reading)).toEqual({ name: 'Plan' })
   const told = clientOf(json(503, { code: 'capacity_reached' }), json(200, {}))
@@ -135,7 +138,7 @@ test('reads again what failed for a moment, and sends changes once', async () =>
   expect(attempts).toEqual([2, 3])
 })
 
-test('a dead connection keeps nobody waiting', async () => {
+test('requests on a dead connection are repeated or fail soon', async () => {
   const there = clientOf('dead', json(200, { name: 'Plan' }), 'dead', 'dead', json(200, { name: 'Poster' }))
   const first = info(there)
   there.client.renew()
@@ -143,7 +146,7 @@ test('a dead connection keeps nobody waiting', async () => {
   const trash = there.client.call('POST /files/:key/trash', { params: { key: KEY } })
   there.client.renew()
   await expect(trash).rejects.toMatchObject({ code: 'offline' })
-  // where nobody tells of another network
+  // without a notice about the changed network, the request is repeated after 10 s
   vi.useFakeTimers()
   try {
     const second = info(there)
@@ -154,7 +157,7 @@ test('a dead connection keeps nobody waiting', async () => {
   }
 })
 
-test('a network’s log-in page is no answer of the service, whatever its status says', async () => {
+test("the login page of a public network doesn't count as a response, whatever its status", async () => {
   const page = (status: number) =>
     new Response('<!doctype html>Welcome to our hotel', {
       status,
@@ -177,7 +180,7 @@ test('a network’s log-in page is no answer of the service, whatever its status
   expect([sent, there.ended]).toEqual([[], []])
 })
 
-test('a session ends once, and never by an answer to an earlier one', async () => {
+test('a session ends only once, and not by a late response to an earlier session', async () => {
   const there = clientOf(json(401, { code: 'idle_timeout' }), json(401, {}))
   const both = await Promise.allSettled([info(there), info(there)])
   expect(both.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
@@ -191,7 +194,7 @@ test('a session ends once, and never by an answer to an earlier one', async () =
   expect([late.ended, late.client.session?.token]).toEqual([[], 'new'])
 })
 
-test('says when an organisation closes a file, not when it refuses one action', async () => {
+test('reports that an organisation closed a file, but not that it refused a single action', async () => {
   const there = clientOf(
     json(403, { code: 'policy_required', gate: { id: 'p' } }),
     json(403, { code: 'export_restricted' }),

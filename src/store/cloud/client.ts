@@ -17,27 +17,29 @@ import {
 import { countedBody, readCounting } from './transfers/counting.ts'
 import { Way } from './way.ts'
 
-/** Who is signed in, and where. */
+/** The account that is signed in, and the URL of its cloud service. */
 export interface CloudSession {
   server: string
   token: string
-  /** Whoever signed in knows it: so it is known offline too. */
+  /** The account's id, as known from the login. With it, the user's files open without a connection, too. */
   userId?: string
   isGuest?: true
 }
 
-/** `logged_out`: by its person, elsewhere. */
+/** Why the service ended a session. `logged_out` means that the user logged out on another device. */
 export type SessionEnd = 'idle_timeout' | 'account_deleted' | 'logged_out' | 'expired'
 const ENDS: readonly unknown[] = ['idle_timeout', 'account_deleted', 'logged_out'] satisfies SessionEnd[]
 
-/** An organisation's rules put a file, or all of it, out of reach. */
+/**
+ * An organisation's rules deny access, either to the file `roomKey` or, without it, to everything of the organisation.
+ */
 export interface Closed {
   code: string
   gate?: unknown
   roomKey?: string
 }
 
-/** Asked for only where the route needs it. */
+/** Makes an option of `Sent` required, optional or absent, depending on what the route declares. */
 type Given<Name extends string, T> = unknown extends T
   ? {}
   : [T] extends [undefined]
@@ -49,10 +51,10 @@ type Given<Name extends string, T> = unknown extends T
 export type Sent<R extends RouteName> = Given<'params', Params<R>> &
   Given<'query', Query<R>> &
   Given<'body', Body<R>> & {
-    /** For the routes that take bytes. */
+    /** The request body of routes that take binary data. */
     bytes?: Uint8Array
     signal?: AbortSignal
-    /** How many of the bytes went out so far. */
+    /** Called with the number of bytes sent so far. */
     onSent?(bytes: number): void
   }
 
@@ -67,35 +69,46 @@ interface Loose {
 
 export interface CloudClientParts {
   log: Log
-  /** The service ended the session: the client is signed out already. */
+  /** Called when the service has ended the session. The client is already signed out then. */
   onEnded(reason: SessionEnd): void
   onClosed?(closed: Closed): void
-  /** The service answers again after it was out of reach. */
+  /** Called after the first successful request since the service was unreachable. */
   onBack?(): void
   fetch?: typeof fetch
-  /** Whether `fetch` sends bodies piece by piece. In a page it may not: then `onSent` hears of the whole at the end. */
+  /**
+   * Whether `fetch` can send a body as a stream, which is needed to report progress. Not every browser can: `onSent` is
+   * then called only once, at the end.
+   */
   streams?: boolean
   readDelays?: Delays
   sleep?: Sleep
 }
 
-/** ms until a read is sent again: over a connection that died while the computer slept no answer ever comes. */
+/**
+ * Time in ms after which the first attempt of a read request is given up and repeated. A connection that broke while
+ * the device slept would never respond.
+ */
 const PATIENCE = 10_000
 
-/** Every call to the cloud service goes through here: it adds who asks, and makes errors of refusals. */
+/**
+ * Sends all requests to the cloud service. It adds the session's token and turns error responses into `StoreError`s.
+ */
 export class CloudClient {
   #session: CloudSession | null = null
   #isAway = false
-  /** Those of the calls that go on. */
+  /** The requests in progress, so that `renew` can abort them. */
   readonly #ways = new Set<Way>()
   /**
-   * What opens files whose links have a password, by room key. Kept nowhere else but in a browser's tab: after a restart
-   * they're asked for.
+   * Tokens that open files whose link has a password, by the file's key at the service. They are stored only in memory
+   * and in a browser's tab, so after a restart the user has to enter the password again.
    */
   readonly passes = new Map<string, string>()
-  /** Hears that somebody gave another password. */
+  /** Called when `passes` has got a new token. */
   onPass = () => {}
-  /** What the guest had who logged in since: it is changed for passes of the account's own. */
+  /**
+   * The guest session that the user had before logging in. Its `passes` are exchanged for passes of the account, so
+   * that the user needn't enter passwords again.
+   */
   guest: { token: string; passes: Readonly<Record<string, string>> } | null = null
 
   constructor(private readonly parts: CloudClientParts) {}
@@ -104,12 +117,18 @@ export class CloudClient {
     return this.#session
   }
 
-  /** Answers that are still on their way to an earlier session change nothing any more. */
+  /**
+   * Switches to another session, or signs out with null. Late responses to the old session's requests have no effect on
+   * the new one.
+   */
   use(session: CloudSession | null): void {
     this.#session = session
   }
 
-  /** The network that everything went over is gone. Reads are sent again, the rest fails as without a connection. */
+  /**
+   * Aborts all requests in progress, because the device has changed its network. Reads are repeated, and other requests
+   * fail as if there were no connection.
+   */
   renew(): void {
     for (const way of this.#ways) way.break()
   }
@@ -124,7 +143,7 @@ export class CloudClient {
     }
   }
 
-  /** The JSON that a route answers. */
+  /** Sends a request and returns the JSON body of the response. */
   call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     return this.#along(async (way) => {
       const answer = await this.#ask(way, route, sent)
@@ -132,10 +151,11 @@ export class CloudClient {
     })
   }
 
+  /** Sends a request and returns the binary body of the response, with its headers. */
   bytes<R extends RouteName>(
     route: R,
     sent: Sent<R>,
-    /** `total` is null where the service doesn't say it. */
+    /** Called with the number of bytes received so far. `total` is null if the service doesn't state it. */
     onReceived: (bytes: number, total: number | null) => void = () => {},
   ): Promise<{ bytes: Uint8Array; headers: Headers }> {
     return this.#along(async (way) => {
@@ -146,7 +166,7 @@ export class CloudClient {
     })
   }
 
-  /** The answer with its body unread. Fails for every refusal. */
+  /** Sends a request and returns the response without reading its body. Throws if the service refuses the request. */
   ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Response> {
     return this.#along((way) => this.#ask(way, route, sent))
   }
@@ -174,14 +194,14 @@ export class CloudClient {
           }),
       headers: {
         authorization: `Bearer ${session.token}`,
-        // letters are written in it
+        // the service writes its error messages and emails in this language
         'accept-language': getLocale(),
         ...(pass && { 'x-file-pass': pass }),
         ...(type && { 'content-type': type }),
         ...(isCounted && { 'content-length': String(bytes.length) }),
       },
     }
-    // once: a slow service or network may need longer for each answer
+    // only the first attempt has a time limit, since a slow service or network may need longer for every response
     const send = (isTrial: boolean) =>
       way.send(fetchThrough, address, request, isTrial ? PATIENCE : undefined)
     const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
@@ -206,7 +226,10 @@ export class CloudClient {
     throw await errorOf(answer)
   }
 
-  /** A refusal that is about more than this call. */
+  /**
+   * Handles refusals that concern more than one request: the service ended the session, or an organisation's rules
+   * closed a file.
+   */
   #heed(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
     if (status === 401 && code !== 'login_required') {
       const reason = ENDS.includes(code) ? (code as SessionEnd) : 'expired'
@@ -217,7 +240,10 @@ export class CloudClient {
       this.parts.onClosed?.({ code: code as string, gate, roomKey })
   }
 
-  /** Where a file's room is; null while nobody is signed in. It holds secrets: never log it. */
+  /**
+   * Returns the URL of the WebSocket for editing a shared file together, or null if nobody is signed in. It contains
+   * secrets: never log it.
+   */
   roomAddress(roomKey: string): string | null {
     const address = this.#socketAddress(pathOf('/files/:key/ws', { key: roomKey }))
     const pass = this.passes.get(roomKey)
@@ -225,7 +251,10 @@ export class CloudClient {
     return address && String(address)
   }
 
-  /** Where the account hears what is new. Never log it either. */
+  /**
+   * Returns the URL of the WebSocket that delivers the account's notifications. It contains the session's token: never
+   * log it.
+   */
   inboxAddress(): string | null {
     const address = this.#socketAddress(INBOX_PATH)
     return address && String(address)
@@ -241,7 +270,7 @@ export class CloudClient {
 }
 
 function fail(error: unknown): never {
-  // who gave up knows why
+  // if the caller aborted the request or its time limit passed, the connection isn't to blame
   if (isAbort(error)) throw error
   throw unreachable()
 }
@@ -249,7 +278,10 @@ function fail(error: unknown): never {
 export const unreachable = () =>
   new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
 
-/** Values come out of links that strangers send: none may lead to another path, which would get the token. */
+/**
+ * Fills parameters into a route's path. They may come from links that strangers send, so none may lead to another path:
+ * the request contains the user's token.
+ */
 function pathOf(pattern: string, params: Record<string, string>): string {
   return pattern.replace(/:(\w+)/g, (_, name: string) => {
     const value = params[name]

@@ -37,7 +37,7 @@ export interface Outside {
   time: Time
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
-  /** ms that people wait for the service where there is an older answer. */
+  /** How long lists wait for the service before they show cached data, in ms. */
   patience?: number
 }
 
@@ -45,7 +45,10 @@ const PATIENCE = 1000
 
 export type Cloud = ReturnType<typeof cloudFor>
 
-/** The cloud's services over an open workspace. Each tells its events on the store's topics. */
+/**
+ * Creates everything that works with the cloud service, for one open workspace. Events are emitted on the store's
+ * topics.
+ */
 export function cloudFor(place: Workplace, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
   const { time, patience = PATIENCE } = outside
@@ -54,7 +57,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
   const content = (fileKey: string) => place.content(fileKey)
 
-  /** What another page of the browser did for the file meanwhile is known then. */
+  /**
+   * Runs a task on a file while no other page of the browser runs one. First loads what other pages have done with the
+   * file's link to the cloud.
+   */
   const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
     sharing
       ? sharing.alone(fileKey, async () => {
@@ -64,9 +70,9 @@ export function cloudFor(place: Workplace, outside: Outside) {
       : task()
 
   const kept = new KeptLinks(place, () => links)
-  /** Files that were created since the program started. */
+  /** Keys of the files that were created since the program started. */
   const created = new Set<string>()
-  /** As lists showed files last. */
+  /** Keys of the files that lists currently show as closed to the user. */
   const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
     {
@@ -104,7 +110,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       log,
       changed(fileKey, state, isPresence) {
         tellFile({ fileKey, state, ...(isPresence && { isPresence }) })
-        // lists leave out what somebody lost, and show no picture of what is closed
+        // lists hide files that the user has lost access to, and show no thumbnails of closed ones, so they must update
         if (links.isClosed(fileKey) === closed.has(fileKey)) return
         if (!closed.delete(fileKey)) closed.add(fileKey)
         ws.events.emit({ type: 'prefs.updated' })
@@ -130,7 +136,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
-      // whoever has no account has no drafts to find a copy in
+      // a guest has no drafts in which the local copy could be kept
       closesWithAccess: (fileKey) => links.isGuest || ws.spaceOf(fileKey) !== null,
       isHere: (uid) => ws.isHere(uid),
       async keep(fileKey, record, leave) {
@@ -216,7 +222,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
     async giveWay(fileKey, to, link) {
       const { key, uid } = links.record(fileKey)!
-      // first: as a draft it is registered by its name
+      // rename the copy first, because it is registered as a draft under its current name
       await markCopy(ws, fileKey, key)
       const cloud = ws.files.get(fileKey)?.cloud
       await drafts.keep(fileKey, uid, link)
@@ -290,7 +296,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   notifications.onChange(({ item }) => {
-    // who hears of a file may have been let in again
+    // a notification about a file may mean that the user has access to it again
     const fileKey = item?.fileKey ? links.copyOf(item.fileKey) : null
     if (fileKey) links.retryClosed((each) => each === fileKey)
   })
@@ -347,12 +353,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
   journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasInStep(fileKey)
   journals.whenShort = (fileKey, lastSeq) => links.noteShort(fileKey, lastSeq)
-  // in the file's own line, so that no frame comes between a change and its link
+  // The way from the journal to the cloud: `Appender` in src/store/files/appends.ts emits `changes` for each new
+  // journal entry, and the file's link sends local ones to its room. This runs inside the file's queue, so no change
+  // from others can be added in between.
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
     const link = links.live(fileKey)
     if (link) link.local(seq, message, decoded, sessionID !== 0)
-    // drawn before its page heard that the file was closed
+    // the page made this change before it learned that the user has lost access to the file
     else if (links.isLost(fileKey))
       void links.lose(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
@@ -368,10 +376,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   const offOrgNews = notifications.onOrg(
     ({ what }) => {
-      // a deleted one gives its files back
+      // the files of a deleted organisation return to their owners' drafts
       if (what === 'orgs') void drafts.sync(true)
       if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.checkSoon()
-      // moved to where they are let in, what somebody looks at opens again
+      // an open file may have been moved to a folder that the user has access to, so try to connect it again
       else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
     },
     () => {
@@ -406,10 +414,14 @@ export function cloudFor(place: Workplace, outside: Outside) {
     orgs,
     libraries,
     analytics,
-    /** What a page that is about to show a file will ask for: another page opened it. */
+    /**
+     * What to show when a shared file opens, for example a comment that the link leads to. By file key, until the
+     * file's page asks for it.
+     */
     intents: new Map<string, OpenIntent>(),
-    /** What links' passwords gave the person of this page, and what they gave the guest who logged in since. */
+    /** Returns the tokens that open password-protected files, so that other tabs of the browser can use them. */
     passes: () => Object.fromEntries(links.client.passes),
+    /** Adds tokens for password-protected files that another tab received, and opens files that waited for one. */
     takePasses(passes: Record<string, string>) {
       for (const [key, pass] of Object.entries(passes)) {
         if (links.client.passes.get(key) === pass) continue
@@ -421,23 +433,31 @@ export function cloudFor(place: Workplace, outside: Outside) {
     onPass(listener: () => void) {
       links.client.onPass = listener
     },
+    /**
+     * Called when a guest has logged in. The guest's tokens for password-protected files are later exchanged for the
+     * account's own.
+     */
     goOnFromGuest(guest: NonNullable<typeof links.client.guest>) {
       links.client.guest = guest
     },
     opened(fileKey: string) {
       used.opened(fileKey)
-      // the page that made it is gone, perhaps before anybody else heard of the file
+      // the page that created the file may have closed before it registered the file at the service
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
-    /** Where nobody is signed in, `absent` is who didn't log out, and null if they did. */
+    /**
+     * Signs an account in, or out with null. `absent` is then the account whose session was lost without a logout, or
+     * null after a logout. Its files stay available offline.
+     */
     async setSession(session: CloudSession | null, absent?: string | null) {
       const taking = links.setSession(session)
-      // lists show the right person's files before the network answers, and new ones are theirs
+      // set the user before waiting for the network: lists then show the right files at once, and new files belong to
+      // the right account
       const isPerson = session !== null && !session.isGuest
       seat.take(links.userId, isPerson ? null : absent)
       drafts.accountChanged()
       const status = await taking
-      // who it is may have been the service's to say
+      // the service may have named the session's account only now
       if (session && links.client.session === session)
         seat.take(links.userId, links.isGuest ? ws.absent : null)
       talk.sessionChanged()
@@ -448,7 +468,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
       void drafts.sessionChanged()
       return status
     },
-    /** `isLost`: there is another one, or the computer slept. Else there is one again. */
+    /**
+     * Reconnects after the network changed. `isLost` means that existing connections are dead, because the device has
+     * switched networks or slept. Otherwise a network has become available.
+     */
     networkChanged(isLost = false) {
       if (isLost) links.renew()
       else links.hurry()

@@ -31,9 +31,11 @@ const CASES: [what: string, more: Partial<Standing>, is: boolean][] = [
   ['after another editor', { peers: [peer(4, 'editor')] }, false],
   ['before another, after a viewer', { peers: [peer(4, 'viewer'), peer(6, 'editor')] }, true],
 ]
-test.each(CASES)('who compacts: %s', (_, more, is) => expect(isCompactor(standing(more))).toBe(is))
+test.each(CASES)('decides which client uploads a snapshot: %s', (_, more, is) =>
+  expect(isCompactor(standing(more))).toBe(is),
+)
 
-test('a long history is shortened at once, a short one when it is quiet, and not too often', async () => {
+test('uploads a snapshot at once after many changes, after few when the file is quiet, and not too often', async () => {
   const time = new SlowTime()
   const now = standing()
   const sent: number[] = []

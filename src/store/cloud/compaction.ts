@@ -1,19 +1,25 @@
 import { COMPACT_EVERY, ROOM_TIMES, type RoomPeer, type RoomRole } from '../../shared/cloud/room.ts'
 import type { Time } from './link-host.ts'
 
-/** How a live link stands to its room. */
+/** The state of a client's connection to a shared file, as far as it decides who uploads snapshots. */
 export interface Standing {
+  /** The client's number in the file's session. Later clients have higher numbers. */
   sessionID: number
   role: RoomRole
   limited: boolean
   peers: Iterable<RoomPeer>
-  /** This copy's last frame, and the last in the room's snapshot. */
+  /** Number of the last change that this client has. */
   since: number
+  /** Number of the last change that is part of the snapshot at the service. */
   snapshotSeq: number
+  /** Number of this client's changes that the service hasn't acknowledged yet. */
   pending: number
 }
 
-/** One copy of all in a room renews its snapshot: the owner's, else that of the editor who has been there longest. */
+/**
+ * Whether this client is the one that uploads snapshots. That is the owner's, or if the owner isn't connected, the
+ * editor's that has been connected longest.
+ */
 export function isCompactor({ role, limited, peers, sessionID }: Standing): boolean {
   if (role === 'owner') return true
   if (role === 'viewer' || limited) return false
@@ -22,7 +28,10 @@ export function isCompactor({ role, limited, peers, sessionID }: Standing): bool
   )
 }
 
-/** Sees to it that nobody has to read a long history who opens the file. */
+/**
+ * Uploads a new snapshot of a shared file from time to time, so that a client that opens the file needn't download its
+ * whole history.
+ */
 export class Compaction {
   #isRunning = false
   #lastAt = Number.NEGATIVE_INFINITY
@@ -30,13 +39,19 @@ export class Compaction {
 
   constructor(
     private readonly time: Time,
-    /** Null while the link isn't live. */
+    /** Returns null while the file isn't connected. */
     private readonly standing: () => Standing | null,
-    /** Sends the document as the room has it at this frame. False when it was about to change. */
+    /**
+     * Uploads the document as it is after the change number `seq`. Returns false if more changes were made before it
+     * could.
+     */
     private readonly send: (seq: number) => Promise<boolean>,
   ) {}
 
-  /** Something came from the room. */
+  /**
+   * Called after each change from the service. Uploads a snapshot at once if many changes have come since the last one,
+   * otherwise when none has come for a minute.
+   */
   consider(): void {
     this.#cancel()
     this.#cancel = this.time.after(ROOM_TIMES.quietCompact, () => this.#compact(true))

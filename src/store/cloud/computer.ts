@@ -8,26 +8,30 @@ import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { connectCloud, openSocket } from './connect.ts'
 import type { Socket, SocketEvents } from './link-host.ts'
 
-/** For tests against the real service: a computer with a workspace on disk. Only a `live` one gets to its files' rooms. */
+/**
+ * Creates a device with a workspace on disk, to test against the real service. Only if `live` is set does it connect to
+ * shared files to edit them together.
+ */
 export async function computer(
   server: string,
   { live = false, folder, clock }: { live?: boolean; folder?: string; clock?: Clock } = {},
 ) {
   const workspaceDir = folder ?? (await mkdtemp(join(tmpdir(), 'mirelo-drafts-')))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, clock })
-  /** Open connections to rooms. */
+  /** Functions that cut the open WebSocket connections. */
   const lines = new Set<() => void>()
   const net = {
     isDown: false,
-    /** The network is gone in this very moment: nothing that is on its way arrives. */
+    /** Cuts the network at once. Messages that are still in transit are lost. */
     cut() {
       net.isDown = true
       for (const end of [...lines]) end()
     },
+    /** Requests that fail as if there were no network. Matches the method and URL. */
     refuse: /^$/,
-    /** The service fails in these. */
+    /** Requests to which the service responds with an internal error. Matches the method and URL. */
     fail: /^$/,
-    /** Whoever sits on the line. */
+    /** Changes or delays the service's responses, if a test replaces it. */
     pass: async (_url: string, answer: Response): Promise<Response> => answer,
   }
   const connect = (address: string, events: SocketEvents): Socket => {
@@ -52,7 +56,7 @@ export async function computer(
   }
   const services = await connectCloud(store, {
     connect: live ? connect : () => ({ send() {}, close() {} }),
-    // tests mean what the service says, however busy it is
+    // tests need the service's own data, however busy it is, not cached data
     patience: 60_000,
     client: {
       readDelays: [],
@@ -79,7 +83,7 @@ export async function computer(
       await store.shutdown()
       await rm(workspaceDir, { recursive: true, force: true })
     },
-    /** The folder of the workspace, free for the next start. */
+    /** Closes the store and returns the workspace's folder, so that a test can open it again. */
     async quit() {
       await store.shutdown()
       return workspaceDir

@@ -8,7 +8,7 @@ import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
 import { tunnelThrough } from './tunnel.ts'
 
-/** Timers that don't keep the process alive. */
+/** A clock whose timers don't keep the process running. */
 const time: Time = {
   now: () => performance.now(),
   after(ms, run) {
@@ -18,7 +18,7 @@ const time: Time = {
   },
 }
 
-/** ms until an address that doesn't answer is given up. */
+/** Time in ms after which opening a WebSocket is given up. */
 const HANDSHAKE = 20_000
 
 export function openSocket(address: string, events: SocketEvents): Socket {
@@ -38,7 +38,7 @@ export function openSocket(address: string, events: SocketEvents): Socket {
   socket.on('message', (data: Buffer, isBinary) =>
     events.message(isBinary ? new Uint8Array(data) : data.toString()),
   )
-  // its close follows
+  // nothing to do, since a `close` event always follows
   socket.on('error', () => {})
   socket.on('close', events.close)
   return {
@@ -48,17 +48,21 @@ export function openSocket(address: string, events: SocketEvents): Socket {
   }
 }
 
-/** Lets an open workspace take part in the cloud, before it serves anybody. Nothing of it leaves the computer until somebody signs in. */
+/**
+ * Adds the cloud's features to an open workspace, before the first page uses it. No data leaves the device until an
+ * account signs in.
+ */
 export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<Cloud> {
   const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
-  // journals are folded from the start: what a room lacks has to be known before
+  // Load the links of shared files before any journal is shortened: they tell which changes the service doesn't have
+  // yet.
   await cloud.links.records()
   await cloud.drafts.linkAgain()
   store.ws.seat(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }
-    // who was merged comes back as a viewer
+    // 'welcome' follows each connection. Meanwhile the branch may have been merged, for example.
     const isNews = message?.t === 'welcome' || message?.t === 'review'
     if (topic === 'multiplayer' && fileKey && isNews) store.branches.cameBack(fileKey)
   })

@@ -21,7 +21,8 @@ import {
 import { replaceText } from '../../shared/text/text-data.ts'
 import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
 
-// People change, move, delete and bring back the same few layers, now and then without a connection.
+// Two or three simulated people randomly change, move, delete and restore the same few layers, sometimes offline. In
+// the end all of them must have the same document.
 
 const id = (localID: number): GUID => ({ sessionID: 1, localID })
 const made = (localID: number, parent: GUID, more: NodeChange): NodeChange => ({
@@ -37,7 +38,9 @@ const START: Message = {
     made(n + 6, id(n), { type: 'RECTANGLE' }),
   ]),
 }
-/** Each person has one that nobody else changes. */
+/**
+ * Fields to which the people assign numbers. Each person changes only one of them, so that the expected value is known.
+ */
 const FIELDS = ['strokeWeight', 'cornerRadius', 'miterLimit'] as const
 
 let pages = 100
@@ -48,7 +51,7 @@ class Person {
   road!: Road
   isAway = false
   #page = 0
-  /** The document that a hand at work goes by, and the journal's last entry then. */
+  /** During a drag: the document as the page showed it when the drag began, and the number of journal entries then. */
   #held: { table: NodeTable; seen: number } | null = null
 
   constructor(
@@ -70,7 +73,7 @@ class Person {
         const road: Road = { events, up: [], down: [], sessionID: 0 }
         this.road = road
         setTimeout(() => events.open())
-        // questions whether the room is there are no step of anybody's
+        // heartbeats aren't queued, because the test decides when each queued message is delivered
         const send = (data: string | Uint8Array) => void (data !== HEARTBEAT_TEXT && road.up.push(data))
         return { send, close: () => this.room.roads.delete(road) }
       },
@@ -100,14 +103,17 @@ class Person {
     return this.copy.edit(...changes.map((make) => () => now(make)))
   }
 
-  /** Takes something in hand: until it lets go, its page shows nothing of what others do. */
+  /** Starts a drag. Until it ends, the person's page doesn't show changes of others. */
   async hold() {
-    // its own changes it knows
+    // let the person's own earlier changes reach the journal first, since the page has them
     await idle()
     this.#held ??= { table: this.disk.table.clone(), seen: this.disk.journal.length }
   }
 
-  /** What is in hand, or a change of this moment. */
+  /**
+   * Ends the drag with a change to the document as the page showed it. Without a drag, the change applies to the
+   * current document.
+   */
   async letGo(make: () => Message) {
     if (!this.#held) return this.write(make)
     const { seen } = this.#held
@@ -120,9 +126,9 @@ class Person {
     return this.#held?.table ?? this.disk.table
   }
 
-  /** Those that the page shows. */
+  /** The test's layers that the person's page shows. */
   get layers(): NodeChange[] {
-    // two frames may be in each other until the later move is taken back
+    // two frames may contain each other until the later move is undone
     const isShown = ({ parentIndex, type }: NodeChange, depth = 0): boolean => {
       const parent = parentIndex && this.table.get(parentIndex.guid)
       return type === 'DOCUMENT' || (!!parent && depth < this.table.size && isShown(parent, depth + 1))
@@ -149,18 +155,20 @@ class Person {
   }
 }
 
-/** What is wrong in the end, in words. */
+/** Plays one random run and returns a description of each fault in its result. */
 async function faultsAfter(seed: number): Promise<string[]> {
   const random = seeded(seed)
   const below = (count: number) => Math.floor(random() * count)
   const room = new Room()
   const people = Array.from({ length: 2 + (seed % 2) }, () => new Person(room))
   await idle()
-  /** By layer, what each person set last in their own field, and the letters typed. */
+  /** The last number that was assigned to each field of each layer. */
   const last = new Map<string, number>()
+  /** The letters that were typed into each text, by layer. */
   const typed = new Map<string, string>()
   let count = 0
-  // a letter may come twice where two bring its text back at the same moment
+  // In runs with typing, only the first person deletes layers. If two people restored a text at the same moment, a
+  // letter could be doubled.
   const isTyping = seed % 4 < 2
 
   const edit = (person: Person, index: number) => {
@@ -193,7 +201,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
     if (what < 0.5 || (isTyping && index > 0 && what > 0.75)) return person.letGo(set)
     if (what < 0.65) return person.letGo(isTyping ? type : set)
     if (what < 0.75) return person.letGo(move)
-    // what a page missed comes before it can bring anything back
+    // End a drag first, since the page must have the latest changes before it can delete and restore layers.
     void person.letGo(() => ({}))
     let gone: NodeChange[] = []
     const remove = (): Message => {
@@ -239,7 +247,7 @@ async function faultsAfter(seed: number): Promise<string[]> {
   return faults
 }
 
-/** Lets everybody hear everything. */
+/** Delivers all messages between the people. Returns false if they never stop sending new ones. */
 async function settle(people: Person[]): Promise<boolean> {
   await idle()
   for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
@@ -258,15 +266,15 @@ const PLACED: Message = {
   ],
 }
 
-/** Where on the page a layer lies. */
+/** Returns a layer's transform relative to its page. */
 function onPage(table: NodeTable, guid: GUID): Matrix {
   const { transform = IDENTITY, parentIndex } = table.get(guid) ?? {}
   return parentIndex ? multiply(onPage(table, parentIndex.guid!), transform) : transform
 }
 
 /**
- * Each has shapes that only they move, while all put frames around them, into each other and take them away, and nothing
- * of that moves anything.
+ * Plays one random run and returns the layers that end in a wrong position. Each person moves their own shapes. All of
+ * them also wrap shapes in frames, nest frames and remove them, which must not move any shape on the page.
  */
 async function misplacedAfter(seed: number): Promise<string[]> {
   const random = seeded(seed)
@@ -374,7 +382,7 @@ async function misplacedAfter(seed: number): Promise<string[]> {
   return faults
 }
 
-test('a layer stays where it was dropped last, though two people take its frame away and one frames it anew', async () => {
+test('a layer stays where it was last dropped, although two people remove its frame and one adds a new frame', async () => {
   const room = new Room()
   const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
   const [ada, ben] = people
@@ -400,7 +408,7 @@ test('a layer stays where it was dropped last, though two people take its frame 
   const framed = { guid: layer, parentIndex: { guid: around, position: '!' }, transform: translation(4, 4) }
   const anew = made(100, FIRST_PAGE_GUID, { type: 'FRAME', transform: translation(200, 40) })
   await ben.write(() => ({ ackID: STILL, nodeChanges: [anew, framed] }))
-  // Ben's connection is the slower one
+  // Ada receives and sends more messages than Ben, as with a faster connection
   for (const each of [ada, ben, ada, ada, ada, ada]) {
     await idle()
     each.pass()
@@ -424,7 +432,7 @@ const back = (...layers: number[]): Message[] => [
 
 test.each<[string, Message, Message[], Matrix]>([
   [
-    'whose frame is taken away',
+    'whose frame is removed',
     { nodeChanges: [{ guid: id(4), transform: translation(86, 478) }] },
     [
       ...back(4),
@@ -436,7 +444,7 @@ test.each<[string, Message, Message[], Matrix]>([
     translation(286, 518),
   ],
   [
-    'that went into a frame which is taken away',
+    'that was moved into a frame which is removed',
     { nodeChanges: [shape(4, id(3), 352, 384)] },
     [
       ...back(4, 2),
@@ -448,7 +456,7 @@ test.each<[string, Message, Message[], Matrix]>([
     translation(652, 424),
   ],
 ])(
-  'a layer %s stays where a colleague dropped it while it was deleted and brought back',
+  'a layer %s stays where a colleague dropped it, although it was deleted and restored meanwhile',
   async (_, drop, changes, place) => {
     const room = new Room()
     const people = [new Person(room, PLACED), new Person(room, PLACED)] as const
@@ -464,7 +472,7 @@ test.each<[string, Message, Message[], Matrix]>([
   },
 )
 
-test('of numbers that people write in the place of one at the same moment the later one stands whole', async () => {
+test('if several people replace the same number in a text, the last one is kept as a whole', async () => {
   const figure = made(1, FIRST_PAGE_GUID, { type: 'TEXT', textData: { characters: 'Seats: 1,240' } })
   for (let seed = 0; seed < 20; seed++) {
     const random = seeded(seed)
@@ -490,22 +498,18 @@ test('of numbers that people write in the place of one at the same moment the la
   }
 })
 
-/** MIRELO_SEEDS=1000 tries so many, MIRELO_FIRST_SEED those from there on. */
+/** Numbers of the random runs. `MIRELO_SEEDS=1000` plays 1000 of them, beginning with `MIRELO_FIRST_SEED`. */
 const SEEDS = Array.from(
   { length: Number(process.env.MIRELO_SEEDS ?? 12) },
   (_, i) => i + Number(process.env.MIRELO_FIRST_SEED ?? 0),
 )
 
 test.each([
-  // somebody once lost what was to follow when their program started again
+  // in this run a change was once lost that a client still had to repeat after its restart
+  ['layers that are deleted and restored keep the latest changes in all copies', faultsAfter, [51]],
+  // in these runs an older position of a layer once replaced the latest one
   [
-    'what people did last to layers that are deleted and brought back stands in all copies',
-    faultsAfter,
-    [51],
-  ],
-  // an older place once stood over the last one
-  [
-    'layers stay where they were dropped, whatever is put around them meanwhile',
+    'layers stay where they were dropped, whatever frames are added or removed around them',
     misplacedAfter,
     [37, 194, 370],
   ],

@@ -3,7 +3,8 @@ import { run } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../engine/fixture.ts'
 import { Meeting, Person } from './people/fixture.ts'
 
-// One person detaches an instance while another, who doesn't know of it, goes on in it.
+// One person detaches an instance while another, who hasn't received that change yet, still edits the instance's
+// layers.
 
 const TEXT = { type: 'TEXT', textData: { characters: 'a day' } } as const
 const BOUND = {
@@ -41,7 +42,10 @@ const START = testEngine(
   ),
 ).encodeDocumentKiwi()
 
-/** Who tells the room first, and whether the other's page or only their store had heard of it. */
+/**
+ * Whose change reaches the service first, and what the other person lacks when making their own change. 'copy': the
+ * first change hasn't reached their device. 'page': it has, but their open page doesn't show it yet.
+ */
 const ORDERS = [
   ['detaching', 'copy'],
   ['the change', 'copy'],
@@ -56,7 +60,7 @@ const WAYS = [
 ] as const
 
 test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as const)))(
-  'with %s first, and a %s that doesn’t know yet, what is changed in %s while it is detached stays',
+  '%s comes first, the other %s lacks it: changes in %s are kept when it is detached',
   async (first, late, _, detached, inside, top) => {
     const [ada, ben] = [50, 60].map((session) => new Person(session, START)) as [Person, Person]
     const people = first === 'detaching' ? [ada, ben] : [ben, ada]
@@ -84,7 +88,7 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
     for (const person of people) person.show()
     const all = [0.5, 6, 'a day!?', 'a day!?']
     expect([ada, ben].map(shown)).toEqual([all, all])
-    // the instance shows it, too, and nothing is left of its layers
+    // after undo, the instance has the changes as overrides, and the detached layers are gone
     ada.engine.undo()
     expect(shown(ada)).toEqual(all)
     expect(ada.engine.it.doc.node(top)!.nodes).toEqual([])

@@ -8,10 +8,13 @@ import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 
-/** What a store keeps of a shared file: it outlives the program. */
+/** What a device stores of a shared file. It survives a restart of the program. */
 export interface Disk {
   record: LinkRecord
-  /** `sessionID` is 0 for what no page made. */
+  /**
+   * The file's changes, oldest first. `isOwn` marks those made on this device, and `sessionID` is 0 unless a page made
+   * them.
+   */
   journal: {
     seq: number
     isOwn: boolean
@@ -31,7 +34,7 @@ export const newDisk = (key: string, copy: string): Disk => ({
 
 type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
 
-/** A linked file over a journal in memory. */
+/** Opens a shared file on a simulated device, with the file's journal in memory. */
 export function openCopy(disk: Disk, outside: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
@@ -76,7 +79,7 @@ export function openCopy(disk: Disk, outside: Outside) {
     line.run(() => {
       for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each), 0, 1)
     })
-  /** A change of a page that had seen the journal only up to an entry. */
+  /** Adds a change by a page that had received the journal only up to the entry `seen`. */
   const editLate = (seen: number, change: Message) =>
     line.run(async () => {
       const message = encodeMessage(change)
@@ -88,7 +91,9 @@ export function openCopy(disk: Disk, outside: Outside) {
   return { disk, link, ends, edit, editLate }
 }
 
-/** A connection on which each message takes its time. */
+/**
+ * A connection whose messages wait in two queues until the test delivers them: `up` to the room, `down` to the client.
+ */
 export interface Road {
   events: SocketEvents
   up: (string | Uint8Array)[]
@@ -96,6 +101,10 @@ export interface Road {
   sessionID: number
 }
 
+/**
+ * A simulated room, the live session of a shared file at the service. It numbers all changes and sends them to
+ * everybody.
+ */
 export class Room {
   readonly frames: ChangeDown[] = []
   readonly roads = new Set<Road>()
@@ -119,7 +128,7 @@ export class Room {
   }
 }
 
-/** Numbers that are the same for the same seed. */
+/** Returns a function that gives random numbers from 0 to 1, the same ones for the same seed. */
 export function seeded(seed: number) {
   let state = seed * 0x9e3779b9
   return () => {
@@ -130,7 +139,7 @@ export function seeded(seed: number) {
   }
 }
 
-/** A clock that stands until it is told to go on. */
+/** A clock that stands still until the test calls `pass`. */
 export class SlowTime {
   #now = 0
   #timers: { at: number; run: () => void }[] = []
@@ -159,10 +168,10 @@ export class SlowTime {
   }
 }
 
-/** Lets everything happen that needs no time. */
+/** Waits for everything that needs no timer, such as pending promises. */
 export const idle = () => new Promise<void>((done) => setTimeout(done))
 
-/** One connection, seen from the room. */
+/** The service's end of a connection. A test reads in `heard` what the client sent, and responds with `say`. */
 export class Line {
   readonly heard: (string | Uint8Array)[] = []
   closed: string | null = null

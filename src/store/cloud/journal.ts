@@ -5,10 +5,13 @@ import { cameOf, type Drawn } from './copies/drawn.ts'
 import type { Kept } from './link-host.ts'
 import type { Journals } from './workplace.ts'
 
-/** What a shared file's journal has after an entry: this copy's changes, and how far it heard its room. */
+/**
+ * Returns what a shared file's journal contains after the entry `after`: the changes made on this device, and the
+ * number of the last change that came from the service.
+ */
 export async function keptAfter(journals: Journals, fileKey: string, after: number): Promise<Kept> {
   const { changes, complete } = await journals.changesAfter(fileKey, after)
-  // nobody may take work for sent that was folded into the document
+  // a shortened journal can't show which changes are still unsent, and unsent work must never count as sent
   if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
   const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
   return {
@@ -18,7 +21,10 @@ export async function keptAfter(journals: Journals, fileKey: string, after: numb
   }
 }
 
-/** The document without what was done here after an entry. Null where the journal doesn't reach back to that. */
+/**
+ * Returns the document without the changes that were made on this device after the journal entry `after`. Returns null
+ * if the journal doesn't reach back that far.
+ */
 export async function documentAt(
   journals: Journals,
   fileKey: string,
@@ -34,7 +40,10 @@ export async function documentAt(
   return table
 }
 
-/** The last entry that is in a document of which only its sessions are known; null where the journal can't tell. */
+/**
+ * Finds the last journal entry that is part of another copy of the document. Of that copy only `drawn` is known: the
+ * last change of each edit session. Returns null if the journal doesn't tell.
+ */
 export async function lastEntryIn(journals: Journals, fileKey: string, drawn: Drawn): Promise<number | null> {
   const { changes, headSeq } = await journals.changesAfter(fileKey, 0)
   const isIn = ({ sessionID, batchSeq }: FileChange) => sessionID !== 0 && (drawn[sessionID] ?? 0) >= batchSeq
@@ -52,8 +61,9 @@ function tableOf(messages: Iterable<Message>): NodeTable {
 }
 
 /**
- * Makes a document of the one that somebody has open, as though a colleague did it with the room's frame `batchSeq`. What
- * was done here after an entry is done to that once more. Answers the number of the last entry that isn't this copy's own.
+ * Replaces the document of an open file as if a colleague had changed it. `batchSeq` is the number of the last change
+ * from the service that the new document contains. Changes that were made on this device after the journal entry
+ * `after` are applied again on top. Returns the number of the last entry before those.
  */
 export async function turnInto(
   journals: Journals,
@@ -70,7 +80,7 @@ export async function turnInto(
     return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
   })
   const turned = last - own.length
-  // drawn while the journal was read
+  // apply changes again, too, that were made while the journal was being read
   const late = (await readOwn()).filter(({ seq }) => seq < turned).slice(own.length)
   if (late.length > 0) await journals.merge(fileKey, async () => again(late))
   return turned

@@ -10,15 +10,19 @@ type Links = CloudState['links']
 
 /** Maximum number of `link.json` files that are read or written at the same time. */
 const AT_ONCE = 16
-/** ms between two writes of changed links to their `link.json`. After a crash these may be older than the list. */
+/**
+ * Minimum time between two writes of changed links to their `link.json`, in ms. After a crash, these files may be older
+ * than the list.
+ */
 const WRITE_INTERVAL = 60_000
 
 /**
- * Saves the links of shared files: all of them in one list, and each also in a `link.json` next to its document. Knows which
- * of them are on disk, since a crash loses the others.
+ * Saves the links of shared files. A link says which file at the service a local file belongs to, and which changes
+ * both have. All links are saved in one list, and each also in a `link.json` next to its document.
  */
 export class KeptLinks {
   readonly #saving = new SerialQueue()
+  /** The links as last saved. Only these survive a crash. */
   #onDisk: Links = {}
   /** Files whose `link.json` is older than the list. */
   readonly #changed = new Set<string>()
@@ -50,8 +54,8 @@ export class KeptLinks {
   }
 
   /**
-   * Returns the links that only a `link.json` has: a backup that was copied over the workspace brings back an older list and
-   * keeps later files. Also returns the listed files whose `link.json` is missing or differs from the list.
+   * Finds links that only a `link.json` has. If an older backup is copied over the workspace, it replaces the list of
+   * links but leaves later files. Also returns the listed files whose `link.json` is missing or differs from the list.
    */
   async #readFileLinks(listed: Links): Promise<{ unlisted: Links; outdated: string[] }> {
     const { ws, fileLinks, log } = this.place
@@ -61,7 +65,7 @@ export class KeptLinks {
       const { fileKey } = meta
       const stored = storedLink(await fileLinks!.read(fileKey))
       if (listed[fileKey]) {
-        // after a crash, and after earlier builds, which save links in the list only
+        // after a crash, or if an earlier version of the application saved the links only in the list
         if (!isEqual(stored?.link, listed[fileKey])) outdated.push(fileKey)
         return
       }
@@ -88,7 +92,10 @@ export class KeptLinks {
     return { unlisted, outdated }
   }
 
-  /** Writes `link.json` files a few at a time, so that saving a link never waits for thousands of them. */
+  /**
+   * Writes `link.json` files a few at a time. In between, other saves get their turn, so they never wait for thousands
+   * of files.
+   */
   async #writeInSteps(fileKeys: readonly string[]): Promise<void> {
     for (let i = 0; i < fileKeys.length && !this.#isClosing; i += AT_ONCE)
       await this.#saving.run(() => this.#writeFileLinks(fileKeys.slice(i, i + AT_ONCE)))
@@ -98,7 +105,8 @@ export class KeptLinks {
     const { ws, journals, fileLinks, log } = this.place
     return this.#saving.run(async () => {
       const kept = structuredClone(state)
-      // after a power cut a record must not know more than its journal: frames would be missing for ever
+      // Write the journals to disk before the links. If a link counted changes that a power cut removed from the
+      // journal, the service would never send them again.
       const live = Object.keys(kept.links).filter(
         (fileKey) => this.links().live(fileKey) && ws.files.has(fileKey),
       )
@@ -109,7 +117,8 @@ export class KeptLinks {
           if (old) kept.links[fileKey] = old
         })
       const before = this.#onDisk
-      // before the list is saved: after a crash in between, the next start would restore a link that has ended
+      // Delete these files before saving the list. After a crash in between, the next start would otherwise restore a
+      // link that has ended.
       if (fileLinks)
         for (const fileKey of Object.keys(before))
           if (!kept.links[fileKey]) await this.#removeFileLink(fileKey)
@@ -132,7 +141,7 @@ export class KeptLinks {
   async #removeFileLink(fileKey: string): Promise<void> {
     const { fileLinks, log } = this.place
     this.#changed.delete(fileKey)
-    // a file that can't be removed mustn't keep the links of all others from being saved
+    // a file that can't be deleted must not prevent all other links from being saved
     await fileLinks!
       .remove(fileKey)
       .catch((error) => log('warn', `${fileKey}: its stored link wasn't removed`, error))
@@ -151,13 +160,16 @@ export class KeptLinks {
     })
   }
 
-  /** Brings every `link.json` up to date with the list. */
+  /** Writes the remaining changed links to their `link.json` files before the program ends. */
   async close(): Promise<void> {
     this.#isClosing = true
     if (this.place.fileLinks) await this.#saving.run(() => this.#writeFileLinks(this.#changed))
   }
 
-  /** Returns the last entry of a file's journal up to which its room certainly has all changes; null for a file without a room. */
+  /**
+   * Returns the last entry of a file's journal up to which the service certainly has all changes. Returns null for a
+   * file that isn't shared.
+   */
   sentUpTo(fileKey: string): number | null {
     const linked = this.links().record(fileKey)?.acked
     const kept = this.#onDisk[fileKey]?.acked
@@ -175,8 +187,8 @@ const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =
   Object.values(links).some((link) => link.key === key && link.uid === uid)
 
 /**
- * Whether a file's record still belongs to a link. A backup may have set the record back to before its owner's first log-in:
- * then the next log-in finds the draft in the account's list.
+ * Whether a link from a `link.json` still matches the file's record. A backup may contain the record from before the
+ * owner's first login. Such a file gets no link here: the next login finds it in the account's list of drafts.
  */
 function fitsLink(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
   const place = placeOf(meta)

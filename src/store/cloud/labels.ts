@@ -9,21 +9,22 @@ import { placeOf } from './drafts/place.ts'
 import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
 
-/** The service will say the same to this name for ever. */
+/** Error codes of a rejected file name that would be rejected again, so it isn't sent a second time. */
 const FOR_GOOD: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
 
-/** ms that a name may take to the service before it is sent anew. */
+/** Time in ms after which a request that renames a file is given up, to be sent again later. */
 const PATIENCE = 30_000
 
-/** When a file got its name here, by this computer's clock. */
+/** Returns when a file was last renamed on this device, in ms since the epoch of this device's clock. */
 const givenAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name ?? '')?.ms
 
-/** Keeps what is written on the files of this computer in line with the service, in both directions. */
+/** Synchronises the names of files, and whether they are in the trash, between this device and the service. */
 export class FileLabels {
-  /** Two names that are on their way at once may arrive in any order. */
+  /** One queue for each file, because two renames in flight at once could arrive in the wrong order. */
   readonly #sending = new SerialQueues()
+  /** One queue for each file, in which names and trash states from the service are applied. */
   readonly #following = new SerialQueues()
-  /** How many names of a file went from here to the service. */
+  /** How often this device has sent each file's name to the service. */
   readonly #told = new Map<string, number>()
 
   constructor(
@@ -31,16 +32,19 @@ export class FileLabels {
     private readonly links: CloudLinks,
   ) {}
 
-  /** Whoever hears from the service how a file is called, or that it was thrown away, says it here. */
+  /** Applies a file's name and trash state to the local file, as received from the service. */
   follow(fileKey: string, label: FileLabel): Promise<void> {
     const told = this.#told.get(fileKey)
     return this.#following.of(fileKey).run(() => this.#follow(fileKey, label, told))
   }
 
-  /** `told`: how many names the service had from here when it said this. */
+  /**
+   * `told` is how often this device had sent the file's name when the service's label arrived. If it has sent the name
+   * again since, the label's name is outdated.
+   */
   async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
-    // what was said before a name from here arrived isn't the last word
+    // the label may be older than a name that is just being sent, so wait until the service has that
     await this.#sending.of(fileKey).idle()
     const known = host.getMeta(fileKey)
     if (!known) return
@@ -50,27 +54,32 @@ export class FileLabels {
     const now = isOutdated ? await this.#nameNow(known) : label.name
     const meta = host.getMeta(fileKey)
     if (!meta) return
-    // it may have got another one here meanwhile
+    // the user may have renamed the file again while the request was running
     const name = isOutdated && meta.name !== known.name ? meta.name : now
     const isUnsent = this.#sentOf(meta) !== undefined
     if (isUnsent) await this.send(fileKey)
     const { trashedAt, mainTrashedAt = null } = label
     const patch: Partial<FileMeta> = {}
     if (!isUnsent && name !== meta.name) patch.name = name
-    // only a draft goes to this computer's own Trash, which closes its tab: others go on with their work
+    // Only drafts are moved to this device's trash, because that closes their tabs. Other users can go on working in a
+    // shared file.
     if (placeOf(meta)) {
       const isInTrashedFolder = host.trashedAt({ ...meta, trashedAt: null }) !== null
-      // one that lies there with its folder comes back with it
+      // a file that is in the trash only with its folder isn't moved there by itself, so that it is restored with the
+      // folder
       const isThere = trashedAt !== null && meta.trashedAt === null && isInTrashedFolder
       if (trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
-      // somebody took it out on another computer, where it has no folder
+      // the file was restored on another device, so it must leave its folder, which is still in the trash here
       if (trashedAt === null && isInTrashedFolder) patch.folderId = null
     }
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
     links.noteTrashed(fileKey, { trashed: trashedAt !== null, mainTrashed: mainTrashedAt !== null })
   }
 
-  /** The same from a list of files in the cloud. What the room of one says is newer. */
+  /**
+   * Applies the names and trash states from a list of files at the service. Connected files are skipped, since they
+   * receive newer ones through their connection.
+   */
   async listed(files: readonly ({ key: string } & FileLabel)[]): Promise<void> {
     const { links, host } = this
     for (const file of files) {
@@ -82,13 +91,16 @@ export class FileLabels {
     }
   }
 
-  /** The name that a shared file's copy got here, while the service doesn't have it. */
+  /** Returns a shared file's local name if the service doesn't have it yet, else null. */
   unsentName(fileKey: string): string | null {
     const isUnsent = this.#sending.of(fileKey).busy || this.links.record(fileKey)?.renamed
     return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
   }
 
-  /** Sends the name that a file got here. Where the service can't be reached, it goes there before its own comes back. */
+  /**
+   * Sends a file's local name to the service. If the service can't be reached, the name is sent again before any name
+   * from the service is applied.
+   */
   send(fileKey: string): Promise<void> {
     return this.#sending.of(fileKey).run(() => this.#send(fileKey))
   }
@@ -99,7 +111,7 @@ export class FileLabels {
     const key = meta && this.#keyOf(meta)
     if (!key) return
     const name = clip(meta.name, LONGEST_FILE_NAME)
-    // the program may end before the service answers
+    // remember what is sent before sending it, since the program may end before the service responds
     const sent = this.#sentOf(meta) ?? []
     if (!sent.includes(name)) await this.#keepSent(fileKey, () => [...sent, name])
     const ago = Math.max(0, host.now() - (givenAt(meta) ?? host.now()))
@@ -112,11 +124,14 @@ export class FileLabels {
       )
     this.#told.set(fileKey, (this.#told.get(fileKey) ?? 0) + 1)
     if (!isUnsent) await this.#noteSent(meta)
-    // its room says when the service is back
+    // connect the file, so that it notices when the service can be reached again
     else if (!placeOf(meta)) links.join(fileKey)
   }
 
-  /** The service has the name, and waits for none unless there is a newer one by now. */
+  /**
+   * Notes that the service has the file's current name. If the file has been renamed again meanwhile, that newer name
+   * stays noted as unsent.
+   */
   #noteSent({ fileKey, name }: FileMeta): Promise<void> {
     return this.#keepSent(fileKey, (now) => (now.name === name ? undefined : this.#sentOf(now)))
   }
@@ -136,7 +151,10 @@ export class FileLabels {
     }
   }
 
-  /** Somebody renamed the file after it got its name here, which was still to be sent. */
+  /**
+   * Whether somebody renamed the file at the service after it was renamed here. The local name, which wasn't sent yet,
+   * is outdated then.
+   */
   async #isOvertaken(meta: FileMeta): Promise<boolean> {
     const key = this.#keyOf(meta)
     const given = givenAt(meta)
@@ -146,19 +164,19 @@ export class FileLabels {
     const { events, now } = await this.links.client
       .call('GET /files/:key/activity', { params: { key }, query })
       .catch((error) => {
-        // unsure, an older name stays here until the next time
+        // offline, the comparison has to wait; after any other error, the local name counts as the newer one
         if (isStoreError(error) && error.code === 'offline') throw error
         return { events: [], now: undefined }
       })
-    // clocks of computers may be minutes off; the service read its own about halfway between question and answer
+    // Clocks of devices may be minutes apart. The service read its clock about halfway between request and response.
     const ahead = now === undefined ? 0 : now - (asked + this.host.now()) / 2
     const last = events.find(({ action }) => action === 'renamed')
-    // an earlier name from here may have arrived after the next was given
+    // the last rename may itself come from this device and have arrived late
     if (!last || this.#sentOf(meta)?.includes(last.detail ?? '')) return false
     return last.at > given + ahead
   }
 
-  /** What the service calls a file by now; where it can't say, that is its name here. */
+  /** Requests a file's current name from the service. Returns the local name if that fails. */
   async #nameNow(meta: FileMeta): Promise<string> {
     const key = this.#keyOf(meta)
     const info =
@@ -170,7 +188,10 @@ export class FileLabels {
     return placeOf(meta)?.key ?? this.links.record(meta.fileKey)?.key ?? null
   }
 
-  /** Undefined where the service has the file's name. */
+  /**
+   * Returns the names that this device has sent for a file since the service last confirmed one. Undefined if the
+   * service has the current name.
+   */
   #sentOf(meta: FileMeta): string[] | undefined {
     return (placeOf(meta) ?? this.links.record(meta.fileKey))?.renamed
   }

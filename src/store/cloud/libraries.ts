@@ -10,12 +10,12 @@ interface Parts {
   links: CloudLinks
   uploads: Uploads
   notifications: NotificationsService
-  /** A picture is here. */
+  /** Called when an image has been downloaded, so that open editors can draw it. */
   arrived(sha1: string): void
   time: Time
 }
 
-/** The libraries of the signed-in person's organisations. */
+/** Creates the service for the libraries of the signed-in user's organisations. */
 export function librariesFor({ place, links, uploads, notifications, arrived, time }: Parts): OrgLibraries {
   const { ws, blobs, serviceEvents, log } = place
   const getMeta = (fileKey: string) => ws.files.get(fileKey) ?? null

@@ -6,7 +6,9 @@ import type { LinkRecord } from './link-record.ts'
 export interface Socket {
   send(data: string | Uint8Array): void
   close(code: number, reason: string): void
-  /** Bytes so far, those of a message that isn't whole yet among them. Not everywhere can it be told. */
+  /**
+   * Returns the number of bytes received so far, including those of an incomplete message. Not every platform can tell.
+   */
   received?(): number
 }
 
@@ -17,81 +19,108 @@ export interface SocketEvents {
 }
 
 export interface Time {
-  /** ms, of a clock that nobody sets. */
+  /** Returns the current time in ms, from a clock that doesn't jump when the system time is changed. */
   now(): number
-  /** Answers what calls it off. */
+  /** Calls `run` after `ms`. Returns a function that cancels the call. */
   after(ms: number, run: () => void): () => void
 }
 
-/** What a file's journal has after a number. */
+/** What a shared file's journal contains after a given entry. */
 export interface Kept {
-  /** This copy's changes. */
+  /** The changes that were made on this device. */
   own: { seq: number; message: Uint8Array }[]
-  /** The last frame of the room that is in it; 0 for none. */
+  /** Number of the last change from the service that the journal contains, or 0. */
   heard: number
-  /** What tells that from another one with its number. Missing in journals of earlier builds. */
+  /**
+   * Fingerprint of the change `heard`. If the service was restored from a backup, another change may have the same
+   * number. Missing in journals of earlier versions.
+   */
   mark?: string
 }
 
-/** Why a link is over; the copy needs something else than a new connection. */
+/**
+ * Why a shared file's connection has ended for good. Connecting again wouldn't help: either the user has lost access,
+ * or the local copy has to be replaced.
+ */
 export type LinkEnd =
   | { why: 'unshared' | 'too-old' | 'parted' | 'too-large' | 'read-only' }
   | { why: 'closed'; code: string; gate?: unknown }
 
+/** What a shared file's connection needs from the store, the network and the clock. */
 export interface LinkHost {
   record: LinkRecord
   /**
-   * What is urgent has to be on disk before anything else happens. The rest may wait and go together: of a record that
-   * lags behind, the room only sends some frames again, which the journal knows.
+   * Saves `record`. If it is urgent, the record must be on disk before anything else happens. Otherwise several saves
+   * may be combined: after a crash, the service then only sends some changes again that the journal already has.
    */
   save(isUrgent: boolean): Promise<void>
-  /** Null while nobody is signed in. */
+  /** Returns the URL of the file's WebSocket, or null if nobody is signed in. */
   address(): string | null
   connect(address: string, events: SocketEvents): Socket
   time: Time
-  /** While several people type in one text: ms in which their changes are collected. Without it each is merged at once. */
+  /**
+   * How long to collect changes in ms before merging them, while several people type in one text. Without it, each
+   * change is merged at once.
+   */
   gatherMs?: number
   log: Log
-  /** Names this program in the room. */
+  /** Random id of the running program, by which it recognises its own connections among the file's participants. */
   client: string
-  /** Whether an editor here can answer questions about the file for the room. */
+  /**
+   * Returns whether an editor on this device can respond to external programs' requests about the file. `helper` means
+   * that it is a hidden editor.
+   */
   renders?(): { render?: true; helper?: true }
-  /** The schema that this copy writes, stored at the service; nothing for guests, who never write. */
+  /**
+   * Uploads the schema in which this client encodes changes, and returns its SHA-1. Returns undefined for guests, who
+   * never send changes.
+   */
   schema(): Promise<string | undefined>
-  /** The room doesn't know that schema. */
+  /** Called when the service lacks this client's schema, so that it is uploaded again. */
   schemaLost?(): void
+  /** Returns a function that converts messages of other clients from the given schema to this client's. */
   reader(schema: string): Promise<(message: Uint8Array) => Uint8Array>
+  /** Returns what the file's journal contains after the entry `after`. */
   kept(after: number): Promise<Kept>
   /**
-   * Journals what `make` answers, in one go. From the call of `make` on nothing else may enter the file's journal, and
-   * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere. Answers
-   * the number of the journal's last entry then.
+   * Calls `make` and adds the entries that it returns to the file's journal. From the call on, no other change may
+   * enter the journal, and the link must know all changes in it. Otherwise a change that is made meanwhile would be
+   * lost here, but kept by everybody else. Returns the number of the journal's last entry.
    */
   journal(make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
   /**
-   * Sends the file's first content, which hasn't arrived. "later" is tried again, "refused" only when somebody asks for
-   * it, and "elsewhere" says that the room began with another computer's.
+   * Uploads the file's first content if that hasn't succeeded yet. 'later' means that it will be tried again
+   * automatically, 'refused' that the user has to request it, and 'elsewhere' that the service already has the content
+   * from another device.
    */
   finishUpload?(): Promise<'done' | 'later' | 'refused' | 'elsewhere'>
-  /** Sends the pictures of a change ahead of it. */
+  /** Uploads the images of a change before the change is sent. */
   sendImages?(ids: string[]): Promise<void>
-  /** Gets those of a colleague's. */
+  /** Downloads the images of a colleague's change. */
   fetchImages?(ids: string[]): Promise<void>
   /**
-   * Marks the room's state before what was made during a long time offline; `always`, however young the version before
-   * it is.
+   * Saves a version of the file at the service before changes from a long time offline are sent. Without `always`,
+   * nothing is saved if the last version is recent.
    */
   savepoint?(always: boolean): Promise<void>
   /**
-   * Sends the document as the room's snapshot at that frame. It is read in the file's own line, where `isAsInRoom` has to
-   * hold: a change made just now would reach the room twice. False when it doesn't.
+   * Uploads the document as the service's snapshot after change number `seq`. `isAsInRoom` is checked after the
+   * document was read. If it returns false, the document may contain a local change that the service would then apply
+   * twice, so nothing is uploaded and the result is false.
    */
   sendSnapshot?(seq: number, isAsInRoom: () => boolean): Promise<boolean>
-  /** Whether something else than the connection stands in the way, such as a new password: then it takes over. */
+  /**
+   * Checks whether the user's access to the file has changed, for example by a new password. Returns true if the file
+   * was closed for that reason, so that it isn't connected again.
+   */
   checkAccess(): Promise<boolean>
-  /** Something that the file's state shows changed; perhaps only what people do there. */
+  /**
+   * Called when the state of the connection has changed. `isPresence` means that only other people's pointers or
+   * selections have.
+   */
   changed(isPresence?: true): void
-  /** What the room says to others than the link. */
+  /** Passes on messages from the service that the connection doesn't handle itself, such as new comments. */
   hear(message: FromRoom): void
+  /** Called when the connection has ended for good. */
   ended(end: LinkEnd): void
 }

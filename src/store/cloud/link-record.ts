@@ -6,72 +6,106 @@ import type { GuidText } from '../../shared/schema/index.ts'
 import type { Block } from '../../shared/store/index.ts'
 import type { KeptPlaces } from '../live/merge.ts'
 
-/** What a copy of a shared file keeps of its room. */
+/**
+ * How far a local copy of a shared file is synchronised with the service, and what the service last said about the
+ * file. It is saved, so that the file also works offline after a restart.
+ */
 export interface LinkRecord {
-  /** The room's key: the file's on the server. */
+  /** The file's key at the service. Its local key is another one. */
   key: string
-  /** This copy among all others of the file: a newer session of a copy replaces its older ones. */
+  /** Random id of this local copy. If the copy connects again, the service closes its older connection. */
   copy: string
-  /** The last frame of the room that this copy holds. */
+  /** Number of the last change from the service that the copy contains. */
   since: number
-  /** Tells that frame from another one with its number. Missing until the room said it. */
+  /**
+   * Fingerprint of the change `since`. If the service was restored from a backup, another change may have the same
+   * number. Missing until the service has sent it.
+   */
   last?: { seq: number; mark: string }
-  /** The last entry of the file's journal that the room has; those before it aren't sent again. */
+  /**
+   * The last entry of the file's journal up to which the service has all changes. Later ones are sent with the next
+   * connection.
+   */
   acked: number
-  /** The journal lost frames of the room that this copy held: it needs the room's document. */
+  /**
+   * Set if the journal has lost changes from the service, for example by damage. The document must then be downloaded
+   * again.
+   */
   isShort?: true
-  /** The last entry from before the file was shared. Missing in records of earlier builds. */
+  /** The last journal entry from before the file was shared. Missing in records of earlier versions. */
   unsharedUntil?: number
-  /** When it was last in step with the room, in ms since the epoch. Missing in records of earlier builds. */
+  /** When the copy was last fully synchronised, in ms since the epoch. Missing in records of earlier versions. */
   seenAt?: number
   role: RoomRole
-  /** What the service said last of this person counts while it can't be asked: missing where it never did. */
+  /** Whether the user may only play the file's prototype, as the service last said. Missing if it never did. */
   prototypeOnly?: boolean
+  /** Whether the user may copy and export the file, as the service last said. Missing if it never did. */
   canExport?: boolean
-  /** Whether those may copy the file who only look at it: who edited it closes it with them. */
+  /**
+   * Whether viewers may copy the file. If not, the local copy closes when the user's access ends, even if they were an
+   * editor.
+   */
   viewersCanCopy?: boolean
-  /** They had it by more than its link: where only that with its password is left, their access ended. */
+  /**
+   * Whether the user has access as a member or through a team. If only a link with a password is left to such a user,
+   * their access counts as ended.
+   */
   invited?: boolean
-  /** Rules keep the file closed. */
+  /** Why the file is closed to the user, for example by an organisation's rule. */
   closed?: Block
-  /** The link has another password. */
+  /** Set if the link has a new password that the user must enter. */
   locked?: true
-  /** A branch that was opened by a link of its own: it is no draft, whoever has its main file. */
+  /** Set for a branch that was opened by its own link. It never becomes one of the user's drafts. */
   isBranch?: true
-  /** It lies in Trash, by what the service said last. */
+  /** Set if the file was in the trash when the service last said so. */
   trashed?: true
-  /** A branch: its main file does. */
+  /** For a branch: set if its main file was in the trash when the service last said so. */
   mainTrashed?: true
-  /** It got a new name here that the service lacks: those that went there since it had one. Of drafts their own records say that. */
+  /**
+   * Set if the file was renamed here and the service doesn't have the new name yet. Lists the names that were sent
+   * since the service last confirmed one. Drafts have this field in their own records.
+   */
   renamed?: string[]
-  /** The file was registered, its first content hasn't arrived. */
+  /** Set while the file is registered at the service but its first content isn't uploaded. */
   pendingUpload?: true
-  /** The room had the file up to `acked` before a backup came back, here or at the service. */
+  /**
+   * Set for an upload that follows a restored backup, here or at the service. Before, the service had the journal up to
+   * `acked`.
+   */
   wasShared?: true
-  /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
+  /**
+   * The first content while it is being uploaded: its last journal entry and its SHA-1. If the service's response gets
+   * lost, the SHA-1 tells whether the service has this content or another device's.
+   */
   sent?: { seq: number; sha1: string }
   /** The account that the link belongs to. */
   uid?: string
-  /** A change of several parts of which the room sent some back. */
+  /** A change that was sent in several parts, if the service has acknowledged only some of them. */
   partial?: { batch: number; parts: number; echoed: number }
   /**
-   * How the texts are in the room at frame `since` in which others wrote while changes of this copy waited: here they have
-   * both.
+   * Texts that others have changed while changes of this device were unacknowledged, as the service has them after the
+   * change `since`. The local document contains both.
    */
   texts: KeptTexts
-  /** The same for places of layers: frames of the room, as much of them as says so. */
+  /**
+   * Changes by others that move the same layers as unacknowledged changes of this device. Only positions and parents
+   * are stored.
+   */
   places?: KeptPlaces
-  /** Layers that others deleted and brought back: what was done to them meanwhile may still have to follow. */
+  /** Layers that others deleted and restored. Changes that were made to them meanwhile may have to be applied again. */
   returned?: GuidText[]
-  /** Pictures that still have to come. */
+  /** SHA-1 of each image that still has to be downloaded. */
   images?: string[]
-  /** Pictures that the room still has to get from here. */
+  /** SHA-1 of each image that still has to be uploaded. */
   owed?: string[]
 }
 
 const COPY = /^[\w-]{24}$/
 
-/** A saved record, field by field; null without a key. `newCopy` names a copy that has no name yet. */
+/**
+ * Reads a saved record, checking each field. Returns null if it has no key. `newCopy` creates a random id if the record
+ * has none.
+ */
 export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecord | null {
   const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
   if (typeof saved.key !== 'string') return null
@@ -122,7 +156,7 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
   return record
 }
 
-/** Earlier builds kept only that there is a new name. */
+/** Reads the names that were sent for a renamed file. Earlier versions of the application saved only `true`. */
 export const namesSent = (value: unknown): string[] | undefined =>
   value === true ? [] : Array.isArray(value) ? value.filter((name) => typeof name === 'string') : undefined
 

@@ -11,7 +11,10 @@ import { CloudLinks, type CloudState } from './links.ts'
 const SESSION = { server: 'http://cloud.test', token: 'secret' }
 const RECORD = { key: 'file-1234567890', since: 3, acked: 2, role: 'editor' as const }
 
-/** `answers` by method and path; a missing one fails as a network does. */
+/**
+ * Creates the links over a simulated service. `answers` has its responses by method and path. Any other request fails
+ * as if there were no network.
+ */
 function start(
   saved: unknown,
   answers: Record<string, [status: number, body: object]> = {},
@@ -68,7 +71,9 @@ function start(
       },
     },
   )
-  /** The schema's name is computed elsewhere, which takes real time. */
+  /**
+   * Waits until so many WebSockets were opened. That takes real time, since a checksum of the schema is computed first.
+   */
   const joined = (count: number) => vi.waitFor(() => expect(rooms).toHaveLength(count), 10_000)
   return { disk, links, time, rooms, states, ended, over, ordinals, joined }
 }
@@ -89,7 +94,7 @@ const SERVICE: Record<string, [number, object]> = {
   'PUT /schemas/sha1': [200, {}],
 }
 
-test('signing in names the installation and joins the rooms worth it, signing out leaves them', async () => {
+test('signing in registers the device and connects the files in use, signing out disconnects them', async () => {
   const saved = { installationId: 'short', links: { plan: RECORD, old: RECORD, broken: { since: 1 } } }
   const there = start(saved, SERVICE)
   expect(await there.links.setSession(SESSION)).toEqual({ signedIn: true })
@@ -114,7 +119,7 @@ test('signing in names the installation and joins the rooms worth it, signing ou
   expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'offline' })
 })
 
-test('numbers for new layers are asked for once the service knows the computer', async () => {
+test('requests ids for new layers only after the device is registered', async () => {
   const asked: string[] = []
   const answers = new Proxy(SERVICE, {
     get(service, path: string) {
@@ -141,7 +146,7 @@ test('numbers for new layers are asked for once the service knows the computer',
   expect(asked.slice(0, 3)).toEqual(['GET /me', 'POST /devices', 'POST /files/file-1234567890/ids'])
 })
 
-test('a server that is away keeps nobody from signing in, one that refuses the session ends it', async () => {
+test('signing in works while the service is unreachable, but not if it refuses the session', async () => {
   const away = start({})
   expect(await away.links.setSession(SESSION)).toEqual({ signedIn: true })
   const refused = start({ links: { plan: RECORD } }, { 'GET /me': [401, { code: 'idle_timeout' }] })
@@ -149,7 +154,7 @@ test('a server that is away keeps nobody from signing in, one that refuses the s
   expect([refused.over, refused.rooms]).toEqual([['idle_timeout'], []])
 })
 
-test('a file that isn’t shared any more stays as a local one; a closed one is tried again', async () => {
+test('keeps a file that is no longer shared as a local one, and tries closed files again', async () => {
   const there = start({ installationId: 'i'.repeat(20), links: { plan: RECORD, map: RECORD } }, SERVICE)
   await there.links.setSession(SESSION)
   await there.joined(2)
@@ -172,13 +177,13 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   await idle()
   expect(there.links.state('map').blocked).toBeNull()
 
-  // after a start without a connection nobody says that it is open again
+  // after a start without a connection, the file stays closed
   const later = start(kept)
   await later.links.setSession({ ...SESSION, userId: 'ada' })
   expect(later.links.state('map').blocked).toMatchObject({ code: 'policy_required' })
 })
 
-test('who loses the right to edit while they write goes on writing, until their work has a copy of its own', async () => {
+test('a user who loses the right to edit can go on typing until the changes are in a separate copy', async () => {
   const there = start({ links: { plan: RECORD } }, SERVICE)
   await there.links.setSession(SESSION)
   await there.joined(1)
@@ -195,7 +200,7 @@ test('who loses the right to edit while they write goes on writing, until their 
   await there.links.unlink('plan')
   expect(role()).toBeNull()
 
-  // who had nothing on its way only views
+  // a user who has no unsent changes becomes a viewer at once
   await there.links.link('plan', RECORD)
   await there.joined(2)
   there.rooms[1]!.line.say(welcome(6, 'viewer'))
@@ -203,7 +208,7 @@ test('who loses the right to edit while they write goes on writing, until their 
   expect(role()).toBe('viewer')
 })
 
-test('a network that keeps an account out closes no file for whoever logs out or goes elsewhere', async () => {
+test('a file that is closed because of the network opens again after a logout or on another network', async () => {
   const { links, rooms, joined, states } = start({ links: { plan: RECORD } }, SERVICE)
   await links.setSession(SESSION)
   await joined(1)
@@ -216,7 +221,7 @@ test('a network that keeps an account out closes no file for whoever logs out or
   expect(start(states.at(-1)!).links.state('plan').blocked).toBeNull()
 })
 
-test('once the service answers anybody again, no file waits for its next try', async () => {
+test('reconnects files as soon as the service responds to any request', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { plan: RECORD } }
   const answers: typeof SERVICE = { ...SERVICE }
   const { links, time, rooms, joined } = start(saved, answers)
@@ -237,7 +242,7 @@ test('once the service answers anybody again, no file waits for its next try', a
   await joined(7)
 })
 
-test('on another network a file comes back to its room, though its connection looks open', async () => {
+test('reconnects after a change of network although the old connection looks open', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { plan: RECORD } }
   const { links, rooms, joined } = start(saved, SERVICE)
   await links.setSession(SESSION)
@@ -252,7 +257,7 @@ test('on another network a file comes back to its room, though its connection lo
   await joined(2)
 })
 
-test('stays in a room that somebody only visits until a while after the last one left', async () => {
+test('keeps a temporary connection for a while after its last use', async () => {
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)
   const visits = new Visits(links, { time, isWanted: () => false })
@@ -276,7 +281,7 @@ test('stays in a room that somebody only visits until a while after the last one
   expect(links.record('old')?.key).toBe(RECORD.key)
 })
 
-test('whoever copies files waits once for rooms that say nothing, and hears how old the copies are', async () => {
+test('copying several files waits only once for an unreachable service, and tells how old the copies are', async () => {
   const saved = { old: { ...RECORD, seenAt: 1000 }, older: { ...RECORD, key: 'file-0987654321' } }
   const { links, time, joined } = start({ installationId: 'i'.repeat(20), links: saved }, SERVICE)
   await links.setSession(SESSION)
@@ -288,7 +293,7 @@ test('whoever copies files waits once for rooms that say nothing, and hears how 
   expect(await visits.catchUp('older')).toEqual({ seenAt: null })
 })
 
-test('offline, an account joins its own files and nobody else’s', async () => {
+test('offline, an account connects only its own files', async () => {
   const links = { plan: { ...RECORD, uid: 'ada' }, theirs: { ...RECORD, uid: 'bob' } }
   const there = start({ installationId: 'i'.repeat(20), links })
   await there.links.setSession({ ...SESSION, userId: 'ada' })
@@ -296,7 +301,7 @@ test('offline, an account joins its own files and nobody else’s', async () => 
   expect([there.links.live('plan') === null, there.links.live('theirs')]).toEqual([false, null])
 })
 
-test('a disk that can’t be read for a moment unlinks no file', async () => {
+test('a temporary read error removes no links', async () => {
   const { disk, links, states } = start({ installationId: 'installation-1234', links: { plan: RECORD } })
   disk.isBroken = true
   await expect(links.records()).rejects.toThrow('EIO')
@@ -305,7 +310,7 @@ test('a disk that can’t be read for a moment unlinks no file', async () => {
   expect(states).toEqual([])
 })
 
-test('a refused upload is tried again when its file is next opened, and not before', async () => {
+test('tries a refused upload again only when its file is next opened', async () => {
   const links = { plan: { ...RECORD, role: 'owner', pendingUpload: true } }
   const there = start({ installationId: 'installation-1234', links }, SERVICE)
   await there.links.setSession(SESSION)
@@ -316,7 +321,7 @@ test('a refused upload is tried again when its file is next opened, and not befo
   expect(there.disk.uploads).toBe(2)
 })
 
-test('a page of a browser says what another one heard of a file, and leaves its link to that', async () => {
+test("a page shows a file's state as another page of the browser received it, but doesn't save its link", async () => {
   let isMine = false
   const there = start({ links: { plan: RECORD } }, SERVICE, () => isMine)
   await there.links.setSession(SESSION)
@@ -328,7 +333,7 @@ test('a page of a browser says what another one heard of a file, and leaves its 
   expect(there.links.state('plan').locked).toBe(false)
   there.links.hearElsewhere('plan', null)
   expect(there.links.state('plan').shared).toBe(false)
-  // what it hears itself afterwards is newer
+  // what the page then receives itself is newer than what the other page saved
   isMine = true
   there.links.join('plan')
   there.links.part('plan')

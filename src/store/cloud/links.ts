@@ -9,17 +9,20 @@ import { type LinkRecord, readLinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 import { Schemas } from './schemas.ts'
 
-/** Kept with the workspace. */
+/** Everything that is saved about the connection with the cloud service. */
 export interface CloudState {
-  /** Names this installation to the service. */
+  /** Identifies this installation of the application to the service. */
   installationId: string
-  /** Where the workspace's folder stood when it got that. */
+  /**
+   * Identifies where the workspace's folder was when it got its `installationId`. In a copy of the folder it no longer
+   * matches.
+   */
   place?: string
-  /** By the key of the local file. */
+  /** By the file's local key. */
   links: Record<string, LinkRecord>
 }
 
-/** What a link needs of its file. */
+/** Access to a file's journal, images and uploads for its connection. */
 export type FileHost = Pick<
   LinkHost,
   | 'kept'
@@ -32,87 +35,127 @@ export type FileHost = Pick<
   | 'checkAccess'
   | 'renders'
 > & {
-  /** Whether `kept` would answer any change of this copy. */
+  /** Whether the journal has changes that were made on this device after the entry `after`. */
   hasOwn(after: number): Promise<boolean>
-  /** Whether any of these images is on this computer; `isShown`: and in the file as it is now. */
+  /** Whether any of these images is on this device. With `isShown`, the current document must also use it. */
   hasImage?(ids: string[], isShown: boolean): Promise<boolean>
 }
 
 export interface CloudLinksHost {
-  /** Of the pages of a browser one alone joins a file's room. */
+  /**
+   * Whether this page may connect a file. All pages of a browser share the files, but only one of them connects each.
+   */
   isMine?(fileKey: string): boolean
   load(): Promise<unknown>
-  /** Names where the workspace's folder stands; another one in a copy of it. */
+  /** Identifies where the workspace's folder is. A copy of the folder has another value. */
   place?: string
   save(state: CloudState): Promise<void>
-  /** Letters and digits that nobody can guess. */
+  /** Returns random letters and digits that can't be guessed. */
   randomText(length: number): string
-  /** The service gave this installation another number. */
+  /** Called with the number that the service gave this device. The ids of new layers contain it. */
   setDeviceOrdinal(ordinal: number): Promise<void>
   file(fileKey: string): FileHost
-  /** Which of the linked files are worth a connection: open ones, those with unsent changes, the last ones opened. */
+  /**
+   * Returns which shared files to connect after signing in: those that are open, were opened recently or have unsent
+   * changes.
+   */
   wanted(fileKeys: string[]): Promise<string[]>
   connect: LinkHost['connect']
   time: Time
   log: Log
   changed(fileKey: string, state: Together, isPresence?: true): void
   hear(fileKey: string, message: FromRoom): void
-  /** The copy needs more than a connection. An unshared one is a local file by now. */
+  /**
+   * Called when a file's connection has ended for good. The file is then already closed or unlinked if the user has
+   * lost access.
+   */
   ended(fileKey: string, end: LinkEnd): void
-  /** Whether a copy closes with its person's access unless it has work of theirs: an organisation's does. */
+  /**
+   * Whether a local copy closes when the user loses access to the file, as an organisation's files do. A copy with
+   * unsent changes is kept all the same.
+   */
   closesWithAccess?(fileKey: string): boolean
-  /** Whether a person's files are in reach of whoever sits here, also while their session is lost. */
+  /**
+   * Whether an account's files are shown on this device now, which also applies after its session was lost without a
+   * logout.
+   */
   isHere?(uid: string | null): boolean
-  /** Makes a copy that no room has any more a draft of its person, and of nobody else. `leave` ends its link. */
+  /**
+   * Turns a local copy into a draft of its user, because the service has no file for it any more. `leave` removes the
+   * link.
+   */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   sessionEnded(reason: SessionEnd): void
-  /** The service answers again after it was out of reach. */
+  /** Called after the first successful request since the service was unreachable. */
   serviceBack?(): void
-  /** An organisation's rules refused a call, or a file's room. */
+  /** Called when an organisation's rules refuse a request or the connection of a file. */
   refused?(refusal: Block & { fileKey: string | null }): void
 }
 
-/** Nobody can open the file any more as the person that they are: no rule or network changes that. */
+/**
+ * Reasons that end the user's access to a file for good. Any other may pass, for example when the user fulfils a rule
+ * or changes the network.
+ */
 const IS_OVER: ReadonlySet<unknown> = new Set(['unshared', 'gone', 'guest_expired'])
 
+/** Length of the random id of the running program. */
 const CLIENT_LETTERS = 20
+/** Saved installation ids that are shorter count as damaged. */
 const LEAST_ID = 16
-/** ms until closed files are tried again. */
+/** How often closed files are tried again, in ms. */
 const CLOSED_RETRY = 5 * 60_000
-/** Whoever left an organisation may have hundreds of files that stay closed: so many knock at a time, in turn. */
+/**
+ * Maximum number of files without access that are tried again at a time. A user who has left an organisation may have
+ * hundreds of them.
+ */
 const LOST_AT_ONCE = 8
-/** ms that what isn't urgent waits for more. */
+/** Time in ms during which changes to links are collected before they are saved, unless they are urgent. */
 const SAVE_DELAY = 1000
-/** ms in which typed characters are collected, since a page lays out and paints the whole text for each update. */
+/**
+ * Time in ms during which other people's typing is collected. A page has to lay out and paint the whole text for each
+ * update.
+ */
 const GATHER_MS = 50
 
-/** Who is signed in, and the shared files that are kept in step with their rooms meanwhile. */
+/** Connects local files with the shared files at the service that they are copies of, while an account is signed in. */
 export class CloudLinks {
   readonly client: CloudClient
   userId: string | null = null
-  /** Reads only, and has no number of its own. */
+  /**
+   * Whether the user is a guest without an account. Guests only view files, so this device isn't registered for them.
+   */
   isGuest = false
-  /** Resolves once the service knows this computer, or couldn't be reached. */
+  /** Resolves when this device is registered at the service, or the service couldn't be reached. */
   introduced: Promise<void> = Promise.resolve()
   readonly #schemas: Schemas
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
-  /** Files that have had all changes of their room at some time since the program started. */
+  /** Files that were fully synchronised at least once since the program started. */
   readonly #inStepOnce = new Set<string>()
-  /** Files that the service closed to this person, and why: null for a password. They don't knock for a while. */
+  /**
+   * Files that the service doesn't open for the user, with the reason. It is null if only a password is missing. Such
+   * files are tried again only from time to time.
+   */
   readonly #closed = new Map<string, Block | null>()
-  /** Copies that leave their room with work it doesn't take, until another one has their place. */
+  /**
+   * Files that the user may no longer edit although they have unsent changes. They stay editable until a separate copy
+   * has taken over the changes.
+   */
   readonly #leaving = new Set<string>()
-  /** As other pages of a browser saved the links of files that they keep in step. */
+  /**
+   * Links of files that another page of the browser keeps connected, as that page last saved them. Null for a file that
+   * it unlinked.
+   */
   readonly #elsewhere = new Map<string, LinkRecord | null>()
+  /** Number of people who request edit access, by file. */
   readonly #requests = new Map<string, number>()
-  /** Files whose images are on their way to their rooms. */
+  /** Files whose images are being uploaded. */
   readonly #sendingImages = new Set<string>()
   readonly #policies = new Map<string, RoomPolicy>()
   readonly #ice = new Map<string, IceServer[]>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
-  /** What becomes of a copy is settled one after the other. */
+  /** Makes sure that the end of a user's access to a file is handled only once at a time. */
   readonly #losing = new Map<string, Promise<void>>()
   #cancelRetry: (() => void) | null = null
   #cancelSave: (() => void) | null = null
@@ -143,7 +186,7 @@ export class CloudLinks {
     return this.client.session !== null
   }
 
-  /** Null signs out: the links stay, their connections end. */
+  /** Signs an account in, or out with null. After signing out, files keep their links but are disconnected. */
   async setSession(session: CloudSession | null): Promise<{ signedIn: boolean }> {
     const old = this.client.session
     if (old?.server === session?.server && old?.token === session?.token) return { signedIn: this.signedIn }
@@ -162,7 +205,7 @@ export class CloudLinks {
     const [state, isMember] = await Promise.all([loading, introduced])
     if (!isCurrent() || !isMember) return { signedIn: this.signedIn }
     const fileKeys = Object.keys(state.links)
-    // an interrupted upload goes on by itself
+    // also resume interrupted uploads
     const wanted = new Set([
       ...(await this.host.wanted(fileKeys)),
       ...fileKeys.filter((fileKey) => state.links[fileKey]!.pendingUpload),
@@ -171,7 +214,10 @@ export class CloudLinks {
     return { signedIn: this.signedIn }
   }
 
-  /** Tells the service of this computer, and learns who is signed in. False for a guest, who has no files here. */
+  /**
+   * Registers this device at the service and finds out which account is signed in. Returns false for a guest, or if
+   * somebody else has signed in meanwhile.
+   */
   async #introduce(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
     const { installationId } = await loading
     try {
@@ -206,7 +252,7 @@ export class CloudLinks {
 
   #load(): Promise<CloudState> {
     this.#state ??= this.#read().catch((error) => {
-      // a disk that couldn't be read may be back later
+      // forget the failure, since a later attempt may be able to read the disk
       this.#state = null
       throw error
     })
@@ -223,24 +269,27 @@ export class CloudLinks {
     this.#links = Object.fromEntries(links)
     const { place = '' } = host
     const isHere = (saved.place ?? '') === place
-    // a copy of the folder is another installation with copies of its own, and so is one out of a backup
+    // a copied folder, for example from a backup, counts as another device, so its files need new ids as copies
     if (!isHere) for (const { 1: record } of links) record.copy = host.randomText(24)
     const known =
       isHere && typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
     const installationId = known ? (saved.installationId as string) : `i_${place || host.randomText(24)}`
     const state = { installationId, links: this.#links, ...(place && { place }) }
     if (!known)
-      // files open on a full disk too
+      // files must open even if the disk is full
       await host.save(state).catch((error) => host.log('warn', "the cloud's state wasn't saved", error))
     return state
   }
 
-  /** A new key in the cloud for a file of this computer. */
+  /**
+   * Returns a new random key under which a local file can be registered at the service. It begins with the file's local
+   * key.
+   */
   newRoomKey(fileKey: string): string {
     return newRoomKey(fileKey, (bytes) => crypto.getRandomValues(bytes))
   }
 
-  /** Saves what others changed in a record. */
+  /** Saves all links. Needed after other code has changed a file's record. */
   keep(): Promise<void> {
     return this.#save()
   }
@@ -251,14 +300,14 @@ export class CloudLinks {
     await this.host.save(await this.#load())
   }
 
-  /** The same, once more of it came together. */
+  /** Saves all links after a short delay, together with further changes. */
   keepSoon(): void {
     this.#cancelSave ??= this.host.time.after(SAVE_DELAY, () => {
       this.#save().catch((error) => this.host.log('error', "the cloud's state wasn't saved", error))
     })
   }
 
-  /** Ends all connections, with everything saved. */
+  /** Disconnects all files and saves their links. */
   async close(): Promise<void> {
     this.#leave()
     this.client.use(null)
@@ -269,20 +318,23 @@ export class CloudLinks {
     return this.#links[fileKey] ?? null
   }
 
-  /** Of a browser's pages only the one that has a file open knows its record as it is. */
+  /**
+   * Whether this page may change a file's link. If several pages of a browser share the files, only the page that has
+   * the file open knows the current link.
+   */
   mayChange(fileKey: string): boolean {
     return this.host.isMine?.(fileKey) !== false
   }
 
-  /** All files that are copies of a room's, by their keys here. */
+  /** Returns the links of all shared files, with the files' local keys. */
   async records(): Promise<[fileKey: string, record: LinkRecord][]> {
     return Object.entries((await this.#load()).links)
   }
 
-  /** The rooms of files that still wait for an image. */
+  /** Returns the keys at the service of all shared files that still lack an image. */
   async waitingFor(sha1: string): Promise<string[]> {
     const { links } = await this.#load()
-    // other pages of this browser open files, too
+    // other pages of this browser save links, too
     const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
     const records = [...Object.values(links), ...Object.values(saved ?? {})]
     const waiting = records.filter((record) => record.images?.includes(sha1) && this.isOwn(record))
@@ -290,8 +342,9 @@ export class CloudLinks {
   }
 
   /**
-   * A file's journal ends before what its record speaks of: it was damaged, or a backup was made while somebody worked. The
-   * room has all that is left of it, but not what comes next under the same numbers.
+   * Called when a file's journal ends before the entries that its link refers to, because it was damaged or restored
+   * from a backup. The service has everything that is left of it. New changes will reuse the lost numbers and must not
+   * count as sent.
    */
   noteShort(fileKey: string, lastSeq: number): void {
     const record = this.record(fileKey)
@@ -299,7 +352,7 @@ export class CloudLinks {
     this.keepSoon()
   }
 
-  /** Whether a file has work that its room lacks. */
+  /** Whether a file has changes that the service doesn't have yet. */
   async hasUnsent(fileKey: string): Promise<boolean> {
     const record = this.record(fileKey)
     if (!record) return false
@@ -307,8 +360,8 @@ export class CloudLinks {
   }
 
   /**
-   * The same with pictures that wait behind their changes: nobody else may have either. `withPast`: also those that only
-   * older versions show.
+   * Whether a file has changes or images that the service doesn't have yet. With `withPast`, this includes images that
+   * only older versions of the file use.
    */
   async holdsWork(fileKey: string, withPast = false): Promise<boolean> {
     if (await this.hasUnsent(fileKey)) return true
@@ -316,24 +369,27 @@ export class CloudLinks {
     return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed, !withPast)) === true
   }
 
-  /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */
+  /**
+   * Whether a link belongs to the signed-in account, or to none yet. Copies of other accounts contain those users'
+   * unsent changes.
+   */
   isOwn({ uid }: Pick<LinkRecord, 'uid'>): boolean {
     if (uid === undefined) return true
-    // the service may still have to say who logged in
+    // the service may not have said yet which account is signed in
     return this.userId === null ? !this.signedIn : uid === this.userId
   }
 
-  /** The signed-in person's local copy of a room's file. */
+  /** Returns the signed-in user's local copy of a shared file, or null. `roomKey` is the file's key at the service. */
   copyOf(roomKey: string): string | null {
     const copies = Object.entries(this.#links).filter(
       ([, record]) => record.key === roomKey && this.isOwn(record),
     )
-    // without a session several people's count as own
+    // while nobody is signed in, copies of several accounts match: prefer the one that is shown in lists
     const found = copies.find(([, { uid = null }]) => this.host.isHere?.(uid)) ?? copies[0]
     return found?.[0] ?? null
   }
 
-  /** Another page of this browser may have linked a file, or gone on with its upload. */
+  /** Loads a file's link again, because another page of this browser may have created it or continued the upload. */
   async reread(fileKey: string): Promise<void> {
     await this.#load()
     const own = this.#links[fileKey]
@@ -351,7 +407,10 @@ export class CloudLinks {
     }
   }
 
-  /** Another page of this browser saved a file's link: what its room says of the person counts here, too. */
+  /**
+   * Called when another page of this browser has saved a file's link. If the service has changed the user's access,
+   * this page then shows it, too.
+   */
   hearElsewhere(fileKey: string, saved: unknown): void {
     if (this.mayChange(fileKey)) return
     const before = JSON.stringify(this.state(fileKey))
@@ -362,13 +421,16 @@ export class CloudLinks {
     if (JSON.stringify(this.state(fileKey)) !== before) this.tell(fileKey)
   }
 
-  /** A file's link by the last word of its room, whoever of a browser's pages heard that. */
+  /** Returns a file's link as the page of this browser that has the file open last saved it. */
   #heard(fileKey: string): LinkRecord | null {
     const elsewhere = this.mayChange(fileKey) ? undefined : this.#elsewhere.get(fileKey)
     return elsewhere === undefined ? this.record(fileKey) : elsewhere
   }
 
-  /** Another page of this browser kept the file in step until now: this one goes on from where that one came. */
+  /**
+   * Connects a file that another page of this browser kept connected until now. Continues with the link that the other
+   * page saved.
+   */
   async takeOver(fileKey: string): Promise<void> {
     await this.#load()
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
@@ -377,18 +439,21 @@ export class CloudLinks {
     this.join(fileKey)
   }
 
-  /** Another page of this browser goes on with the file, from what is saved. */
+  /** Disconnects a file and saves its link, so that another page of this browser can connect it. */
   async leaveToOthers(fileKey: string): Promise<void> {
     this.part(fileKey)
     await this.#save()
   }
 
-  /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
+  /**
+   * Links a local file with a shared file at the service, and connects it. `replaces` is the local copy that it takes
+   * over from, which loses its link.
+   */
   async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'texts'>, replaces?: string): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
     const before = this.#links[replaces ?? fileKey]
-    // nobody else may have the pictures that the room still lacks
+    // keep the list of images that the service still lacks, since they may exist only on this device
     const owed = before?.key === record.key ? before.owed : undefined
     this.#links[fileKey] = {
       ...record,
@@ -403,19 +468,19 @@ export class CloudLinks {
     }
     await this.#save()
     if (replaces !== undefined) this.tell(replaces)
-    // whoever uploads its content joins it afterwards
+    // the file is connected after its first content was uploaded
     if (record.pendingUpload) return
-    // the file's document has just come from its room
+    // the document was just downloaded, so it has all changes
     this.#inStepOnce.add(fileKey)
     this.join(fileKey)
   }
 
-  /** Whether a file has had all changes of its room at some time since the program started. */
+  /** Whether a file was fully synchronised at least once since the program started. */
   wasInStep(fileKey: string): boolean {
     return this.#inStepOnce.has(fileKey)
   }
 
-  /** The file stays as a local one. */
+  /** Removes a file's link to the service. The file stays on this device as a local one. */
   async unlink(fileKey: string): Promise<void> {
     await this.#load()
     this.#leaveRoom(fileKey)
@@ -425,9 +490,9 @@ export class CloudLinks {
   }
 
   /**
-   * The file is gone, or closed to its person for good. Work of theirs that never arrived goes on as a draft of theirs, and
-   * so does what they could have copied; everything else closes. Who has it open makes no difference. `closed` is null where
-   * the link's password opens it again.
+   * Handles the end of a user's access to a file. If the local copy has unsent changes, or the user was allowed to copy
+   * the file, it becomes a draft of the user. Any other copy closes, even if it is open in an editor. `closed` is the
+   * reason, or null if a password would open the file again.
    */
   async lose(fileKey: string, closed: Block | null = { code: 'unshared' }): Promise<void> {
     const record = this.record(fileKey)
@@ -435,7 +500,7 @@ export class CloudLinks {
     const before = this.#losing.get(fileKey)
     const losing = (async () => {
       await before?.catch(() => {})
-      // it may have a room of its own by now
+      // the local file may have been linked with another shared file since
       if (this.record(fileKey)?.key === record.key) await this.#lose(fileKey, closed)
     })()
     this.#losing.set(fileKey, losing)
@@ -449,24 +514,27 @@ export class CloudLinks {
   async #lose(fileKey: string, closed: Block | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.holdsWork(fileKey).catch(() => true)
-    // what others let nobody copy; one's own file stays, whatever it says of viewers
+    // the owner didn't allow copies; the user's own files always stay
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isKept(this.state(fileKey)))
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
-    // whoever says more of a file than that nobody shares it knows it
+    // with any more specific reason, the service knows the file
     const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
     const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknown(record.key))
     if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
       if (closed) this.block(fileKey, closed)
       else this.lock(fileKey)
-      // its page goes on until it hears of that
+      // the page may have sent another change before it learned that the file is closed
       if (!(await holdsWork())) return
     }
     const leave = () => this.unlink(fileKey)
     await (this.host.keep?.(fileKey, record, leave) ?? leave())
   }
 
-  /** A service that was restored from a backup lacks what was made since: nobody has that but those with a copy. */
+  /**
+   * Whether the service has never heard of a file. After it was restored from a backup, it lacks newer files, which
+   * then exist only as local copies.
+   */
   #isUnknown(key: string): Promise<boolean> {
     return this.client.call('GET /files/:key', { params: { key } }).then(
       () => false,
@@ -474,7 +542,7 @@ export class CloudLinks {
     )
   }
 
-  /** Whether its person's access to a copy ended for good. */
+  /** Whether the user's access to a file has ended for good. */
   isLost(fileKey: string): boolean {
     const record = this.record(fileKey)
     if (record?.locked && record.invited) return true
@@ -490,14 +558,14 @@ export class CloudLinks {
     this.#ice.delete(fileKey)
   }
 
-  /** The link has another password: the file waits for it. */
+  /** Closes a file until the user enters the link's new password. */
   lock(fileKey: string): void {
     this.#close(fileKey, null)
     this.#note(fileKey, { locked: true })
   }
 
   unlock(fileKey: string): void {
-    // the page that keeps it in step hears of the password, too
+    // another page keeps the file connected and also receives the password
     if (!this.mayChange(fileKey)) return
     this.#closed.delete(fileKey)
     this.rejoin(fileKey)
@@ -517,7 +585,9 @@ export class CloudLinks {
     })
   }
 
-  /** What the service said of a file stays true until it says otherwise, also after a start without a connection. */
+  /**
+   * Saves why a file is closed. That applies until the service says otherwise, even after a start without a connection.
+   */
   #note(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, said)
@@ -538,28 +608,28 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  /** The service keeps a file from its person, for now or for good. */
+  /** Handles that the service refuses a file to the user, either for good or until the reason has passed. */
   async refuse(fileKey: string, closed: Block): Promise<void> {
     if (IS_OVER.has(closed.code)) await this.lose(fileKey, closed)
     else this.block(fileKey, closed)
   }
 
-  /** An organisation's rules refuse the file for now, or nobody shares it with this person any more. */
+  /** Closes a file without unlinking it, for example because of an organisation's rule. */
   block(fileKey: string, closed: Block): void {
     this.#close(fileKey, closed)
-    // that is said of where somebody sits: elsewhere, or once they are logged out, their own files open again
+    // don't save this reason: on another network or after a logout, the file opens again
     if (closed.code === 'network_restricted') this.tell(fileKey)
     else this.#note(fileKey, { closed })
   }
 
-  /** Connects a file with its room, unless it is or can't be. */
+  /** Connects a shared file with the service, unless it is connected already or can't be. */
   join(fileKey: string): void {
     const record = this.record(fileKey)
     if (this.#live.get(fileKey)?.refused) this.part(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || this.#closed.has(fileKey)) return
-    // work of one account must not reach the room as another's
+    // one account's changes must not be sent in another account's name
     if (!this.isOwn(record) || !this.mayChange(fileKey)) return
-    // from here on this page hears it itself
+    // from now on, this page receives the file's state itself
     this.#elsewhere.delete(fileKey)
     const { host } = this
     const link: RoomLink = new RoomLink({
@@ -587,36 +657,41 @@ export class CloudLinks {
     link.start()
   }
 
-  /** Leaves a file's room; the file stays linked. */
+  /** Disconnects a file. It stays linked, so it can be connected again. */
   part(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
     this.tell(fileKey)
   }
 
-  /** Connects at once instead of waiting for the next try. */
+  /** Connects a file again at once, instead of waiting for the next attempt. */
   rejoin(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
     this.join(fileKey)
   }
 
-  /** Where one line gets through, the others needn't wait for their next try. */
+  /**
+   * Called when the service has responded to any request. Disconnected files then needn't wait for their next attempt.
+   */
   serviceHeard(): void {
     for (const link of this.#live.values()) link.hurry()
   }
 
-  /** The network is back: no file waits for its next try. */
+  /** Connects all disconnected files at once, because the network is available again. */
   hurry(): void {
     for (const [fileKey, link] of [...this.#live]) {
       if (link.connection === 'live') continue
-      // its first content is on its way, or was refused: it would only be sent once more
+      // an upload that is in progress or was refused would only start from the beginning
       if (this.record(fileKey)?.pendingUpload) link.hurry()
       else this.rejoin(fileKey)
     }
   }
 
-  /** The network is another one: what looks connected isn't. */
+  /**
+   * Replaces all connections, because the device has changed its network. The old ones are dead, although they look
+   * open.
+   */
   renew(): void {
     this.client.renew()
     const live = [...this.#live.values()].filter(({ connection }) => connection === 'live')
@@ -624,17 +699,17 @@ export class CloudLinks {
     for (const link of live) link.rehello()
   }
 
-  /** What changes of this build are written under, by its name at the service. */
+  /** Uploads the schema in which this client encodes changes, and returns its SHA-1. */
   schema(): Promise<string> {
     return this.#schemas.own()
   }
 
-  /** What reads changes that were written under another schema. */
+  /** Returns a function that converts messages of other clients from the given schema to this client's. */
   reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
     return this.#schemas.reader(sha1)
   }
 
-  /** A file's link while it is joined: it has to hear of each change of this copy. */
+  /** Returns a file's connection, or null if it has none. The connection must be notified of each local change. */
   live(fileKey: string): RoomLink | null {
     return this.#live.get(fileKey) ?? null
   }
@@ -650,7 +725,8 @@ export class CloudLinks {
     if (message.t === 'welcome') {
       this.#leaving.delete(fileKey)
       this.#ice.set(fileKey, message.ice ?? [])
-      // earlier builds named nobody: whoever logs in next mustn't go on with this person's work
+      // Links of earlier versions don't name the account. Without it, the next account that logs in would continue this
+      // user's work.
       if (record && this.userId !== null) record.uid ??= this.userId
     }
     if (message.t === 'welcome' || message.t === 'policy') {
@@ -678,7 +754,10 @@ export class CloudLinks {
     this.host.ended(fileKey, end)
   }
 
-  /** Somebody may have been let in again, or some time went by. The files stay closed until their rooms let them in. */
+  /**
+   * Tries to connect closed files again, because the user may have got access. They still count as closed until the
+   * service accepts the connection.
+   */
   retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
     const wanted = [...this.#closed.keys()].filter(isWanted)
     const later = new Set(wanted.filter((fileKey) => this.isLost(fileKey)).slice(LOST_AT_ONCE))
@@ -689,13 +768,13 @@ export class CloudLinks {
     if (later.size > 0) this.#retryLater()
   }
 
-  /** Connects a file also if it was closed when it last tried. */
+  /** Connects a file even if the service refused it last time. */
   knock(fileKey: string): void {
     this.#closed.delete(fileKey)
     this.join(fileKey)
   }
 
-  /** People who ask to edit a file. */
+  /** Sets the number of people who request edit access to a file. */
   noteRequests(fileKey: string, count: number): void {
     if ((this.#requests.get(fileKey) ?? 0) === count) return
     this.#requests.set(fileKey, count)
@@ -709,13 +788,13 @@ export class CloudLinks {
     this.tell(fileKey)
   }
 
-  /** By the service's last word: to this person, or but for its prototype. */
+  /** Whether the service doesn't let the user open a file, or only its prototype. Uses its last known decision. */
   isClosed(fileKey: string): boolean {
     const { closed, locked, prototypeOnly } = this.#heard(fileKey) ?? {}
     return this.#closed.has(fileKey) || Boolean(closed || locked || prototypeOnly)
   }
 
-  /** A file's state is another by now. */
+  /** Notifies the pages that a file's state has changed. */
   tell(fileKey: string, isPresence?: true): void {
     this.host.changed(fileKey, this.state(fileKey), isPresence)
   }
@@ -723,7 +802,8 @@ export class CloudLinks {
   state(fileKey: string): Together {
     const record = this.#heard(fileKey)
     const link = this.live(fileKey)
-    // whoever writes on goes on in a copy of their own: no word may get lost until that is one
+    // While unsent changes are moved to a separate copy, the user can go on editing, so that no typed character gets
+    // lost.
     const isLeaving = this.#leaving.has(fileKey) || link?.isLeaving === true
     const role = isLeaving ? 'editor' : (record?.role ?? null)
     return {

@@ -4,7 +4,7 @@ import { noteUsed, watchNetwork } from './network.ts'
 
 vi.mock('node:os', () => ({ networkInterfaces: vi.fn() }))
 
-test('only without the address from which the service was reached is the way to it lost', () => {
+test('connections count as lost only if the network address that they used is gone', () => {
   vi.useFakeTimers()
   const told: boolean[] = []
   const now = (...addresses: string[]) => {

@@ -1,21 +1,32 @@
 import { networkInterfaces } from 'node:os'
 
-/** ms between two looks, and how much later than that one comes once the computer slept. */
+/** How often to check the network, in ms. */
 const EVERY = 3000
+/** If a check runs this much later than planned, the device has slept. In ms. */
 const SLEPT = 20_000
 
-/** Where this computer can be reached from others. What begins with fe80 comes and goes with virtual machines. */
+/**
+ * Returns the device's addresses in its networks. Those that begin with fe80 are left out, since virtual machines add
+ * and remove them.
+ */
 const addresses = () =>
   Object.values(networkInterfaces()).flatMap((each = []) =>
     each.flatMap(({ internal, address }) => (internal || address.startsWith('fe80') ? [] : [address])),
   )
 
-/** Those from which the service was reached: others, as of containers and virtual machines, come and go for themselves. */
+/**
+ * The device's addresses from which it has reached the service. Only the loss of one of them breaks connections.
+ * Others, such as those of containers, come and go without effect.
+ */
 const used = new Set<string>()
 
+/** Notes the address from which the device has just reached the service. */
 export const noteUsed = (address: string | undefined): void => void (address && used.add(address))
 
-/** `isLost`: what went over the network until now gets no answer any more. Answers what ends it. */
+/**
+ * Calls `changed` when the device's network has changed. `isLost` means that open connections are dead. Returns a
+ * function that ends the checks.
+ */
 export function watchNetwork(changed: (isLost: boolean) => void): () => void {
   let known = addresses()
   let last = Date.now()

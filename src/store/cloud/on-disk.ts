@@ -17,7 +17,7 @@ import { withDrawn } from './copies/drawn.ts'
 import type { CloudState } from './links.ts'
 import type { Journals, Workplace } from './workplace.ts'
 
-/** A workspace folder, as the cloud's services need it. */
+/** Gives the cloud's features access to a workspace folder on disk. */
 export function workplaceOnDisk(store: LocalStore): Workplace {
   const { ws, documents, blobs, hosts, operations, log, serviceEvents, services } = store
   const { dirs } = documents.store.parts
@@ -27,9 +27,11 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const files = documents.store
   const libraries = libraryCaches(dirs)
   operations.otherRefs.push(libraries.blobRefs)
-  // without it nobody knows which file belongs to which room, nor what the rooms still lack
+  // Keep a backup of this file. Without it, nothing tells which shared files the local ones belong to, and which
+  // changes the service still lacks.
   const loadState = async () => (await readJsonWithBackup(saved))?.value ?? null
-  // what a room still lacks may be nowhere else, though the document shows it no more
+  // Images that still have to be uploaded may exist only here. They must not be deleted, even if the current document
+  // doesn't use them.
   operations.otherRefs.push(async () => {
     const links = Object.values(((await loadState()) as Partial<CloudState> | null)?.links ?? {})
     return links.flatMap((link) => link?.owed ?? [])
@@ -104,7 +106,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     deviceOrdinal: () => documents.files.deviceOrdinal,
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {
-      // snapshots on disk have the very form in which rooms keep them
+      // the service stores documents in the same format as the snapshots on disk
       const { path, seq, blobRefs, lastBatchSeq } = await documents.snapshots.compactedHead(fileKey)
       return { bytes: withDrawn(await readFile(path), lastBatchSeq), seq, images: blobRefs }
     },
@@ -139,7 +141,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       save: (records) => writeJsonAtomic(dirs.tmp, previews, records),
       html: {
         template: () => readFile(new URL('./preview/index.html', import.meta.url), 'utf8'),
-        // beside the target: the temporary folder may be on another volume
+        // the target may be on another volume than the usual temporary folder, so write the temporary file next to it
         write: (path, bytes) => atomicWrite(join(path, '..'), path, bytes),
       },
       keep(refs, of) {
@@ -152,7 +154,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   }
 }
 
-/** What may stand in a path. */
+/** Ids that are safe as file names. */
 const PLAIN = /^[A-Za-z0-9_-]{1,64}$/
 
 function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] {
@@ -171,14 +173,14 @@ function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] 
       const path = fileOf(uid, orgId)
       if (!cache) return rm(path, { force: true })
       await ensureDir(join(folder, uid))
-      // it names colleagues: other accounts of this computer needn't read it
+      // the file contains names of colleagues, so other users of this device must not read it
       await chmod(folder, 0o700)
       await atomicWrite(dirs.tmp, path, JSON.stringify(cache))
     },
   }
 }
 
-/** What each account read of its organisations' libraries, beside what it read of them else. */
+/** Creates the caches for libraries of organisations, in one folder for each account. */
 function libraryCaches(dirs: { root: string; tmp: string }) {
   const folder = join(dirs.root, 'orgs')
   const of = (uid: string) => {
@@ -199,7 +201,7 @@ function pluginTexts(dirs: { root: string; tmp: string }): Workplace['pluginText
   const root = join(dirs.root, 'plugins')
   const fileOf = (uid: string, path: readonly string[]) => {
     const names = [uid, ...path]
-    // what a service or a manifest says never leads anywhere else
+    // the names come from the service or a plugin's manifest, so they must not lead out of the folder
     if (!names.every((name) => /^[\w-]{1,80}(\.json)?$/.test(name)))
       throw new Error(`no file for ${names.join('/')}`)
     return join(root, ...names)

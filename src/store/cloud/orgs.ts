@@ -37,11 +37,11 @@ interface OrgParts {
   notifications: NotificationsService
   createdInto(fileKey: string): Promise<void>
   time: Time
-  /** ms. */
+  /** How long lists wait for the service before they show cached data, in ms. */
   patience: number
 }
 
-/** The organisations of whoever is signed in. */
+/** Creates everything that concerns the organisations of the signed-in user. */
 export function orgsFor({
   place,
   links,
@@ -126,7 +126,7 @@ export function orgsFor({
     changed: (orgId: string | null) => hear(orgId === null ? 'orgs' : 'org', orgId),
     retry(orgId: string | null) {
       gates.met(orgId)
-      // of some copies nobody here knows whose organisation refused them
+      // for some files it isn't known which organisation refused them, so try these, too
       links.retryClosed((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
     },
   }
@@ -137,7 +137,7 @@ export function orgsFor({
     texts: place.pluginTexts,
     orgIds: async () => (await service.list()).map(({ id }) => id),
     orgInfo: (orgId) => repositories.orgs.get(orgId),
-    // what is kept of the team may be from before it came into its workspace
+    // ask the service, since the cached team may be from before it was moved to its workspace
     teamWorkspace: async (team) =>
       (await cloud.client.call('GET /teams/:team', { params: { team } })).team.workspaceId,
     spaceOf: (fileKey) => ws.spaceOf(fileKey),
@@ -150,7 +150,7 @@ export function orgsFor({
       ({ orgId }) => plugins.orgChanged(orgId),
       () => void plugins.missed(),
     ),
-    // an admin may have taken away what stood before somebody's files, or restored where they lie
+    // an admin may have removed a rule that kept files closed, or restored their folder
     notifications.onOrg(
       ({ what, orgId }) => {
         if (/^(orgs?|teams?|projects)\b/.test(String(what)))
@@ -192,13 +192,19 @@ export function orgsFor({
     renamed({ space }: FileMeta): void {
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
     },
-    /** A file that was made here for that place lies there by now, or never will. */
+    /**
+     * Called when a file that was created for a folder of an organisation has arrived there, or can't be stored there
+     * and stays a draft.
+     */
     async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)
       if (meta?.space) await filesChanged(service, [], { added: madeHere(meta, meta.space, cloud.userId) })
       else service.emit({ type: 'files.changed', orgId, projectId })
     },
-    /** A place in the words in which people see it; what can't be read is left out. */
+    /**
+     * Returns a location in an organisation as users see it, for example "Acme › Web › Icons". Names that can't be
+     * loaded are left out.
+     */
     async pathOf({ orgId, teamId, projectId }: OrgDestination): Promise<string> {
       const nameOf = (read: Promise<unknown>) =>
         read.then(
@@ -219,7 +225,10 @@ export function orgsFor({
       const orgId = (space && space.orgId) || (typeof named === 'string' ? named : null)
       void gates.refused({ ...refusal, orgId: refusal.code === 'network_restricted' ? null : orgId })
     },
-    /** Null for a place among this computer's own folders. */
+    /**
+     * Imports a file into an organisation. Returns null if the given location isn't in an organisation but a local
+     * folder.
+     */
     importFig(bytes: Uint8Array, name: string, given: unknown): Promise<FileMeta> | null {
       const cleaned = cleanOrgPlace(given)
       return (

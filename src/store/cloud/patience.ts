@@ -2,28 +2,42 @@ import { HEARTBEAT_REPLY, HEARTBEAT_TEXT, ROOM_TIMES } from '../../shared/cloud/
 import type { Socket, Time } from './link-host.ts'
 
 const MB = 1_000_000
-/** Bytes under way behind which a question gets through at once, also on a slow line. */
+/**
+ * Silence only counts while fewer bytes than this wait for acknowledgement. Behind more, a heartbeat may take long on a
+ * slow line.
+ */
 const FEW = 64_000
-/** ms in which the next connection hears from the room if only the last one was dead. */
+/**
+ * If the next connection receives its first message within this time, in ms, only the old connection was dead.
+ * Otherwise the service is busy.
+ */
 const PROMPT = 2500
-/** So many ms a service counts as busy after it kept the next connection waiting, too. */
+/** How long a service counts as busy after that was noticed, in ms. */
 const BUSY = 600_000
-/** ms until a late change is looked for again while this program still reads what came before it. */
+/**
+ * If received messages are still being processed when a change should be acknowledged, the check is repeated after this
+ * many ms.
+ */
 const BEHIND = 1000
 
-/** Knows when a connection that looks open is none any more. */
+/** Detects when a WebSocket connection is dead although it still looks open. */
 export class Patience {
-  /** By change, the oldest first: when it has to be back. */
+  /** The time by which each sent change must be acknowledged, by the change's number, oldest first. */
   #deadlines = new Map<number, number>()
-  /** Bytes under way. */
+  /** Total size of the changes that aren't acknowledged yet, in bytes. */
   #unechoed = 0
+  /** When the last message was received. */
   #heardAt = 0
-  /** Number of messages so far. */
+  /** Number of messages received so far. */
   #heard = 0
+  /** Whether the service has replied to a heartbeat on this connection. */
   #answered = false
-  /** When a connection was left because a question had no answer. */
+  /**
+   * When the last connection was given up because a heartbeat got no reply. Null once the next connection has received
+   * a message.
+   */
   #leftAt: number | null = null
-  /** How often in a row that was the service's doing. */
+  /** How many connections in a row were given up although the service was only busy, and when the last one was. */
   #busy = { times: 0, at: Number.NEGATIVE_INFINITY }
   #isAsking = false
   #cancelAsk = () => {}
@@ -33,11 +47,11 @@ export class Patience {
   constructor(
     private readonly time: Time,
     private readonly giveUp: (reason: 'no ack' | 'no pong') => void,
-    /** Whether received messages still wait to be read. */
+    /** Whether received messages are still waiting to be processed. */
     private readonly isBehind: () => boolean = () => false,
   ) {}
 
-  /** For a new connection. */
+  /** Resets everything that concerns the current connection, because it has ended. */
   stop(): void {
     this.#cancelWatch()
     this.#cancelBeat()
@@ -58,8 +72,9 @@ export class Patience {
   }
 
   /**
-   * Calls `run` if nothing is heard before the next turn. While a page is busy, messages pile up in the browser's queue, so
-   * a timer may run before they are passed on. Returns what cancels it.
+   * Calls `run` unless a message arrives before the next turn of the event loop. In that case it calls `goOn`. While a
+   * page is busy, messages wait in the browser's queue, so a timer may fire before they are delivered. Returns a
+   * function that cancels the call.
    */
   #afterQueue(run: () => void, goOn: () => void): () => void {
     const before = this.#heard
@@ -67,8 +82,9 @@ export class Patience {
   }
 
   /**
-   * `longest`: so long the room may be silent, whether it answers beats or not. Else one that never answered any isn't
-   * silent: it is of another kind.
+   * Sends heartbeats at regular intervals, and gives the connection up after a long silence. `longest` is the accepted
+   * silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because some
+   * versions never do.
    */
   beat(send: (text: string) => void, longest?: number): void {
     this.#cancelBeat()
@@ -85,19 +101,20 @@ export class Patience {
 
   sent(seq: number, bytes: number, room: Socket): void {
     this.#unechoed += bytes
-    // what is ahead of it has to get through first
+    // all data sent earlier has to arrive first, so a large amount gets more time
     const patience = ROOM_TIMES.ack + ROOM_TIMES.ackPerMb * Math.floor(this.#unechoed / MB)
     this.#deadlines.set(seq, this.time.now() + patience)
     if (this.#deadlines.size === 1) this.#watch()
     if (this.#isAsking) return
-    // whether it answers at all has to be known before its silence means anything
+    // find out whether the service replies to heartbeats at all, before its silence means anything
     if (!this.#answered) room.send(HEARTBEAT_TEXT)
     this.#ask(room)
   }
 
   /**
-   * A line that died says nothing of it, and one that lives answers a question at once, however long a change takes. A
-   * busy service isn't left again and again: it gets twice as long each time.
+   * Sends heartbeats while a change isn't acknowledged. A dead connection doesn't report an error, but on a live one a
+   * heartbeat is answered at once, however long the change takes. Each time a busy service was given up by mistake, the
+   * next wait is twice as long.
    */
   #ask(room: Socket): void {
     this.#isAsking = true
@@ -145,7 +162,7 @@ export class Patience {
         if (seq !== undefined) this.#deadlines.set(seq, this.time.now() + BEHIND)
         this.#watch()
       }
-      // the change may be among what wasn't read yet
+      // the acknowledgement may be among the messages that aren't processed yet
       const check = () => (this.isBehind() ? wait() : this.giveUp('no ack'))
       this.#cancelWatch = this.#afterQueue(check, wait)
     })

@@ -2,7 +2,7 @@ import { t, tp } from '../../shared/i18n/index.ts'
 import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
 import { asObject, busyError, isErrorPage } from './retry.ts'
 
-/** An organisation's rules refuse: the file is out of reach until somebody or something changes. */
+/** Error codes with which an organisation's rules refuse a request. */
 const GOVERNANCE: ReadonlySet<unknown> = new Set([
   'two_factor_required',
   'ip_restricted',
@@ -14,14 +14,20 @@ const GOVERNANCE: ReadonlySet<unknown> = new Set([
   'export_restricted',
   'governance_plus_required',
 ])
-/** These refuse one action and leave the file in reach. */
+/**
+ * Of the codes in `GOVERNANCE`, those that refuse a single action, such as an export. All others close the whole file.
+ */
 const OF_ONE_ACTION: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
 
 export const closesFile = (code: unknown): boolean => GOVERNANCE.has(code) && !OF_ONE_ACTION.has(code)
 
-/** A longer text that isn't JSON is no sentence for a person. */
+/**
+ * Maximum length of an error response that is shown to the user if it isn't JSON, in characters. Longer ones are hardly
+ * a message.
+ */
 const LONGEST_SENTENCE = 200
 
+/** Error code and default message for each HTTP status. */
 const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> = {
   403: ['forbidden', () => t("You don't have access")],
   404: ['not-found', () => t('Not found')],
@@ -30,7 +36,7 @@ const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> 
   413: ['too-large', () => t('That is too large')],
 }
 
-/** The error that a refusal of the service stands for. */
+/** Converts an error response of the service into a `StoreError` with a message for the user. */
 export async function errorOf(answer: Response): Promise<StoreError> {
   const { status } = answer
   const text = await answer.text().catch(() => '')
@@ -71,21 +77,24 @@ export async function errorOf(answer: Response): Promise<StoreError> {
       message || known[1](),
       detail ?? (status === 410 ? { code: 'gone' } : undefined),
     )
-  // what came too slowly may come again
+  // such failures are temporary, so the same request may succeed later
   if (status >= 500 || status === 429 || status === 408)
     return busyError(status, null, code as string | undefined)
   return fail('invalid', message || t('The server said {status}', { status }))
 }
 
-/** What exactly the service refused. */
+/** Returns the service's own error code, which is more specific than that of the `StoreError`. */
 export const refusalCode = (error: unknown): string | undefined =>
   isStoreError(error) ? (error.detail as { code?: string } | undefined)?.code : undefined
 
-/** What a failure of the cloud's says to the person; whatever else went wrong on the way is the connection's. */
+/** Returns the message that tells the user why a transfer failed. Unknown errors count as connection problems. */
 export const reasonOf = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
 
-/** The same of somebody else's account, for which a file counts. */
+/**
+ * Returns the message if the file owner's account has reached a limit, which the user can't change. Undefined for other
+ * kinds of limits.
+ */
 function ownersQuotaText(kind: string, limit: number): string | undefined {
   if (kind === 'storage_bytes')
     return t('The file owner’s {limit} of server storage are used up. Ask them to make room.', {
@@ -97,7 +106,10 @@ function ownersQuotaText(kind: string, limit: number): string | undefined {
     })
 }
 
-/** What a limit of the account says; undefined for one that nobody knows here. `left` is what it still allows today. */
+/**
+ * Returns the message if the user's account has reached a limit. `left` is how much of it remains today. Undefined for
+ * unknown kinds of limits.
+ */
 export function quotaText(kind: string, limit: number, left = 0): string | undefined {
   switch (kind) {
     case 'shared_files':

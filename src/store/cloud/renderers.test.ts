@@ -3,7 +3,7 @@ import type { RestJobRequest } from '../../shared/store/rest.ts'
 import type { CloudLinks } from './links.ts'
 import { Renderers } from './renderers.ts'
 
-test('a question goes to the editor that somebody looks at, and its answer to the room', async () => {
+test('a request goes to the editor that the user looks at, and its response to the service', async () => {
   const said: object[] = []
   const asked: string[] = []
   const steps: string[] = []
@@ -42,7 +42,7 @@ test('a question goes to the editor that somebody looks at, and its answer to th
   renderers.restRender('plan', true, {}, undefined, page)
   renderers.restRender('plan', true, {}, undefined, page)
   ask()
-  // its page closes without a word
+  // the page of the first editor closes without notice
   renderers.releaseRenderersOf(page)
   ask()
   expect([asked, hellos]).toEqual([['r_2 7', 'r_1 7'], 3])
@@ -60,7 +60,7 @@ test('a question goes to the editor that somebody looks at, and its answer to th
   await expect(renderers.restAnswer('plan', 'j', { parts: [{}] })).rejects.toMatchObject({ code: 'invalid' })
   await expect(renderers.restAnswer('other', 'j', { err: '' })).rejects.toThrow('shared')
 
-  // the owner opens the file: its hidden editor goes in the midst of a change
+  // the user opens the file, so its hidden editor closes in the middle of a change
   const change = { kind: 'variables_post' } as const
   const answer = { parts: [{ name: 'json', ...part }] }
   const ahead = (id: string) => renderers.restAnswer('plan', id, { ...answer, isAhead: true })
@@ -80,7 +80,7 @@ test('a question goes to the editor that somebody looks at, and its answer to th
     steps.length = 0
     renderers.releaseRenderersOf(helper)
     await expect.poll(() => said.splice(0)).toMatchObject([{ t, id }])
-    // what is answered as done is in the file
+    // success is only reported after the change was saved
     if (id === 'made') expect(steps).toEqual(['flush', 'json', 'sent'])
   }
 })

@@ -7,39 +7,46 @@ import type { Log } from '../log.ts'
 import type { CloudLinks } from './links.ts'
 
 interface Renderer {
-  /** Nobody looks at it: it was opened for outside programs alone. */
+  /** Whether the editor is hidden. It was opened only to respond to external programs. */
   helper: boolean
-  /** The page's connection. */
+  /** The connection of the editor's page to the store. */
   owner?: object
 }
 
 interface RenderersHost {
-  /** Undefined for a file that isn't here. */
+  /** Returns undefined if the file isn't on this device. */
   file(fileKey: string): { name: string; updatedAt: number } | undefined
   randomText(length: number): string
-  /** Tells all pages; one of them is named. */
+  /** Sends a request to all pages. `request.to` names the editor that has to respond. */
   publish(fileKey: string, request: RestJobRequest): void
-  /** Resolves when all changes that came so far are in the file. */
+  /** Resolves when all changes received so far are on disk. */
   flush(fileKey: string): Promise<void>
   log: Log
 }
 
-/** A job that changes the file, until its editor answered it. */
+/** An external program's request to change a file, until the editor has responded to it. */
 interface Change {
   fileKey: string
+  /** The token of the editor that has to respond. */
   to: string
-  /** What the editor answers once its changes are made. */
+  /**
+   * The response that the editor sends in advance, before it makes the changes. It is used if the editor closes before
+   * it can confirm them.
+   */
   ahead: RestAnswer | null
-  /** Whether they are: the first that came behind that answer. */
+  /** Whether the editor's changes were saved. Set with the first change that follows the response in `ahead`. */
   made?: Promise<boolean>
 }
 
-/** Characters of an error that the room passes on. */
+/** Maximum length of an error message that the service accepts, in characters. */
 const LONGEST = 1000
 const NOBODY = '503 No client available to render this file. Open the file in Mirelo and try again.'
 const CLOSED: RestAnswer = { err: '503 The file was closed. Nothing was changed.' }
 
-/** Editors that answer for a file when an outside program asks the service. */
+/**
+ * Lets external programs read and change a shared file through an editor on this device. The service passes their
+ * requests on.
+ */
 export class Renderers {
   readonly #files = new Map<string, Map<string, Renderer>>()
   readonly #changes = new Map<string, Change>()
@@ -49,14 +56,17 @@ export class Renderers {
     private readonly host: RenderersHost,
   ) {}
 
-  /** What the file's hello says. */
+  /**
+   * Returns whether an editor for the file can respond to requests, and whether all of these are hidden. The service is
+   * told so with each connection.
+   */
   flags(fileKey: string): { render?: true; helper?: true } {
     const renderers = [...(this.#files.get(fileKey)?.values() ?? [])]
     if (renderers.length === 0) return {}
     return { render: true, ...(renderers.every(({ helper }) => helper) && { helper: true }) }
   }
 
-  /** Answers the editor's token, or null for one that left. */
+  /** Adds or removes an editor that can respond to requests. Returns its token, or null if it was removed. */
   restRender(fileKey: string, on: unknown, given: unknown, named: unknown, owner?: object): string | null {
     const helper = isObject(given) && given.helper === true
     const token = typeof named === 'string' && named ? named : null
@@ -72,7 +82,7 @@ export class Renderers {
     })
   }
 
-  /** A page closed without saying so. */
+  /** Removes the editors of a page that has closed without notice. */
   releaseRenderersOf(owner: object): void {
     for (const fileKey of [...this.#files.keys()])
       this.#change(fileKey, (renderers) => {
@@ -80,7 +90,7 @@ export class Renderers {
       })
   }
 
-  /** A page's changes are on their way into the file. */
+  /** Called when a page saves a change. `saved` resolves when the change is in the file. */
   changing(fileKey: string, owner: object | undefined, saved: Promise<unknown>): void {
     for (const job of this.#changes.values())
       if (job.fileKey === fileKey && job.ahead && this.#files.get(fileKey)?.get(job.to)?.owner === owner)
@@ -90,7 +100,10 @@ export class Renderers {
         )
   }
 
-  /** The room hears of it when the file's flags change. */
+  /**
+   * Changes the list of a file's editors. If the service was told something else about them, the file is connected
+   * again. Requests of removed editors get a response.
+   */
   #change<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
     const before = this.flags(fileKey)
     const renderers = this.#files.get(fileKey) ?? new Map()
@@ -104,7 +117,10 @@ export class Renderers {
     return result
   }
 
-  /** For an editor that left: whoever asked must not make changes again that are made. */
+  /**
+   * Responds to a request whose editor has closed. If its changes were saved, the response must say so, or the external
+   * program would make them again.
+   */
   async #answerFor(id: string, { fileKey, ahead, made }: Change): Promise<void> {
     this.#changes.delete(id)
     try {
@@ -120,7 +136,10 @@ export class Renderers {
     if (message.t === 'rest-job') this.restJob(fileKey, String(message.id), message.job)
   }
 
-  /** Who is looked at comes before a helper, and of equals whoever came first. */
+  /**
+   * Passes a request on to one of the file's editors. An editor that the user looks at is preferred to a hidden one,
+   * and the first to an additional one.
+   */
   restJob(fileKey: string, id: string, job: RestJob): void {
     const renderers = [...(this.#files.get(fileKey) ?? [])]
     const to = (renderers.find(([, { helper }]) => !helper) ?? renderers[0])?.[0]
@@ -131,6 +150,7 @@ export class Renderers {
     this.host.publish(fileKey, { id, job, to, seq: record.since, name, lastModified: updatedAt })
   }
 
+  /** Sends an editor's response to the service. `given` comes from a page and is checked first. */
   async restAnswer(fileKey: string, id: string, given: unknown): Promise<void> {
     const answer = cleanAnswer(given)
     if (isObject(given) && given.isAhead === true) {
@@ -160,7 +180,7 @@ export class Renderers {
       this.host.log('warn', `multiplayer ${fileKey}: a render job's part wasn't uploaded`, error)
       return fail(`The render's upload failed: ${(error as Error).message}`)
     }
-    // what a job changed is in the room before the room hears that it is done
+    // the changes of the request must reach the service before the message that it is done
     await link.sent()
     link.say({ t: 'rest-job-done', id, parts })
   }

@@ -21,7 +21,8 @@ import { replaceText } from '../../shared/text/text-data.ts'
 import { type Disk, idle, newDisk, openCopy, type Road, Room, SlowTime, seeded } from './fixture.ts'
 import { type LinkRecord, readLinkRecord } from './link-record.ts'
 
-// People type in one text while their programs are killed, their lines fail and their computers lose power.
+// Several people type in the same text while their programs crash, connections break and devices lose power. Afterwards
+// all must have the same text.
 
 const [LAYER, MAIN, INNER, INSTANCE] = [1, 2, 3, 4].map((localID) => ({ sessionID: 1, localID })) as GUID[]
 const WORDS = 'Hello wonderful world'
@@ -41,13 +42,16 @@ const START: Message = {
   ],
 }
 
-/** The layer's own text, and the one that the instance shows in place of its component's. */
+/**
+ * Returns the two texts that people edit: that of a layer, and the one that an instance shows instead of its
+ * component's.
+ */
 const textsOf = (table: NodeTable): NodeChange[] => [
   table.get(LAYER!)!,
   table.get(INSTANCE!)!.symbolData!.symbolOverrides?.[0] ?? text,
 ]
 
-/** As an editor tells the store of a change. */
+/** Returns the change that an editor would send to the store when somebody types. */
 function typed(table: NodeTable, isLayer: boolean, from: number, to: number, letters: string): Message {
   const [layer, shown] = textsOf(table) as [NodeChange, NodeChange]
   const textData = replaceText((isLayer ? layer : shown).textData!, from, to, letters)
@@ -74,8 +78,9 @@ class Person {
   disk = newDisk('file-1234567890', 'a'.repeat(24))
   copy!: ReturnType<typeof openCopy>
   road: Road | null = null
-  /** The link's record as it is on disk, and up to where the journal outlasts a power cut. */
+  /** The link's record as it was last saved to disk. */
   #saved: LinkRecord
+  /** Number of journal entries that would survive a power cut. */
   #safe = 1
 
   constructor(readonly room: Room) {
@@ -113,7 +118,10 @@ class Person {
     this.#safe = Math.max(this.#safe, length)
   }
 
-  /** What is under way goes with the program; `share` of what isn't safe yet is on the disk. */
+  /**
+   * Ends the program and starts it again. Messages in transit are lost. `share` is the part of the latest journal
+   * entries that reached the disk, from 0 to 1.
+   */
   kill(share: number) {
     const { journal: old } = this.disk
     const journal = old.slice(0, this.#safe + Math.round((old.length - this.#safe) * share))
@@ -157,7 +165,7 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
         const words = textsOf(person.disk.table)[isLayer ? 0 : 1]!.textData!.characters!
         const { length } = words
         const from = Math.floor(place * (length + 1))
-        // now and then half of it is written anew
+        // sometimes half of the text is replaced
         const to =
           share < 0.7 ? from : Math.min(length, from + Math.ceil(length * (share < 0.75 ? 0.5 : 0.1)))
         const isSame = words.slice(from, to) === letters
@@ -165,12 +173,12 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
       })
     } else if (what < 0.5) person !== away && person.up()
     else if (what < 0.92) {
-      // a busy program hears several messages at once
+      // a busy program receives several messages at once
       for (let i = share < 0.4 ? below(12) : 0; i >= 0; i--) person !== away && person.down()
     } else if (what < 0.95) void person.save()
     else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
     else person.copy.link.rehello()
-    // programs end in the middle of things too
+    // sometimes the next step follows before the program has finished its work
     if (random() < 0.7) await idle()
     else for (let i = below(12); i > 0; i--) await Promise.resolve()
   }
@@ -187,10 +195,10 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
   return [newcomer, ...people.map(({ disk }) => disk.table)]
 }
 
-/** MIRELO_SEEDS=1000 tries so many. */
+/** Numbers of the random runs. `MIRELO_SEEDS=1000` plays 1000 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i)
 
-test('people whose programs end while they type in one text read the same afterwards', async () => {
+test('people whose programs end while they type in the same text have the same text afterwards', async () => {
   const different: number[] = []
   const misnamed: number[] = []
   for (const seed of SEEDS) {
@@ -198,7 +206,8 @@ test('people whose programs end while they type in one text read the same afterw
       textsOf(table).map(({ name, textData }) => ({ name, words: textData!.characters! })),
     )
     if (new Set(texts.map((each) => JSON.stringify(each))).size > 1) different.push(seed)
-    // of a long text it may be somebody's who didn't write its beginning
+    // A layer is named after the beginning of its text. Long texts aren't checked, since somebody may have renamed the
+    // layer without having the latest beginning.
     const isMisnamed = ({ name, words }: { name?: string; words: string }) =>
       words && words.length < 40 && name !== nameOf(words)
     if (texts.flat().some(isMisnamed)) misnamed.push(seed)
@@ -206,7 +215,7 @@ test('people whose programs end while they type in one text read the same afterw
   expect({ different, misnamed }).toEqual({ different: [], misnamed: [] })
 }, 2_000_000)
 
-test('what somebody framed lies where a colleague moves it, also after a start in between', async () => {
+test('a layer that was wrapped in a frame is where a colleague moved it, even after a restart', async () => {
   const place = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })
   const size = { x: 500, y: 500 }
   const [FRAME, SHAPE, NEW] = [

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
 
-/** Waits in ms; as many as there are, so often is tried again. */
+/** Waiting times between attempts, in ms. A failed request is repeated as often as there are entries. */
 export type Delays = readonly number[]
 export const READ_RETRY_DELAYS: Delays = [300, 1000, 3000]
 
@@ -10,11 +10,14 @@ const sleepFor: Sleep = (ms) => new Promise((done) => setTimeout(done, ms))
 
 const READS: ReadonlySet<string> = new Set(['GET', 'HEAD'])
 
-/** Sends a request that only reads again when the network or the service failed for a moment; any other once. */
+/**
+ * Sends a request. If it only reads (GET or HEAD), it is repeated after network errors and temporary failures of the
+ * service. Other requests are sent once.
+ */
 export async function fetchWithRetry(
   method: string,
   delays: Delays,
-  /** `isTrial`: nothing is lost where it has to be given up. */
+  /** `isTrial` is true for a first attempt that will be repeated if it fails, so that it can be given up early. */
   send: (isTrial: boolean) => Promise<Response>,
   sleep = sleepFor,
 ): Promise<Response> {
@@ -31,7 +34,7 @@ export async function fetchWithRetry(
   return send(false)
 }
 
-/** The caller gave up, or gave it no more time. */
+/** Whether a request failed because the caller aborted it or its time limit passed. */
 export const isAbort = (error: unknown): boolean =>
   ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '')
 
@@ -47,10 +50,13 @@ async function isRetryable(answer: Response): Promise<boolean> {
   return code === undefined || code === 'internal' || code === 'rate_limited'
 }
 
-/** What a proxy in front of the service answers in its stead: the service itself refuses in JSON. */
+/**
+ * Whether a response is an error page of a proxy between this device and the service. The service itself always
+ * responds with JSON.
+ */
 export const isErrorPage = (text: string): boolean => /^\s*<(!doctype|html)/i.test(text)
 
-/** A JSON object, or null for any other text. */
+/** Parses a JSON object. Returns null for any other text. */
 export function asObject(text: string): Record<string, unknown> | null {
   try {
     const value = JSON.parse(text)
@@ -60,7 +66,7 @@ export function asObject(text: string): Record<string, unknown> | null {
   }
 }
 
-/** The number that Cloudflare's error pages carry. */
+/** Returns the error code that a proxy's error page contains, or null. */
 export function cloudflareCode(page: string): number | null {
   const text = page.replace(/<[^>]*>/g, ' ')
   const match = /error code:?\s*(\d{4})/i.exec(text) ?? /error\s+(1\d{3})/i.exec(text)
@@ -85,14 +91,17 @@ export function busyError(status: number, page: string | null, serverCode?: stri
 
 const TRANSIENT: ReadonlySet<unknown> = new Set(['server_busy', 'rate_limited'])
 
-/** Whether a failure passes by itself. */
+/** Whether an error is temporary, so that the same request may succeed later. */
 export function isTransient(error: unknown): boolean {
   if (!isStoreError(error)) return false
   if (error.code === 'offline') return true
   return error.code === 'unavailable' && TRANSIENT.has((error.detail as { code?: unknown } | undefined)?.code)
 }
 
-/** Repeats a step that changes things, where doing it twice does no harm. `onRetry` gets the number of the next try. */
+/**
+ * Runs a step, and repeats it after temporary failures. The step may change data, but running it twice must do no harm.
+ * `onRetry` is called with the number of the next attempt.
+ */
 export async function withRetry<T>(
   delays: Delays,
   step: () => Promise<T>,
@@ -111,7 +120,7 @@ export async function withRetry<T>(
   }
 }
 
-/** Fails when the signal comes, and does nothing else. */
+/** Returns a promise that rejects when `signal` is aborted, and otherwise never settles. */
 export const aborted = (signal: AbortSignal): Promise<never> =>
   new Promise((_, fail) => {
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })

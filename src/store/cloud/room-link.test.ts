@@ -29,7 +29,7 @@ const rename = (name: string): Message => ({
   nodeChanges: [{ guid: FIRST_PAGE_GUID, name }],
 })
 
-/** A copy whose room is played by the test. */
+/** Connects a local copy with a simulated service, whose messages the test sends. */
 function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Partial<LinkHost> = {}) {
   const time = new SlowTime()
   const lines: Line[] = []
@@ -55,7 +55,7 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
     time,
     lines,
     line,
-    /** The room lets it in. */
+    /** Accepts the connection: the client is welcomed and may then send changes. */
     async welcome(sessionID: number, more: object = {}) {
       await idle()
       line().events.open()
@@ -67,7 +67,7 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
       line().events.message(encodeChangeDown({ seq, sessionID, batch, message: encodeMessage(message) }))
       await idle()
     },
-    /** Which changes went up on this connection. */
+    /** Returns the numbers of the changes that were sent on this connection. */
     sent: () => line().heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!.batch)),
   }
 }
@@ -75,9 +75,9 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
 const nameIn = ({ disk }: { disk: Disk }) => disk.table.get(FIRST_PAGE_GUID)?.name
 
 test.each([
-  ['a service of the first protocol', {}, 'service-too-old'],
+  ['a service with protocol version 1', {}, 'service-too-old'],
   ['a newer service', { v: PROTOCOL_VERSION + 1 }, 'client-too-old'],
-])('%s says what is out of date', async (_, said, name) => {
+])('%s tells which side is outdated', async (_, said, name) => {
   const heard: FromRoom[] = []
   const copy = start(undefined, { hear: (message) => heard.push(message) })
   await idle()
@@ -86,7 +86,7 @@ test.each([
   copy.link.stop()
 })
 
-test('since when changes wait is told by the clock that pages have', async () => {
+test('the time since when changes are unacknowledged is one that pages can compare with their clock', async () => {
   const copy = start()
   const before = Date.now()
   await copy.edit(rename('mine'))
@@ -94,7 +94,7 @@ test('since when changes wait is told by the clock that pages have', async () =>
   expect(copy.link.unackedSince).toBeGreaterThanOrEqual(before)
 })
 
-test('sends what was made offline once the room is ready, and wins until it is echoed', async () => {
+test("sends offline changes after connecting, and keeps them over others' changes until they are acknowledged", async () => {
   const copy = start()
   await copy.edit(rename('mine'))
   await idle()
@@ -117,7 +117,7 @@ test('sends what was made offline once the room is ready, and wins until it is e
   expect(copy.link.pendingCount).toBe(0)
   await copy.frame(3, 4, 2, rename('later'))
   expect(nameIn(copy)).toBe('later')
-  // nothing waits: the journal may be folded up to its end
+  // all changes are acknowledged, so the whole journal may be shortened
   expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
   await copy.edit(rename('mine again'))
   const again = copy.disk.journal.length
@@ -125,12 +125,12 @@ test('sends what was made offline once the room is ready, and wins until it is e
   expect(copy.disk.journal.length - copy.disk.record.acked).toBe(2)
   await copy.frame(5, 5, again, rename('mine again'))
   expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
-  // what the room sends again is known
+  // changes that are received a second time have no effect
   await copy.frame(3, 4, 2, rename('again'))
   expect(nameIn(copy)).toBe('mine again')
 })
 
-test('takes from the room what it sent and lost before it was on disk, and still sends what has its number now', async () => {
+test('receives its own change that a crash removed from disk, and still sends the change that now has its number', async () => {
   const first = start()
   await first.welcome(5)
   await first.edit(rename('lost'))
@@ -156,7 +156,7 @@ test('takes from the room what it sent and lost before it was on disk, and still
   expect([nameIn(again), again.sent(), again.link.pendingCount]).toEqual(['lost', [1], 1])
 })
 
-test('a folder out of a backup sends nothing that its original sent since, and stays as the room where both sent at once', async () => {
+test("a restored backup doesn't send changes again that the original sent, and stays consistent if both send them", async () => {
   const original = start()
   await original.edit(rename('first'), rename('second'))
   const backup = structuredCloneOf(original.disk)
@@ -170,7 +170,7 @@ test('a folder out of a backup sends nothing that its original sent since, and s
   restored.line().say({ t: 'ready' })
   await idle()
   expect(restored.sent()).toEqual([2])
-  // the original is at work, too
+  // the original device is also connected and sends its change
   await restored.frame(2, 5, 2, rename('second'))
   expect(restored.link.pendingCount).toBe(0)
   await restored.frame(3, 4, 1, rename('theirs'))
@@ -180,27 +180,24 @@ test('a folder out of a backup sends nothing that its original sent since, and s
 })
 
 test.each([
-  ['has others in place of the last frames', ['theirs', 'theirs too']],
-  ['lacks the last frames', ['theirs']],
-])(
-  'a program that ended before its record was written parts from a restored service that %s',
-  async (_, names) => {
-    const first = start()
-    await first.welcome(5)
-    const record = structuredClone(first.disk.record)
-    for (const seq of [1, 2]) await first.frame(seq, 4, seq, rename(`${seq}`))
-    first.link.stop()
+  ['has other changes under the last numbers', ['theirs', 'theirs too']],
+  ['lacks the last changes', ['theirs']],
+])('after a crash, recognises that the service was restored from a backup which %s', async (_, names) => {
+  const first = start()
+  await first.welcome(5)
+  const record = structuredClone(first.disk.record)
+  for (const seq of [1, 2]) await first.frame(seq, 4, seq, rename(`${seq}`))
+  first.link.stop()
 
-    const again = start({ ...first.disk, record })
-    await idle()
-    again.line().events.open()
-    again.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
-    for (const [i, name] of names.entries()) await again.frame(i + 1, 8, i + 1, rename(name))
-    again.line().say({ t: 'ready' })
-    await idle()
-    expect(again.ends).toEqual([{ why: 'parted' }])
-  },
-)
+  const again = start({ ...first.disk, record })
+  await idle()
+  again.line().events.open()
+  again.line().say({ t: 'welcome', sessionID: 9, role: 'editor', peers: [], snapshotSeq: 0 })
+  for (const [i, name] of names.entries()) await again.frame(i + 1, 8, i + 1, rename(name))
+  again.line().say({ t: 'ready' })
+  await idle()
+  expect(again.ends).toEqual([{ why: 'parted' }])
+})
 
 const layerIn = (parent: GUID, guid: GUID, more: NodeChange = {}): Message => ({
   nodeChanges: [
@@ -208,7 +205,7 @@ const layerIn = (parent: GUID, guid: GUID, more: NodeChange = {}): Message => ({
   ],
 })
 
-test('letters that went into a text brought back here stand there once, though the program ended right after', async () => {
+test("letters typed by others into a restored text aren't doubled after a crash", async () => {
   const guid = { sessionID: 9, localID: 1 }
   const text = (characters: string) => ({ textData: { characters } })
   const made = layerIn(FIRST_PAGE_GUID, guid, { type: 'TEXT', ...text('word') })
@@ -236,7 +233,7 @@ test('letters that went into a text brought back here stand there once, though t
   expect([again.disk.table.get(guid), again.sent()]).toMatchObject([text('a word'), [2, 3, 4]])
 })
 
-test('a folder out of a backup doesn’t see to what its original saw to', async () => {
+test("a restored backup doesn't repeat corrections that the original has made", async () => {
   const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
   const original = start()
   await original.welcome(5)
@@ -264,14 +261,14 @@ test('a folder out of a backup doesn’t see to what its original saw to', async
   expect(restored.disk.table.get(drawn)?.parentIndex?.guid).toEqual(FIRST_PAGE_GUID)
 })
 
-test('what somebody drew in a frame that was gone comes into sight though their computer never comes back', async () => {
+test('a layer in a deleted frame is moved to the page although its author never comes back online', async () => {
   const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
   const copy = start()
   await copy.welcome(5)
   await copy.frame(1, 4, 1, layerIn(FIRST_PAGE_GUID, frame, { transform: translation(100, 0) }))
   await copy.frame(2, 4, 2, { nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })
   await copy.frame(3, 6, 1, layerIn(frame, drawn, { transform: translation(20, 0) }))
-  // they see to it themselves
+  // their author's device gets the chance to correct it first
   await copy.time.pass(9000)
   expect(copy.sent()).toEqual([])
   await copy.time.pass(2000)
@@ -282,7 +279,7 @@ test('what somebody drew in a frame that was gone comes into sight though their 
   expect(copy.sent()).toHaveLength(1)
 })
 
-test('after a break only those parts of a change go out again that never came back', async () => {
+test('after a reconnection, only the unacknowledged parts of a change are sent again', async () => {
   const layer = (localID: number) => ({
     guid: { sessionID: 1, localID },
     phase: 'CREATED' as const,
@@ -297,7 +294,7 @@ test('after a break only those parts of a change go out again that never came ba
   await copy.frame(2, 1, 1, { nodeChanges: [layer(2)] })
   expect(copy.disk.record.partial).toEqual({ batch: 1, parts: 3, echoed: 2 })
   copy.link.stop()
-  // the program ended: another one reads the file
+  // the program ended, and another run reads the saved file
   const again = start(structuredCloneOf(copy.disk))
   await again.welcome(2)
   expect(again.sent()).toEqual([1])
@@ -322,7 +319,7 @@ const CLOSES: [code: number, ms: number | null][] = [
   [1006, 1000],
 ]
 
-test('knows a change that it sent before an update of the application wrote its journal in another form', async () => {
+test('recognises its own change although an update has converted the journal since it was sent', async () => {
   const first = start()
   await first.welcome(5)
   await first.edit(rename('mine'))
@@ -341,14 +338,14 @@ test('knows a change that it sent before an update of the application wrote its 
   expect([again.link.pendingCount, again.disk.journal.length]).toEqual([0, 1])
 })
 
-test('a program that ended right after a deletion still keeps what a colleague had drawn there', async () => {
+test("a colleague's layer in a deleted frame is kept although the program ended right after the deletion", async () => {
   const [frame, drawn] = [1, 2].map((localID) => ({ sessionID: 9, localID })) as [GUID, GUID]
   const first = start()
   await first.welcome(5)
   await first.frame(1, 4, 1, layerIn(FIRST_PAGE_GUID, frame))
   await first.frame(2, 4, 2, layerIn(frame, drawn))
   first.link.stop()
-  // its page hadn't heard of the drawing yet
+  // the change comes from a page that hasn't received the drawing
   await first.edit({ nodeChanges: [{ guid: frame, phase: 'REMOVED' }] })
   const again = start(first.disk)
   await again.welcome(6)
@@ -356,7 +353,7 @@ test('a program that ended right after a deletion still keeps what a colleague h
   expect(again.sent()).toEqual([3, 4])
 })
 
-test.each(CLOSES)('closed with %i it comes back after %s ms', async (code, ms) => {
+test.each(CLOSES)('after the close code %i, reconnects after %s ms', async (code, ms) => {
   const copy = start()
   await copy.welcome(1)
   copy.line().events.close(code)
@@ -368,7 +365,7 @@ test.each(CLOSES)('closed with %i it comes back after %s ms', async (code, ms) =
   expect([copy.lines.length, copy.ends.length]).toEqual(ms === null ? [1, 1] : [2, 0])
 })
 
-test('gives up a connection that brings nothing back, or that fell silent', async () => {
+test('gives up a connection without acknowledgements or replies', async () => {
   const copy = start()
   await copy.welcome(1)
   await copy.edit(rename('mine'))
@@ -385,10 +382,10 @@ test('gives up a connection that brings nothing back, or that fell silent', asyn
   expect(copy.lines[1]!.closed).toBe('4000 no pong')
 })
 
-test('a line that died is left soon after a change, a busy service not again and again', async () => {
+test('gives up a dead connection soon after a change, but a busy service only once', async () => {
   const copy = start()
   await copy.welcome(1)
-  /** A change goes out and the room says that it is there; from then on nothing comes for so many ms. */
+  /** Makes a local change while the service is responsive. After that, nothing is received for `silence` ms. */
   const change = async (name: string, silence: number) => {
     await copy.edit(rename(name))
     copy.line().events.message(HEARTBEAT_REPLY)
@@ -407,7 +404,7 @@ test('a line that died is left soon after a change, a busy service not again and
 
   await change('two', 8100)
   expect(lines()).toEqual(['4000 no pong', '4000 no pong', null])
-  // the next line has to wait, too
+  // the service is known to be busy, so the next connection waits longer
   await copy.time.pass(4000)
   await copy.welcome(3)
   await change('three', 10_000)
@@ -415,19 +412,19 @@ test('a line that died is left soon after a change, a busy service not again and
   expect(copy.line().closed).toBeNull()
 })
 
-test('a page that was too busy to read what the room said keeps its connection', async () => {
+test('keeps the connection if the page was too busy to process messages', async () => {
   let finish = () => {}
   const fetchImages = () => new Promise<void>((done) => void (finish = done))
   const copy = start(undefined, { fetchImages })
   await copy.welcome(1)
   copy.line().events.message(HEARTBEAT_REPLY)
   await copy.edit(rename('mine'))
-  // the browser passes the answer on after the timer that gives up
+  // the browser delivers the reply only after the timer that would give the connection up
   copy.time.after(3500, () => copy.time.after(3500, () => copy.line().events.message(HEARTBEAT_REPLY)))
   await copy.time.pass(9000)
   expect(copy.lines).toHaveLength(1)
 
-  // the change is back, but a frame before it takes long
+  // the acknowledgement has arrived, but a change before it takes long to process
   await copy.frame(1, 2, 1, rename('theirs'))
   await copy.frame(2, 1, 1, rename('mine'))
   for (let i = 0; i < 10; i++) {
@@ -441,12 +438,12 @@ test('a page that was too busy to read what the room said keeps its connection',
 })
 
 test.each([
-  ['whoever waits for a service', 1006, 6000],
-  ['a copy that another one replaced', CLOSE.replaced, 30_000],
-])('%s comes back within its time while somebody moves about in the file', async (_, code, ms) => {
+  ['a client that waits for the service', 1006, 6000],
+  ['a client that was replaced by a newer connection', CLOSE.replaced, 30_000],
+])('%s reconnects in time while the user moves the pointer in the file', async (_, code, ms) => {
   const copy = start()
   await idle()
-  // the first tries come quickly in any case
+  // the first attempts follow each other quickly in any case
   for (const wait of [1000, 2000, 4000, 8000, 16_000]) {
     copy.line().events.close(1006)
     await copy.time.pass(wait)
@@ -466,7 +463,7 @@ test.each([
   expect(copy.lines).toHaveLength(tries + 1)
 })
 
-test('gives up a connection that fell asleep before the room could answer', async () => {
+test('gives up a connection if the device slept before the service responded', async () => {
   const copy = start()
   await idle()
   copy.line().events.open()
@@ -475,7 +472,7 @@ test('gives up a connection that fell asleep before the room could answer', asyn
   expect(copy.line().closed).toBeNull()
   await copy.time.pass(20_000)
   expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
-  // a slow line may be busy for long with the first change, right after an answer to a beat
+  // on a slow connection, the first change may take long although a heartbeat was answered just before
   copy.line().events.open()
   await idle()
   copy.line().events.message(HEARTBEAT_REPLY)
@@ -483,7 +480,7 @@ test('gives up a connection that fell asleep before the room could answer', asyn
   expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no pong', null])
 })
 
-test('says why a copy can’t go on', async () => {
+test("reports why a local copy can't be synchronised any more", async () => {
   const reader = start()
   await reader.edit(rename('unsent'))
   await reader.welcome(1, { role: 'viewer' })
@@ -504,7 +501,7 @@ test('says why a copy can’t go on', async () => {
   expect(closed.ends).toEqual([{ why: 'closed', code: 'policy_required', gate: { id: 'p' } }])
 })
 
-test('a frame that can’t be taken in is asked for again, and none behind it is taken', async () => {
+test("receives a change again that couldn't be merged, and skips none", async () => {
   let isOffline = true
   const copy = start(undefined, {
     fetchImages: async () => {
@@ -524,7 +521,7 @@ test('a frame that can’t be taken in is asked for again, and none behind it is
   expect([copy.disk.record.since, nameIn(copy)]).toEqual([1, '1'])
 })
 
-test('what somebody has in hand while a colleague changes the tree ends where they let go of it', async () => {
+test('a layer stays where it was dropped although a colleague changed the layer tree during the drag', async () => {
   const [page, frame, shape, made, around] = [1, 2, 3, 4, 5].map((localID) => ({
     sessionID: 1,
     localID,
@@ -580,7 +577,7 @@ test('what somebody has in hand while a colleague changes the tree ends where th
     [unframe, move, shape, at(page, 390)],
     [move, wrap, shape, at(around, 83)],
     [remove(shape), keyframe, made, undefined],
-    // whoever holds a layer outside of a frame keeps it when that is deleted, but not when the layer itself is
+    // a layer that is moved out of a frame survives the deletion of the frame, but not its own
     [remove(shape, frame), takeOut, shape, at(page, 500)],
     [takeOut, remove(shape, frame), shape, at(page, 500)],
     [remove(shape, frame), wrap, shape, at(around, 3)],
@@ -599,13 +596,13 @@ test('what somebody has in hand while a colleague changes the tree ends where th
       const seen = copy.disk.journal.length
       if (!isLate) await copy.edit(mine)
       await copy.frame(2, 4, 2, theirs)
-      // longer than anybody would guess
+      // longer than any time limit
       await copy.time.pass(60_000)
       if (isLate) await copy.editLate(seen, mine)
       const { parentIndex, transform, isSoftDeleted = false } = copy.disk.table.get(guid) ?? {}
       expect(parentIndex && { parentIndex, transform }).toEqual(ends)
       expect(isSoftDeleted).toBe(ends?.parentIndex?.guid === INTERNAL_CANVAS_GUID)
-      // a colleague's copy
+      // the document as a colleague has it
       const room = NodeTable.fromMessage(newDocumentMessage())
       const own = copy.disk.journal.filter(({ isOwn }) => isOwn).map(({ message }) => decodeMessage(message))
       for (const each of [document, theirs, ...own]) room.apply(each)
@@ -630,27 +627,27 @@ const set = (fields: NodeChange): Message => ({ nodeChanges: [{ guid: FIGURE, ..
 
 test.each([
   {
-    what: 'another figure',
+    what: 'another number',
     own: [typed('Seats: 1,240', 'Seats: 1'), typed('Seats: 1', 'Seats: 1,318')],
     theirs: typed('Seats: 1,240', 'Seats: 1,290'),
     isOver: true,
     text: 'Seats: 1,318',
   },
   {
-    what: 'words elsewhere',
+    what: 'text elsewhere',
     own: [typed('Seats: 1,240', 'Free seats: 1,240')],
     theirs: typed('Seats: 1,240', 'Seats: 1,290'),
     isOver: false,
     text: 'Free seats: 1,290',
   },
   {
-    what: 'another look',
+    what: 'another opacity',
     own: [set({ opacity: 0.5 })],
     theirs: set({ opacity: 0.75 }),
     isOver: true,
   },
   {
-    what: 'the same, but for its place',
+    what: 'the same opacity and another position',
     own: [set({ opacity: 0.5, transform: translation(1, 2) })],
     theirs: set({ opacity: 0.5, transform: translation(3, 4) }),
     isOver: false,
@@ -662,7 +659,7 @@ test.each([
     isOver: true,
   },
 ])(
-  'what others did while $what waited offline is in a version, and the person hears of it',
+  "others' work is saved as a version before $what from offline replaces it, and the user is told",
   async (given) => {
     const { own, theirs, isOver, text } = given
     const [disk, saved] = [newDisk('file-1234567890', 'a'.repeat(24)), [] as boolean[]]
@@ -690,7 +687,7 @@ test.each([
     await idle()
     expect([saved, copy.link.wroteOverAt !== null]).toEqual([[isOver], isOver])
 
-    // everybody else gets the same, in the room's order
+    // everybody else gets the same document from the changes in the service's order
     const room = NodeTable.fromMessage(newDocumentMessage())
     const sent = copy
       .line()
@@ -701,7 +698,7 @@ test.each([
   },
 )
 
-test('changes from a time without a connection wait until the service can keep what they go over, but not for ever', async () => {
+test('offline changes wait until the service has saved what they replace, but not forever', async () => {
   for (const isBusyForGood of [false, true]) {
     let isBusy = true
     const copy = start(undefined, {

@@ -29,87 +29,131 @@ import { Patience } from './patience.ts'
 import { closesFile } from './refusals.ts'
 import { asObject, isTransient } from './retry.ts'
 
+/** The close code with which this client ends a broken connection. */
 const DROPPED = 4000
+/** How often the service may reject the same change before the connection ends for good. */
 const BAD_FRAMES = 3
+/** How often to reconnect quickly while the service moves the file to another server. */
 const MOVING_TRIES = 3
-/** ms in which changes go out, or somebody who waits for that goes on. */
+/** How long `sent` waits for changes to be sent, in ms. */
 const SENT_PATIENCE = 15_000
-/** So often in a row, some ten minutes, changes wait for others' version to be kept: one that never can be mustn't hold them back. */
+/**
+ * Number of attempts to save a version of others' work before offline changes replace it. They take about ten minutes.
+ * If all fail, the changes are sent without it.
+ */
 const KEEPING_TRIES = 20
-/** So many tries in a row without an answer say that the room is out of reach. */
+/** Number of failed connection attempts in a row after which the service counts as unreachable. */
 const UNANSWERED = 2
+/** Close codes that the service itself sends, so it can be reached. */
 const ANSWERS: ReadonlySet<number> = new Set(Object.values(CLOSE))
-/** ms without a frame after which others see to layers that somebody left in what is gone. */
+/**
+ * If a colleague moves a layer into a parent that is deleted at the same time, the colleague's client moves it to the
+ * page. If nothing is received for this time, in ms, this client does it instead.
+ */
 const STRANDED_PATIENCE = 10_000
-/** ms in which what people do is gathered, for each of them: every message costs as much as all. */
+/**
+ * Time in ms during which pointer movements are collected before pages are notified, multiplied by the number of people
+ * in the file.
+ */
 const EACH_MS = 1
+/** Maximum time during which pointer movements are collected, in ms. */
 const LONGEST_MS = 50
 
-/** Longest ms between two tries while somebody is at work in the file. */
+/** Maximum time between two connection attempts while the user is working in the file, in ms. */
 const AT_WORK = 5000
 
+/** Returns the time until the next connection attempt in ms. It doubles with each attempt, up to 30 s. */
 export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
 
+/** A received change, converted to this client's schema. */
 interface Readable {
   frame: Uint8Array
   decoded: Message
 }
 
-/** Maximum number of frames that are merged in one go. */
+/** Maximum number of received changes that are merged together. */
 const MOST_AT_ONCE = 200
-/** Maximum ms in which typed text is collected. */
+/** Maximum time during which other people's typing is collected, in ms. */
 const LONGEST_GATHER = 200
-/** From this many frames on, a page that only reads along learns the text to merge them in one go. */
+/**
+ * If at least this many changes arrive together, the texts that they edit are read from the document first. Then they
+ * can be merged together even if this device has no unacknowledged changes.
+ */
 const MANY_AT_ONCE = 20
 
-/** A frame of the room, and its message once it was decoded; null for one that can't be. */
+/** A received change. `read` is set when it is first needed, to null if the change can't be decoded. */
 interface Arrived {
   change: ChangeDown
   read?: Readable | null
 }
 
-/** A room that speaks another protocol takes every client for the older one. */
+/**
+ * Corrects the message that this client is outdated if it is the service that is. An older service tells that to every
+ * client with another protocol version.
+ */
 function outdated(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
   const isService = signal.name === 'client-too-old' && (signal.v ?? 1) < PROTOCOL_VERSION
   return isService ? { ...signal, name: 'service-too-old' } : signal
 }
 
-/** Keeps one copy of a shared file in step with its room. */
+/** Synchronises the local copy of a shared file with its room, the file's live session at the service. */
 export class RoomLink {
   connection: 'offline' | 'connecting' | 'live' = 'offline'
   readonly peers = new Map<number, RoomPeer>()
-  /** The room has as many editors as it takes: this one reads until a place is free. */
+  /** Whether the file has the maximum number of editors. The user can then only view it until somebody leaves. */
   limited = false
+  /** Whether others don't see this user's pointer, because too many are shown already. */
   cursorHidden = false
-  /** This copy's number in the room, 0 while it isn't live. */
+  /** This client's number in the room, or 0 while it isn't connected. */
   sessionID = 0
+  /** Number of the last change that the service's snapshot of the document contains. */
   snapshotSeq = 0
+  /** Since when the service hasn't acknowledged all changes of this device, in ms since the epoch. Null if it has. */
   unackedSince: number | null = null
   lastAckAt = 0
-  /** When changes from a time without a connection last went over what others had done, in ms since the epoch. */
+  /** When offline changes of this device last replaced others' changes, in ms since the epoch. The user is told so. */
   wroteOverAt: number | null = null
-  /** The file's first content was: nothing is tried before somebody asks for it. */
+  /**
+   * Whether the service refused the file's first content. It is uploaded again only when the user requests it or opens
+   * the file.
+   */
   refused = false
 
+  /** The changes of this device that the service hasn't acknowledged yet. */
   readonly #waiting = new Waiting()
   readonly #merge: Merge
+  /** Processes messages from the service one after the other. */
   readonly #inbox = new SerialQueue()
-  /** Frames for which a task waits in the inbox. Further ones join them; null once it has started. */
+  /**
+   * Received changes that are about to be merged. Further ones are added, to be merged together. Null once merging has
+   * started.
+   */
   #arrived: Arrived[] | null = null
-  /** When typed text last arrived from others. */
+  /** When other people's typing was last merged. */
   #typedAt = Number.NEGATIVE_INFINITY
-  /** ms by which the last timer was late: a busy page collects for longer, as each update costs it as much. */
+  /**
+   * By how many ms the last timer was late. A busy page collects typing for that much longer, since each update takes
+   * it as long.
+   */
   #lag = 0
   readonly #patience: Patience
   readonly #compaction: Compaction
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
-  /** The last frame of which something was in the journal then: the record may lag behind that. */
+  /**
+   * The last change from the service that was in the journal when it was first read. The saved record may be older than
+   * the journal.
+   */
   #heard: Pick<Kept, 'heard' | 'mark'> = { heard: 0 }
-  /** What followed here from frames that were missed: the room may have that already. */
+  /**
+   * Journal entries that the store added by itself while the file wasn't connected. After a backup was restored, the
+   * service may already have them under other numbers.
+   */
   readonly #followed = new Set<number>()
-  /** This copy's numbers in the room since then. */
+  /**
+   * The numbers that this client has had in the room since then. They identify its own changes among those received.
+   */
   readonly #sessions = new Set<number>()
   #attempt = 0
   #unanswered = 0
@@ -117,24 +161,36 @@ export class RoomLink {
   /** The last entry of the journal that this link knows of. */
   #head = 0
   #offlineSince: number | null = null
-  /** What came since says that changes which wait will go over something. */
+  /**
+   * Whether unacknowledged changes of this device will replace changes of others that were received since the
+   * connection ended.
+   */
   #writesOver = false
-  /** How often in a row that couldn't be kept. */
+  /** How many times in a row saving a version of others' work has failed. */
   #unkept = 0
-  /** The last entry of the journal, of those that no page made here, which concerns where layers lie; null for any. */
+  /**
+   * The last journal entry that may have moved layers and wasn't made by a page on this device. Null if that isn't
+   * known.
+   */
   #placedAt: number | null = null
-  /** What waited at the start was compared with the room's tree. */
+  /** Whether the changes that were unacknowledged at the start were checked against the current layer tree. */
   #checked = false
+  // message => Converts received messages to this client's schema.
   #read = (message: Uint8Array) => message
-  /** What went out on this socket. */
+  /** The changes, or parts of them, that were sent on the current connection. */
   #sent = new WeakSet<Part>()
   #sending = false
+  /** The change that the service rejected last, and how many times in a row. */
   #refused = { seq: 0, times: 0 }
   readonly #stranded = new Stranded()
   #cancelRetry = () => {}
-  /** When the room is tried next, where nothing but the network or the service keeps it away. */
+  /**
+   * When the next connection attempt is due, if it may be made earlier. Null if there is none, or if the service has
+   * set the time.
+   */
   #nextTry: number | null = null
   #cancelLook = () => {}
+  // void) | null = null => Cancels the planned notification of pages about pointer movements.
   #telling: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
@@ -162,7 +218,7 @@ export class RoomLink {
     return this.#waiting.size
   }
 
-  /** Whoever waits for the room needn't wait for its next try. */
+  /** Whether the service can't be reached at present, so that waiting for it is pointless. */
   get isOutOfReach(): boolean {
     return this.#unanswered >= UNANSWERED
   }
@@ -171,7 +227,10 @@ export class RoomLink {
     return this.host.record.role !== 'viewer' && !this.limited
   }
 
-  /** Its person lost the right to edit while work of theirs was on its way: the copy leaves the room with that. */
+  /**
+   * Whether the user has lost the right to edit while changes were unacknowledged. These are then moved to a separate
+   * copy.
+   */
   get isLeaving(): boolean {
     return this.host.record.role === 'viewer' && this.connection !== 'live' && this.#waiting.size > 0
   }
@@ -187,21 +246,24 @@ export class RoomLink {
     this.#drop(1000, 'closing')
   }
 
-  /** Comes back with what this program can do by now. */
+  /** Reconnects, because the service is told only at the start of a connection what this client can do. */
   rehello(): void {
     if (!this.#socket) return
     this.#drop(1000, 'hello again')
     void this.#connect()
   }
 
-  /** A change of this copy that entered the journal just now, in the file's line: a page's, or the store's own. */
+  /**
+   * Called for each change of this device that was just added to the journal, within the file's queue. `isOfPage` is
+   * false if the store made the change itself. The change is sent when the file is connected.
+   */
   local(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
     if (!isOfPage) this.#notePlaced(seq, decoded ?? decodeMessage(message))
     if (!isOfPage && this.connection !== 'live') this.#followed.add(seq)
     const { acked, pendingUpload } = this.host.record
-    // the content that is still to arrive has it, or the journal is read once it did
+    // the first content, which isn't uploaded yet, contains the change, or the journal is read again afterwards
     if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message, decoded)) return
-    // a page's last stroke, from before it heard that its person only reads now
+    // a page may send one more change before it learns that its user can only view the file now
     if (this.connection === 'live' && this.host.record.role === 'viewer') this.#end({ why: 'read-only' })
     else this.#flush()
   }
@@ -210,7 +272,10 @@ export class RoomLink {
     if (this.#placedAt !== null && isPlacing(message)) this.#placedAt = Math.max(this.#placedAt, seq)
   }
 
-  /** What has to follow a change, in the same line, whose page had seen the journal only up to an earlier entry. */
+  /**
+   * Returns further changes that must follow a change by an outdated page, which had the journal only up to the entry
+   * `seen`. They correct the positions of layers that others have moved meanwhile.
+   */
   async late(
     { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
     readMissed: () => Promise<Missed[]>,
@@ -230,15 +295,15 @@ export class RoomLink {
       .catch((error) => this.host.log('error', "the tree wasn't checked", error))
   }
 
-  /** Silently nothing while the room isn't there. */
+  /** Sends a message to the service. If the file isn't connected, the message is dropped. */
   say(message: Exclude<ToRoom, { t: 'hello' }>): void {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
     else if (message.t === 'presence' && this.#waitsOver(AT_WORK))
-      // not everybody in the same moment
+      // a random time, so that not all clients reconnect at the same moment
       this.#tryIn(AT_WORK * (0.5 + Math.random() / 2))
   }
 
-  /** The service was heard: the next try needn't wait. */
+  /** Makes the next connection attempt at once, because the service can be reached again. */
   hurry(): void {
     if (this.#waitsOver(0)) this.#tryIn(0)
   }
@@ -247,7 +312,10 @@ export class RoomLink {
     return this.#nextTry !== null && this.#nextTry - this.host.time.now() > ms
   }
 
-  /** Resolves when all changes that wait now went out, on the next connection if this one is over, or can't. */
+  /**
+   * Resolves when all current changes were sent, but after 15 s at the latest. If the connection breaks, waits for the
+   * next one.
+   */
   async sent(): Promise<void> {
     const { time } = this.host
     const end = time.now() + SENT_PATIENCE
@@ -255,7 +323,10 @@ export class RoomLink {
       await new Promise<void>((done) => void this.host.time.after(20, done))
   }
 
-  /** Takes a change among the waiting ones. False when no frame can take it. */
+  /**
+   * Adds a local change to the unacknowledged ones. Returns false if part of it is too large for the service, which
+   * ends the link.
+   */
   #adopt(seq: number, message: Uint8Array, decoded?: Message): boolean {
     const parts = splitChange(message, SIZES.change)
     if (!parts) {
@@ -276,7 +347,7 @@ export class RoomLink {
     if (this.#stopped || this.#socket || address === null) return
     this.connection = 'connecting'
     host.changed()
-    // stands for the socket until there is one
+    // reserves the place of the socket, so that no second attempt starts
     const ahead: Socket = { send() {}, close() {} }
     this.#socket = ahead
     try {
@@ -305,7 +376,7 @@ export class RoomLink {
       let socket: Socket | null = null
       const isCurrent = () => socket !== null && this.#socket === socket
       socket = host.connect(address, {
-        // a frame of the last connection may still be on its way into the journal
+        // first finish merging changes from the last connection, since the hello says which changes this copy has
         open: () => void this.#inbox.run(() => isCurrent() && this.#hello(schema)).catch(() => {}),
         message: (data) => isCurrent() && this.#hear(data, isCurrent),
         close: (code) => void (isCurrent() && this.#lost(code)),
@@ -314,7 +385,7 @@ export class RoomLink {
       this.#sent = new WeakSet()
       this.#patience.heard('')
     } catch (error) {
-      // damage took changes that may never have been sent: this copy can't tell any more what the room lacks
+      // The journal is damaged and may have lost unsent changes. It can't tell any more what the service lacks.
       if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
         return this.#end({ why: 'too-old' })
       host.log('warn', "the room wasn't reached", error)
@@ -335,7 +406,8 @@ export class RoomLink {
       ...this.host.renders?.(),
     }
     this.#socket?.send(JSON.stringify(hello))
-    // a computer may go to sleep before the room is ready; a slow line gets longer for a large change each time
+    // The device may fall asleep before the service responds, so silence counts from now on. After each failed attempt,
+    // the service gets twice as long, since a large change may take long on a slow connection.
     this.#patience.heard('')
     this.#beat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
@@ -349,7 +421,7 @@ export class RoomLink {
     if (data === HEARTBEAT_REPLY) return
     const message = typeof data === 'string' ? (asObject(data) as FromRoom | null) : decodeChangeDown(data)
     if (!message) return
-    // what comes right before a close must not wait for frames: those come again
+    // Handle errors at once. Waiting changes needn't be merged first, since the next connection delivers them again.
     if ('t' in message && message.t === 'error') return this.#refuse(message)
     if ('t' in message && message.t === 'mp-signal') return this.host.hear(outdated(message))
     const run = (task: () => Promise<void>) =>
@@ -359,11 +431,12 @@ export class RoomLink {
         })
         .catch((error) => {
           this.host.log('error', 'a frame failed', error)
-          // it comes again with the next connection
+          // the next connection delivers the change again
           if (isCurrent()) this.#drop(DROPPED, 'frame failed', true)
         })
     if ('t' in message) {
-      // later frames must stay behind this message, unless it only tells of pointers and selections
+      // Changes that arrive later must be merged after this message, unless it only tells about pointers and
+      // selections.
       if (message.t !== 'presence') this.#arrived = null
       return void run(() => this.#obey(message, isCurrent))
     }
@@ -386,7 +459,7 @@ export class RoomLink {
     if (code !== 'bad-frame') return
     const { first: seq = 0 } = this.#waiting
     this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
-    // the same change would be refused for ever, and keep back all behind it
+    // the service would reject the same change again and again, and no later one would get through
     if (seq > 0 && this.#refused.times >= BAD_FRAMES) this.#end({ why: 'too-large' })
   }
 
@@ -411,9 +484,9 @@ export class RoomLink {
         const peer = this.peers.get(message.sessionID)
         const next = peer && { ...peer, presence: message.data }
         if (next) this.peers.set(message.sessionID, next)
-        // who has the file open also shows elsewhere
+        // whether somebody has the file open is also shown in other places, so notify all pages at once
         if (next && isLooking(next) !== isLooking(peer)) break
-        // the room tells of everybody at once, each in a message
+        // the service sends a message for each person's pointer: collect them and notify the pages once
         this.#telling ??= host.time.after(Math.min(LONGEST_MS, this.peers.size * EACH_MS), () => {
           this.#telling = null
           host.changed(true)
@@ -436,7 +509,8 @@ export class RoomLink {
     const { record } = host
     this.#unanswered = 0
     const { last } = message
-    // the service was restored from a backup, or people worked with a copy of it: nothing from here fits what followed there
+    // The service has another change under this number: it was restored from a backup, or people worked with a copy of
+    // it. Its later changes don't fit this copy.
     if (last !== undefined && record.last?.seq === record.since && record.last.mark !== last)
       return this.#end({ why: 'parted' })
     if (message.isEmpty && message.role !== 'viewer') return this.#end({ why: 'parted' })
@@ -461,11 +535,11 @@ export class RoomLink {
 
   async #ready(isCurrent: () => boolean): Promise<void> {
     const { host } = this
-    // the record lagged behind the journal, and the service was restored from a backup
+    // the journal contains changes that the service no longer has, because it was restored from a backup
     if (host.record.since < this.#heard.heard) return this.#end({ why: 'parted' })
     if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
     if (this.#waiting.size > 0 && this.#canWrite) await this.#keepOthers()
-    // the program may have ended between a change and its check
+    // the program may have ended before a change was checked against others' changes to the layer tree
     if (!this.#checked && this.#waiting.parts().some(({ tree }) => tree)) await this.#checkTree()
     this.#checked = true
     if (!isCurrent()) return
@@ -481,7 +555,10 @@ export class RoomLink {
     this.#flush()
   }
 
-  /** What others did stays among the file's versions before changes from a time without a connection go over it. */
+  /**
+   * Saves a version of the file at the service before offline changes are sent, if they replace others' work or the
+   * device was offline for long.
+   */
   async #keepOthers(): Promise<void> {
     const { host } = this
     const isOver = this.#writesOver || this.#merge.clashes()
@@ -491,7 +568,7 @@ export class RoomLink {
         await host.savepoint?.(isOver)
         if (isOver) this.wroteOverAt = Date.now()
       } catch (error) {
-        // the next connection tries again: theirs would be nowhere
+        // try again with the next connection, since others' work would otherwise be lost
         if (isOver && isTransient(error) && ++this.#unkept < KEEPING_TRIES) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
@@ -499,13 +576,13 @@ export class RoomLink {
     this.#unkept = 0
   }
 
-  /** Up to now this copy has all that the room has. */
+  /** Notes that this copy has all changes that the service has at present. */
   #noteSeen(): void {
     this.host.record.seenAt = Date.now()
     void this.host.save(false)
   }
 
-  /** Merges frames in their order. While several people type, it first waits a moment for more of them. */
+  /** Merges received changes in order. While other people are typing, first waits a moment for more of them. */
   async #takeAll(arrived: Arrived[], isCurrent: () => boolean): Promise<void> {
     const { time, gatherMs = 0 } = this.host
     const end = this.#typedAt + Math.max(gatherMs, this.#lag)
@@ -525,8 +602,9 @@ export class RoomLink {
   }
 
   /**
-   * Merges frames up to the first that does more than write in a text. Their result goes into the journal as one change, so
-   * the work for each character doesn't depend on how many arrive or wait. Returns the number of merged frames.
+   * Merges received changes up to the first one that does more than edit a text. The result is added to the journal as
+   * one entry, so the work for each typed character doesn't grow with the number of changes. Returns how many changes
+   * were merged.
    */
   async #takeTyped(arrived: readonly Arrived[]): Promise<number> {
     const { host } = this
@@ -568,7 +646,7 @@ export class RoomLink {
     })
     if (this.#stopped) return arrived.length
     this.#head = Math.max(this.#head, head)
-    // the record must not know more than the journal
+    // update the link's record only now, because it must not be ahead of the journal
     for (const { known, echo } of taken) if (known !== null) this.#noteEcho(known, echo)
     const last = taken.at(-1)
     if (last) await this.#noteTaken(last.change)
@@ -589,7 +667,7 @@ export class RoomLink {
       if (read) this.#stranded.note(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
-      // letters that come twice would stand there twice
+      // the journal contains this change already, and merging it again would double typed letters
       if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
@@ -598,7 +676,8 @@ export class RoomLink {
 
   async #noteTaken(change: ChangeDown): Promise<void> {
     const { record } = this.host
-    // first: a record that has a frame's entry behind it, but not the frame, would take that in again
+    // Update `since` before `acked`. After a crash, a record with only the new `acked` would make the service deliver
+    // the change again, to be merged a second time.
     record.since = change.seq
     record.last = { seq: change.seq, mark: frameMark(change) }
     this.#advance()
@@ -608,7 +687,10 @@ export class RoomLink {
     this.#lookLater()
   }
 
-  /** One copy of all sees to what is stranded, and the others only where it doesn't know of it: it may be a fresh one. */
+  /**
+   * Plans to move layers to their page that are in a deleted parent. First only one of all clients does so, the one
+   * that uploads snapshots. If it doesn't know of these layers, because it has just opened the file, the others follow.
+   */
   #lookLater(isSecond = false): void {
     this.#cancelLook()
     this.#cancelLook = this.host.time.after(STRANDED_PATIENCE, () => {
@@ -622,7 +704,10 @@ export class RoomLink {
     })
   }
 
-  /** Puts a frame into the journal. False when this link ended meanwhile: the next one gets the frame again. */
+  /**
+   * Merges a received change into the journal. Returns false if this link ended meanwhile. The next link then receives
+   * the change again.
+   */
   async #enter(batchSeq: number, label: string, { frame, decoded }: Readable): Promise<boolean> {
     const { host } = this
     await host.fetchImages?.([...messageImageHashes(decoded)])
@@ -633,7 +718,7 @@ export class RoomLink {
         isIn = !this.#stopped && !(await this.#merge.learn(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
-        // the journal has all that came of a frame once it has the last of it
+        // the change's number marks its last entry: if the journal has that one, it has all of them
         const last = entries.at(-1)
         return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
       })
@@ -658,17 +743,20 @@ export class RoomLink {
   }
 
   /**
-   * The change that waits here and comes back with a frame, whoever sent it: a folder that comes back from a backup waits
-   * with what its original sent since, and with what followed from that, under other numbers. And a page or computer may go while a change is on its way to the room and not yet on disk:
-   * then only the room has it, and the journal gave its number to another change.
+   * Returns the journal entry that a received change acknowledges, or null for a change of somebody else. It isn't
+   * always one that this connection has sent:
+   * - A device that was restored from a backup still has changes to send that the original device has already sent,
+   *   perhaps under other numbers.
+   * - After a crash, a change may be at the service but not on disk. The journal has then given its number to another
+   *   change.
    */
   #knownAs({ sessionID, batch, message }: ChangeDown): number | null {
-    // where both sent it at once, the room has it twice, and so has everybody
+    // if both devices have sent the change, it exists twice for everybody
     if (this.#sessions.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { first } = this.#waiting
-    // the others wait behind it, here and in the room
+    // the service receives changes in order, so only the first unacknowledged one can match
     if (first === undefined || (batch !== first && !this.#followed.has(first))) return null
-    // an update may have brought the journal into another form since it went out: both are compared in this build's
+    // an update may have converted the journal since the change was sent, so compare both in the current format
     const frame = this.#readable(message)?.frame ?? message
     return bytesEqual(this.#waiting.partsOf(first)[0]!.message, frame) ? first : null
   }
@@ -691,7 +779,10 @@ export class RoomLink {
     return arrived.read
   }
 
-  /** Nobody can read what isn't a message: it is nothing in every copy. */
+  /**
+   * Converts and decodes a received change. Returns null if that fails. No client can read such a change then, so it
+   * has no effect anywhere.
+   */
   #readable(message: Uint8Array): Readable | null {
     try {
       const frame = this.#read(message.slice())
@@ -702,7 +793,7 @@ export class RoomLink {
     }
   }
 
-  /** A change of this copy came back from the room. */
+  /** Handles that the service has acknowledged a change of this device, or one part of it. */
   #noteEcho(batch: number, echo: ReturnType<Merge['echo']>): void {
     const { record } = this.host
     if (!echo) return
@@ -718,18 +809,18 @@ export class RoomLink {
   }
 
   /**
-   * All entries before the first that waits are the room's, or in it. So the journal can be folded up to there: what a
-   * copy still has to send is never among them.
+   * Raises `acked` to the last journal entry before the first unacknowledged change. The service has everything up to
+   * there, so the journal may be shortened to that point.
    */
   #advance(): void {
     const { record } = this.host
-    // the entries of frames that still come again have to be found at another start
+    // after a restart, the entries of changes that are still to be received again must be found in the journal
     if (record.since < this.#heard.heard) return
     const { first } = this.#waiting
     record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
   }
 
-  /** Sends what waits and hasn't gone out on this socket, one after the other. */
+  /** Sends all changes in order that weren't sent on this connection yet. */
   #flush(): void {
     if (this.#sending || this.connection !== 'live' || !this.#canWrite) return
     const socket = this.#socket!
@@ -753,7 +844,7 @@ export class RoomLink {
         await this.host.sendImages?.(part.images)
         if (this.#socket !== socket) {
           this.#sending = false
-          // another connection may be live by now
+          // a new connection may be ready by now
           return this.#flush()
         }
         socket.send(encodeChangeUp({ batch: part.seq, message: part.message }))
@@ -763,7 +854,7 @@ export class RoomLink {
     }
   }
 
-  /** Leaves the socket without waiting for it to close. */
+  /** Closes the connection without waiting for the service. With `again`, connects again later. */
   #drop(code: number, reason: string, again = false): void {
     const socket = this.#socket
     if (again) this.#lost(code)
@@ -771,7 +862,7 @@ export class RoomLink {
     try {
       socket?.close(code, reason)
     } catch {
-      // it is gone already
+      // the socket is closed already
     }
   }
 
@@ -814,7 +905,7 @@ export class RoomLink {
     if (this.#stopped || this.#socket) return
     this.#attempt++
     this.#tryIn(delay ?? backoff(this.#attempt))
-    // the room itself said when
+    // the service has set this time, so nothing may shorten it
     if (delay !== undefined) this.#nextTry = null
   }
 
@@ -836,7 +927,7 @@ export class RoomLink {
   #notePending(): void {
     const isWaiting = this.#waiting.size > 0
     if (isWaiting === (this.unackedSince !== null)) return
-    // pages, which have clocks of their own, reckon from it how long changes have waited
+    // pages compute from this how long changes have been unacknowledged, so it must come from the system clock
     const now = Date.now()
     if (!isWaiting) this.lastAckAt = now
     this.unackedSince = isWaiting ? now : null

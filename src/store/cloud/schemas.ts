@@ -3,14 +3,20 @@ import { encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from './client.ts'
 
-/** Changes travel in the form of their writer. Who reads one of another build looks that form up. */
+/**
+ * Exchanges schemas with other clients through the service. Each client encodes changes in the schema of its own
+ * version, and others download that schema to convert them.
+ */
 export class Schemas {
   #own: Promise<string> | null = null
   readonly #readers = new Map<string, Promise<(message: Uint8Array) => Uint8Array>>()
 
   constructor(private readonly client: CloudClient) {}
 
-  /** The name of this build's schema, once the service has it: no room may hear of it before. */
+  /**
+   * Uploads this client's schema and returns its SHA-1. Changes may only be sent afterwards, since others couldn't read
+   * them.
+   */
   own(): Promise<string> {
     this.#own ??= this.#store().catch((error) => {
       this.#own = null
@@ -25,12 +31,12 @@ export class Schemas {
     return sha1
   }
 
-  /** The service lost it, or never had it. */
+  /** Called when the service lacks this client's schema. The next call of `own` uploads it again. */
   forgetOwn(): void {
     this.#own = null
   }
 
-  /** What brings messages of that schema into this build's. */
+  /** Returns a function that converts messages from the schema with this SHA-1 to the client's own. */
   reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
     let reader = this.#readers.get(sha1)
     if (!reader) {

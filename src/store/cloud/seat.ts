@@ -1,10 +1,10 @@
 import type { WorkspaceModel } from '../workspace/model.ts'
 import type { Time } from './link-host.ts'
 
-/** ms that somebody's file waits to hear who is here. */
+/** How long to wait until it is known who is signed in, in ms. */
 const PATIENCE = 3000
 
-/** Who sits at this computer. A store that has just started hears of it only then. */
+/** Knows which account is signed in on this device. A store that has just started learns that only a moment later. */
 export class Seat {
   #tell = () => {}
   readonly #isTold = new Promise<void>((resolve) => {
@@ -14,7 +14,7 @@ export class Seat {
   constructor(
     private readonly ws: WorkspaceModel,
     private readonly time: Time,
-    /** Somebody else may sit here now. */
+    /** Called when another account may be signed in. */
     private readonly changed: () => void,
   ) {}
 
@@ -24,7 +24,7 @@ export class Seat {
     this.changed()
   }
 
-  /** Resolves once it was said who is here. */
+  /** Resolves when it is known who is signed in, but after 3 s at the latest. */
   async told(): Promise<void> {
     await Promise.race([this.#isTold, new Promise<void>((done) => void this.time.after(PATIENCE, done))])
   }

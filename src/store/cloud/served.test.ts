@@ -6,7 +6,7 @@ import { encodeMessage } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 import { connectCloud } from './connect.ts'
 
-test('emptying the trash spares what came into it, or left it, while the service was told', async () => {
+test('emptying the trash skips files that were trashed or restored during the request', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const { drafts } = await connectCloud(store)
@@ -44,7 +44,7 @@ test('shared files stay shared when the list of them is damaged', async () => {
   rmSync(workspaceDir, { recursive: true })
 })
 
-test('a shared file says as it opens who may only look at it', async () => {
+test('a shared file tells when it opens that the user can only view it', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const { links } = await connectCloud(store)
@@ -60,7 +60,7 @@ test('a shared file says as it opens who may only look at it', async () => {
   rmSync(workspaceDir, { recursive: true })
 })
 
-test('whoever answers for a page that went knows whether its changes came', async () => {
+test('a request of an external program is answered correctly although its page closes', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const { renderers } = await connectCloud(store)
@@ -81,7 +81,7 @@ test('whoever answers for a page that went knows whether its changes came', asyn
   rmSync(workspaceDir, { recursive: true })
 })
 
-test('a file’s details count its previews, and pictures that only they have', async () => {
+test("a file's details include its previews, with images that only these use", async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   await connectCloud(store)
@@ -120,7 +120,7 @@ test('a branch of an organisation’s file is offered the libraries of its main 
   rmSync(workspaceDir, { recursive: true })
 })
 
-test('versions from before a file was shared are its oldest, also where the clock was a day ahead then', async () => {
+test('versions from before a file was shared are listed as its oldest, even if the clock was a day ahead', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'served-'))
   const clock = { now: () => Date.now() + 86_400_000 }
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, clock })

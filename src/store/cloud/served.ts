@@ -10,7 +10,10 @@ import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { withRoomVersions } from './calls/room-versions.ts'
 import type { Cloud } from './cloud.ts'
 
-/** The store's calls, with what the cloud has to hear of them or do first. */
+/**
+ * Returns the store's interface for pages. Calls that concern the cloud do their part there first, or notify it
+ * afterwards.
+ */
 export function servedWithCloud(
   api: StoreRepositories,
   cloud: Cloud,
@@ -20,12 +23,18 @@ export function servedWithCloud(
   const { drafts, copies, labels, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud, owner)
-  /** A store that has just started hasn't heard yet who is here. */
+  /**
+   * If a file seems to belong to somebody else, waits until it is known who is signed in. A store that has just started
+   * doesn't know yet.
+   */
   const seated = async (fileKey: string) => {
     const file = ws.files.get(fileKey)
     if (file && ws.isForeign(file)) await cloud.seat.told()
   }
-  /** A file's document may still be on its way, or only in the cloud. Somebody else's of this computer stays closed. */
+  /**
+   * Makes sure that a file's document is on this device, downloading it if needed. Throws if the file belongs to
+   * another account or the user has lost access.
+   */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)
     await seated(fileKey)
@@ -35,28 +44,34 @@ export function servedWithCloud(
   }
   const requireOwn = (fileKey: string) => {
     if (ws.files.has(fileKey)) ws.ownMeta(fileKey)
-    // with a link its page says why
+    // a file with a link opens, and its page says why it is closed
     if (ws.isLost(fileKey) && !cloud.links.record(fileKey))
       throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
   }
-  /** A branch is compared with its main file, which may have left this computer since. */
+  /** Makes sure that a branch's main file is on this device, because the branch is compared with it. */
   const withMain = async (branchFileKey: string) => {
     const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
     if (main && ws.files.has(main)) await here(main)
   }
-  /** Before a copy leaves the file. */
+  /** Checks whether the user may copy or export a file, and makes sure that its document is on this device. */
   const copying = async (fileKey: string) => {
     await here(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
   }
-  /** The same where the copy is of the file as it is now: others may have worked in it since this computer saw it. */
+  /**
+   * Prepares a file for being copied or exported in its current state, with the latest changes of others. If the
+   * service can't be reached, the result tells how old the local copy is.
+   */
   const copyingNow = async (fileKey: string) => {
     await here(fileKey)
     const aged = await cloud.visits.catchUp(fileKey)
     await requireExport({ workspace, multiplayer }, fileKey)
     return aged
   }
-  /** The service can't be told of others' files by this account. */
+  /**
+   * Returns the keys of the selected files and of those in selected folders. Files of other accounts are left out,
+   * since the service would refuse any request about them.
+   */
   const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
     [...ws.files.values()]
       .filter((file) => !ws.isForeign(file))
@@ -65,17 +80,20 @@ export function servedWithCloud(
           files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id)),
       )
       .map(({ fileKey }) => fileKey)
-  /** What goes to the trash with its folder and comes back with it: not what was thrown away by itself. */
+  /** Returns the files that go to the trash only because their folder does, and are restored with it. */
   const withFolders = ({ files = [], folders }: ItemSelection) =>
     filesOf({ folders }).filter((key) => !files.includes(key) && ws.getMeta(key).trashedAt === null)
-  /** Their copies here go with them. */
+  /**
+   * Deletes files and folders for good, first at the service and then on this device. Files that the service refuses to
+   * delete stay.
+   */
   const deleting = async ({ files, folders }: Required<ItemSelection>) => {
     const refused = await drafts.deleteFirst(files)
     const back = [...refused.keys()].filter(
       (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
     )
     if (back.length > 0) await workspace.restore({ files: back })
-    // the network takes its time: what left the trash since stays, and so does what came into it
+    // the requests took a while: keep what was restored from the trash meanwhile
     const gone = files.filter(
       (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isHidden(ws.getMeta(fileKey)),
     )
@@ -111,7 +129,8 @@ export function servedWithCloud(
         if (options?.mode === 'edit') await cloud.numbers.awaited(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
-        // said with the document: until the file's room answers, viewers would draw what nobody takes
+        // The page must know at once that the user can only view the file. Until the service responds, it would
+        // otherwise accept changes that get lost.
         return cloud.links.state(fileKey).role === 'viewer' ? { ...opened, viewOnly: true } : opened
       },
       append(fileKey, batch) {
@@ -159,7 +178,7 @@ export function servedWithCloud(
     workspace: {
       ...workspace,
       async getFile(fileKey) {
-        // a tab that opened before its copy was here would be taken for that of a deleted file
+        // the tab may have opened before the file was downloaded, and would show it as deleted
         await copies.settled(fileKey)
         await seated(fileKey)
         return workspace.getFile(fileKey)
@@ -169,11 +188,11 @@ export function servedWithCloud(
         return { ...(await workspace.duplicateFile(fileKey, options)), ...aged }
       },
       async renameFile(fileKey, name) {
-        // it would have another name here than everywhere else
+        // a viewer can't rename the file for everybody, and another name only here would confuse
         if (cloud.links.record(fileKey)?.role === 'viewer')
           throw new StoreError('forbidden', t('You can only view this file.'))
         const file = await workspace.renameFile(fileKey, name)
-        // nobody waits for the network: the name is sent until it arrives
+        // don't wait for the network: the name is sent again until it arrives
         void (file.cloud ? drafts.renamed(fileKey) : labels.send(fileKey))
         orgs.renamed(file)
         return file
@@ -183,7 +202,8 @@ export function servedWithCloud(
         const along = withFolders(items)
         await drafts.trashFirst(filesOf(items), true)
         const trashed = await workspace.trash(items)
-        // the service may have said first that they are there; they come back with their folder all the same
+        // The service may have reported these files as deleted already. Undo that, so that they are restored with their
+        // folder.
         await ws.queue.run(async () => {
           for (const fileKey of along)
             if (ws.files.get(fileKey)?.trashedAt)
@@ -196,7 +216,8 @@ export function servedWithCloud(
         const keys = along.map(({ fileKey }) => fileKey)
         await drafts.trashFirst([...(items.files ?? []), ...keys], false)
         const restored = await workspace.restore(items)
-        // the service may have said first that they are back, when their folder wasn't
+        // The service may have reported these files as restored before their folder was, which took them out of it. Put
+        // them back.
         await ws.queue.run(async () => {
           for (const { fileKey, folderId } of along)
             if (ws.files.get(fileKey)?.folderId === null && ws.folders.has(folderId!))
@@ -233,7 +254,7 @@ export function servedWithCloud(
       async merge(branchFileKey, input) {
         await withMain(branchFileKey)
         const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
-        // the room would refuse the change, and this copy go astray
+        // the service would refuse the change, and this device's copy would then differ from the others
         if (main && cloud.links.record(main)?.role === 'viewer')
           throw new StoreError('forbidden', t("You can't edit the main file"))
         return api.branches.merge(branchFileKey, input)
@@ -254,9 +275,9 @@ export function servedWithCloud(
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
-        // whoever said that an account is gone says it again until its files have become this computer's
+        // an account was deleted: the caller repeats this call until the account's files belong to this device
         if (session && 'isDeleted' in session && session.isDeleted) return multiplayer.setSession(session)
-        // whoever waits for a session needn't wait for the network, and finds the right person's files
+        // Don't wait for the network. The user's files are shown at once.
         void multiplayer.setSession(session)
         return api.multiplayer.setSession(session)
       },

@@ -3,7 +3,10 @@ import type { Taken } from '../analytics/queue.ts'
 import type { CloudClient } from './client.ts'
 import { isTransient } from './retry.ts'
 
-/** How the service took what `send` sends: it won't ever take refused rows, and others go again. */
+/**
+ * Sends usage data to the service with `send`. Returns whether the service has accepted it, refused it for good, or
+ * should get it again later.
+ */
 export async function takenBy(
   client: Pick<CloudClient, 'session'>,
   send: () => Promise<unknown>,
@@ -13,7 +16,7 @@ export async function takenBy(
     await send()
     return 'taken'
   } catch (error) {
-    // whose session ended logs in again, and then they go
+    // if the session has ended, the data is sent after the next login
     if (!isStoreError(error) || isTransient(error) || client.session !== session) return 'later'
     return { refused: error.message }
   }

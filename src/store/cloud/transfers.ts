@@ -14,20 +14,23 @@ import type { Workplace } from './workplace.ts'
 interface Parts extends Pick<UploadsHost, 'left'> {
   place: Workplace
   links: CloudLinks
-  /** Where a file lies in an organisation, in words. */
+  /** Returns a location in an organisation as users see it, for example "Acme › Web › Icons". */
   pathOf(place: OrgDestination): Promise<string>
-  /** Gets an image out of an organisation's library. */
+  /** Downloads an image from an organisation's library. Returns false if no library has it. */
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
-  /** Runs a task on a file while no other page of the browser does. */
+  /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   time: Time
   sleep?: Sleep
 }
 
-/** For so long after it was made nobody has brought anything in a file that is worth telling. */
+/** Uploads of files that were created less than this many ms ago aren't shown to the user, who uploaded nothing. */
 const NEW_MS = 60_000
 
-/** All that goes to the rooms of shared files, and comes from there, beside people's changes. */
+/**
+ * Creates everything that uploads and downloads shared files and their images. Changes to files are sent elsewhere, by
+ * `RoomLink`.
+ */
 export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, time, sleep }: Parts) {
   const { ws, blobs, log, sharing, serviceEvents } = place
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
@@ -109,7 +112,7 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
     { sleep },
   )
 
-  /** Of files that no page has open. */
+  /** Resumes uploads of files that no page has open. */
   const finishUploads = async () => {
     for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
       if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
@@ -123,19 +126,22 @@ export function transfersFor({ place, links, pathOf, fromLibrary, alone, left, t
     uploads,
     images,
     owed,
-    /** Whoever sits here next sees no transfer of the person before either, and waits for none. */
+    /**
+     * Removes all transfers of the previous account from the list, because another one has signed in. Its downloads
+     * also stop.
+     */
     forgetForeign() {
       tracker.removeOf(isForeign)
       images.downloads.forget(isForeign)
     },
-    /** After signing in. A browser's page asks for those of its own file. */
+    /** Resumes interrupted transfers after signing in. In a browser, each page resumes those of its own file. */
     resume() {
       if (!sharing) {
         void images.resume()
         void owed.resume()
       } else if (sharing.followsDrafts) void finishUploads()
     },
-    /** Nothing new starts. */
+    /** Lets running transfers finish, but starts no new ones. */
     close() {
       thumbnails.close()
       uploads.close()

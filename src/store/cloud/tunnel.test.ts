@@ -18,7 +18,7 @@ beforeAll(async () => {
   rooms.on('connection', (socket) => socket.on('message', (data) => socket.send(String(data))))
   proxy.on('connect', ({ url, headers }: IncomingMessage, near) => {
     asked.push(`${url} ${headers['proxy-authorization'] ?? ''}`)
-    // only the proxy knows where cloud.test is
+    // only the proxy knows the address of the host cloud.test
     const far = connect(port, '127.0.0.1', () => near.write('HTTP/1.1 200 OK\r\n\r\n'))
     far.pipe(near).pipe(far)
   })
@@ -30,14 +30,14 @@ afterAll(() => {
   for (const server of [service, proxy]) server.close().closeAllConnections()
 })
 
-test('names a proxy for what isn’t left out', () => {
+test('uses a proxy except for excluded hosts', () => {
   const { host } = proxyFor(new URL('http://cloud.test'))!
   expect(host).toMatch(/^127/)
   for (const direct of ['http://a.inside.test', 'http://localhost:80', 'https://cloud.test'])
     expect(proxyFor(new URL(direct)), direct).toBe(null)
 })
 
-test('rooms and calls are reached through the proxy', async () => {
+test('WebSockets and requests go through the proxy', async () => {
   const heard = await new Promise((done) => {
     const socket = openSocket('ws://cloud.test/room', {
       open: () => socket.send('hello'),

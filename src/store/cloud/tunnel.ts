@@ -3,7 +3,10 @@ import { Agent as SecureAgent, request as securedRequest } from 'node:https'
 import type { Socket } from 'node:net'
 import { connect as secured } from 'node:tls'
 
-/** Leads a WebSocket through a proxy, which sees where it goes and nothing of what it says. */
+/**
+ * Returns an agent that opens a WebSocket through a proxy. The proxy learns the host, but can't read an encrypted
+ * connection.
+ */
 export function tunnelThrough(proxy: URL, address: URL): Agent {
   const isSecure = address.protocol === 'wss:'
   const port = Number(address.port) || (isSecure ? 443 : 80)

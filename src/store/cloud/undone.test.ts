@@ -4,7 +4,7 @@ import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
 import { Meeting, Person } from './people/fixture.ts'
 
-// Who undoes takes back what is theirs, and nothing that a colleague did at the same moment.
+// Undo reverts only the user's own changes, and nothing that a colleague changed at the same moment.
 
 type Fields = Partial<EngineNodeChange>
 
@@ -19,7 +19,10 @@ const start = testEngine(
   documentOf(layer('1:1', '0:1', '!', { ...at(0), ...red(0), opacity: 1, size: { x: 100, y: 100 } })),
 ).encodeDocumentKiwi()
 
-/** Two people, what each of whom does reaches the room in the order of `ben, ada`. */
+/**
+ * Lets two people change a document at the same moment. Ben's change reaches the service first. Returns functions that
+ * undo Ada's change and compare what both see.
+ */
 async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngine) => void) {
   const people = [new Person(50, start), new Person(51, start)] as const
   const meeting = new Meeting(people)
@@ -37,7 +40,7 @@ async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngin
     await people[1].save()
     await meeting.show()
   }
-  /** What both see then. */
+  /** Returns some fields of the layer, after checking that both people see the same values. */
   const seen = (...fields: (keyof Fields)[]) => {
     const [a, b] = people.map(({ engine }) => {
       const layer = engine.readNode('1:1')!
@@ -52,13 +55,13 @@ async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngin
 const THREE_VALUES: [string, Fields, Fields, Fields][] = [
   ['colours', red(0.25), red(0.5), red(0.75)],
   ['sizes', { size: { x: 50, y: 60 } }, { size: { x: 70, y: 80 } }, { size: { x: 90, y: 20 } }],
-  ['places', at(100), at(200, 20), at(300)],
+  ['positions', at(100), at(200, 20), at(300)],
   ['opacities', { opacity: 0.25 }, { opacity: 0.5 }, { opacity: 0.75 }],
   ['blend modes', { blendMode: 'DARKEN' }, { blendMode: 'LIGHTEN' }, { blendMode: 'HUE' }],
 ]
 
 test.each(THREE_VALUES)(
-  'of two %s that were given at once the colleague’s comes when the other is undone',
+  "if two people change %s at the same moment, undo restores the colleague's value",
   async (_, theirs, first, last) => {
     const [field] = Object.keys(theirs) as [keyof Fields]
     const set = (fields: Fields) => (engine: TestEngine) => engine.setProps(['1:1'], fields)
@@ -85,7 +88,7 @@ test.each(THREE_VALUES)(
 )
 
 test.each(THREE_VALUES)(
-  'once two people have taken their %s back a layer is as before both, whoever was first',
+  'after two people have undone their %s, a layer is as before, in whatever order they did',
   async (_, theirs, first, last) => {
     const [field] = Object.keys(theirs) as [keyof Fields]
     for (const isAtOnce of [true, false])
@@ -93,7 +96,7 @@ test.each(THREE_VALUES)(
         [[0], [1], [1]],
         [[1], [0], [1]],
         [[1], [1], [0]],
-        // at the very same moment
+        // both at the same moment
         [[0, 1], [1]],
         [[1], [0, 1]],
       ]) {
@@ -144,14 +147,15 @@ const set =
 
 interface Day {
   layers: ReturnType<typeof layer>[]
-  /** What the one does who undoes it all, and what a colleague does at once or having seen it. */
+  /** What one person does and then undoes completely. */
   mine: Run[]
+  /** What a colleague does: after seeing `mine`, or at the same moment if `isAtOnce` is set. */
   theirs: Run[]
   isAtOnce?: true
   expected: string[]
 }
 
-/** Each layer with what it lies in and where it is on the page, back to front. */
+/** Describes each layer with its parent, position on the page and size, back to front. */
 const lying = (engine: TestEngine) =>
   engine.readNodes(['0:1'], { subtree: true }).flatMap(({ guid = '', parentIndex, type }) => {
     if (type === 'CANVAS') return []
@@ -162,7 +166,7 @@ const lying = (engine: TestEngine) =>
 
 test.each<[string, Day]>([
   [
-    'texts that were laid out lie where they lay, though a colleague typed on in them',
+    'texts return to their positions from before auto layout, although a colleague typed in them',
     {
       layers: [
         layer('1:1', '0:1', '!', { ...text, ...box(0, 0, 60, 20) }),
@@ -177,7 +181,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'layers that auto layout only put into another order lie where they lay, though a colleague typed on above them',
+    'layers that auto layout reordered return to their positions, although a colleague typed above them',
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -196,7 +200,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer goes back in its group, which a colleague moved before they moved what lies at its edge',
+    'a layer returns to its position in a group, although a colleague moved the group and a layer at its edge',
     {
       layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
       mine: [set('1:3', at(100, 120))],
@@ -210,7 +214,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer in a group lies where a colleague put it at the same moment',
+    'a layer in a group stays where a colleague moved it at the same moment',
     {
       layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
       mine: [set('1:2', at(-30, -10))],
@@ -225,7 +229,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'the only layer of a group keeps what a colleague moved it by',
+    'the only layer of a group keeps the distance by which a colleague moved it',
     {
       layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 20, 20) }), ...three(0)],
       mine: [set('1:1', at(300, 300))],
@@ -234,7 +238,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer that a colleague took out of a group before they deleted that is there',
+    'a layer remains that a colleague moved out of a group before deleting the group',
     {
       layers: three(0, 80, 180).map((each) => ({
         ...each,
@@ -252,7 +256,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a row that became a component is the last again, though a colleague grouped the others',
+    'a layer that became a component is the last of its column again, although a colleague grouped the others',
     {
       layers: [layer('1:1', '0:1', '!', { ...column, ...box(0, 0, 200, 200) }), ...three(0, 30, 60)],
       mine: [command('CREATE_COMPONENT', '1:4')],
@@ -267,7 +271,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'what lay in a group that was taken apart lies there as before, and what a colleague moved where they put it',
+    'layers of an ungrouped group return to their positions, except for one that a colleague moved',
     {
       layers: [layer('1:1', '0:1', '!', { ...group, ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
       mine: [command('UNGROUP', '1:1')],
@@ -282,7 +286,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'layers that were grouped in what a colleague deleted are there without the group',
+    'layers remain without their group if they were grouped in a frame that a colleague deleted',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }), ...three(0, 80, 180)],
       mine: [command('GROUP', '1:2', '1:3')],
@@ -292,7 +296,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer that was put into what a colleague deleted is back where it was',
+    'a layer that was moved into a frame returns to its position, although a colleague deleted the frame',
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -306,7 +310,7 @@ test.each<[string, Day]>([
     },
   ],
   ...[false, true].map((isAtOnce): [string, Day] => [
-    `a frame with what is in it is out of the one that a colleague deleted ${isAtOnce ? 'meanwhile' : 'later'}`,
+    `a frame returns to its position, although the frame that it was moved into was deleted ${isAtOnce ? 'meanwhile' : 'later'}`,
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -325,7 +329,7 @@ test.each<[string, Day]>([
     },
   ]),
   [
-    'what is out of the frame that a colleague deleted is grouped as it was before it went there',
+    'a frame returns to its position with its layers ungrouped, although a colleague deleted the frame that it was moved into',
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -343,7 +347,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer is in its frame again, which had gone with what a colleague deleted after the layer left it',
+    'a layer is in its frame again, although a colleague deleted the frame with its parent after the layer had left',
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -360,7 +364,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer that was deleted in its frame is in there again, which had gone with what a colleague deleted',
+    'a deleted layer is in its frame again, although a colleague deleted the frame with its parent',
     {
       layers: [
         layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -373,7 +377,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer that was deleted in a group is where it was, though the group went into a row and is gone with the rest of it',
+    'a deleted layer of a group is where it was, although the group was moved into a row and deleted with it',
     {
       layers: [
         layer('1:1', '0:1', '!', { ...group, ...box(300, 50, 200, 200) }),
@@ -386,7 +390,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer that was put into a frame in a column and deleted there is out of the column, though that frame is gone',
+    'a layer that was moved into a frame in a column and deleted is outside again, although the frame is gone',
     {
       layers: [
         layer('1:1', '0:1', '!', { ...column, ...box(300, 0, 200, 200) }),
@@ -400,7 +404,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer has the size that a colleague gave it in a group, though a row stretches it between two undos',
+    'a layer keeps the size from a colleague, although a row stretches it between two undo steps',
     {
       layers: [layer('1:1', '0:1', '!', box(0, 0, 40, 50)), layer('1:2', '0:1', '#', box(600, 0, 90, 50))],
       mine: [
@@ -413,7 +417,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a layer is out of the group that it was put into, though its own is gone with the rest of it',
+    'a layer leaves the group that it was moved into, although its former group was deleted',
     {
       layers: [
         layer('1:1', '0:1', '!', { ...group, ...box(300, 50, 200, 200) }),
@@ -427,7 +431,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a frame that was deleted holds what a colleague drew in it, and nothing that they deleted there',
+    'a deleted frame returns with layers that a colleague drew in it, and without those that they deleted',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(100, 0, 200, 200) }), ...three(0, 80, 180)],
       mine: [command('DELETE', '1:1')],
@@ -453,7 +457,7 @@ test.each<[string, Day]>([
     },
   ],
   [
-    'a frame is there that a colleague deleted as well',
+    'a frame returns although a colleague deleted it, too',
     {
       layers: [layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }), ...three(0)],
       mine: [command('DELETE', '1:1')],
@@ -464,7 +468,7 @@ test.each<[string, Day]>([
   ],
 ])('once it is undone, %s', async (_, { layers, mine, theirs, isAtOnce, expected }) => {
   const begun = testEngine(documentOf(...layers))
-  // the records say where layout puts them
+  // any change makes the engine compute the layout, so that the stored positions are the final ones
   for (const { guid } of layers) begun.setProps([guid!], { strokeWeight: 2 })
   for (const isFirst of [true, false]) {
     const [ada, ben] = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi())) as [
@@ -486,7 +490,7 @@ test.each<[string, Day]>([
   }
 })
 
-test('a layer that came back out of a deleted frame goes in there again with redo, once that is back', async () => {
+test('redo moves a layer into a frame again that was deleted and restored meanwhile', async () => {
   const begun = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 200) }),
@@ -518,7 +522,7 @@ test('a layer that came back out of a deleted frame goes in there again with red
 test.each([
   ['at once', 'Soup Ben Ada'],
   ['in turn', 'Soup Ada Ben'],
-])('two people take back what each wrote in one place %s, and both bring it again', async (when, both) => {
+])('two people can undo and redo what each typed at the same position %s', async (when, both) => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', { ...text, textData: { characters: 'Soup' } })),
   )
@@ -551,7 +555,7 @@ test.each([
   }
 })
 
-test('what a colleague frames in a frame shows where that frame was, once its maker takes it back at the same moment', async () => {
+test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
   ).encodeDocumentKiwi()

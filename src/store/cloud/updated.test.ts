@@ -5,7 +5,10 @@ import { Meeting, Person } from './people/fixture.ts'
 
 const LIBRARY = { libraryKey: 'library' }
 
-/** A library's button gets layers and a variant; a file that has an instance of it lacks them still. */
+/**
+ * Creates a library whose button has got new layers and a variant, and a file with an instance of the button that lacks
+ * them.
+ */
 function buttons() {
   const library = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
@@ -27,7 +30,7 @@ function buttons() {
   return { start: file.encodeDocumentKiwi(), copy, instance: instance!, update: publish() }
 }
 
-test('two people who take a library’s update at the same moment get its new layers once', async () => {
+test("if two people apply a library's update at the same moment, its new layers are added once", async () => {
   const { start, copy, instance, update } = buttons()
   const people = [new Person(11, start), new Person(12, start)] as const
   const meeting = new Meeting(people)
@@ -52,7 +55,7 @@ test('two people who take a library’s update at the same moment get its new la
   }
   isWhole()
 
-  // one of them takes it back for both, and brings it again
+  // one person undoes the update for both and then redoes it
   for (const _ of [1, 2]) ann.undo()
   await meet()
   expect([ann, ben].map(layers)).toEqual([before, before])
@@ -61,7 +64,7 @@ test('two people who take a library’s update at the same moment get its new la
   isWhole()
 })
 
-test('a component from a library that two people place at once is there once, as the last update left it', async () => {
+test('a library component that two people insert at the same moment is added once, in its latest version', async () => {
   const library = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
   )
@@ -84,7 +87,7 @@ test('a component from a library that two people place at once is there once, as
   const instances = [place(ann), place(ben)]
   await ann.save()
   await ben.save()
-  // Ann is without a connection until Ben has taken an update
+  // Ann receives nothing until Ben has applied an update of the library
   meeting.tell(ben)
   ben.engine.updateAssets(update, LIBRARY)
   await ben.save()
@@ -104,7 +107,7 @@ test('a component from a library that two people place at once is there once, as
   expect(find(ben.engine, instances[1]!, 'Star')).toBeTruthy()
 })
 
-test('a library’s component that two people paste at once is there once, also when one of them takes it back', async () => {
+test('a library component that two people paste at the same moment is added once, even if one undoes it', async () => {
   const library = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
   )
@@ -114,7 +117,7 @@ test('a library’s component that two people paste at once is there once, also 
   run(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
   const copied = other.encodeSelectionKiwi()!
   const start = testEngine(undefined, 5).encodeDocumentKiwi()
-  // undone before she hears of his, after it, and never
+  // Ann undoes her own paste before she has received Ben's, after that, or never
   for (const undoneAt of [0, 1, 2]) {
     const people = [new Person(11, start), new Person(12, start)] as const
     const meeting = new Meeting(people)

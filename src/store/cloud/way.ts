@@ -1,8 +1,8 @@
-/** The way of one call to the service, and of what comes back. */
+/** The network connection of one request to the service, including its response. */
 export class Way {
   #end = new AbortController()
 
-  /** `patience`: ms for the beginning of an answer. Without one it fails as with a broken network. */
+  /** Sends a request. If no response begins within `patience` ms, it fails as if the network were broken. */
   async send(
     fetchThrough: typeof fetch,
     address: URL,
@@ -20,6 +20,7 @@ export class Way {
     }
   }
 
+  /** Makes the request, or reading its response, fail as if the network were broken. */
   break(): void {
     this.#end.abort(new TypeError('The connection is dead'))
   }

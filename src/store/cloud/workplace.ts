@@ -24,7 +24,7 @@ import type { Drawn } from './copies/drawn.ts'
 import type { ImageStore } from './transfers/downloads.ts'
 import type { Content } from './transfers/uploads.ts'
 
-/** A document that came from a room. */
+/** A shared file as it was downloaded from the service, to be stored on this device. */
 export interface Received {
   fileKey: string
   name: string
@@ -36,107 +36,147 @@ export interface Received {
   branch?: FileMeta['branch']
 }
 
-/** Files' documents, as rooms need them. */
+/** Access to the journals, in which the store keeps all changes to files. */
 export interface Journals {
+  /** Emits each change that was added to a journal. */
   readonly changes: Emitter<Journaled>
-  /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
+  /**
+   * Set by the cloud. Returns the journal entry up to which the service has all changes of a shared file, or null for
+   * other files. Later entries must stay in the journal.
+   */
   sentUpTo: (fileKey: string) => number | null
-  /** Set by the cloud: whether a file's room certainly has no layers with the session numbers that come next. */
+  /**
+   * Set by the cloud. Whether new layers of a file can get the next ids in sequence. Before the file was synchronised
+   * once, they can't: after a backup was restored, the service may already have layers with these ids.
+   */
   isSessionCountCurrent: (fileKey: string) => boolean
-  /** Set by the cloud: hears of a shared file whose journal ends before what its room has; only where there is a disk. */
+  /**
+   * Set by the cloud, only for stores on disk. Called when a shared file's journal has lost entries that the service
+   * already has.
+   */
   whenShort?: (fileKey: string, lastSeq: number) => void
   /**
-   * Set by the cloud: what has to follow a shared file's change whose page hadn't seen the whole journal. `readMissed`
-   * answers what others had put there by then.
+   * Set by the cloud. Returns the changes that must follow a change by a page that hadn't received the latest journal
+   * entries. `readMissed` reads these entries.
    */
   late: (change: LateChange, readMissed: () => Promise<Missed[]>, readRoom: ReadRoom) => Promise<Entry[]>
   changesAfter(fileKey: string, after: number): Promise<ChangesAfter>
   hasOwnAfter(fileKey: string, after: number): Promise<boolean>
-  /** Everything acknowledged is on disk. */
+  /** Resolves when all changes that were acknowledged to pages are on disk. */
   flush(fileKey: string): Promise<void>
-  /** Journals what `make` answers in one go; answers the last entry's number. */
+  /**
+   * Adds the entries that `make` returns to the journal, with no other change in between. Returns the number of the
+   * journal's last entry.
+   */
   merge(fileKey: string, make: (readRoom: ReadRoom) => Promise<Entry[]>): Promise<number>
-  /** Who drew in a file. */
+  /** Returns the last change of each edit session that a file's document contains. */
   drawn(fileKey: string): Promise<Drawn>
+  /**
+   * Returns how many session numbers are reserved for this device, and the highest one that it used before. The ids of
+   * new layers contain a session number.
+   */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
+  /** Stores a range of session numbers that the service has reserved for this device. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
 }
 
-/** What the cloud's services need of the store that they run in. */
+/** What the cloud's features need from the store. One implementation works on disk, another in a browser's storage. */
 export interface Workplace {
   ws: WorkspaceModel
   log: Log
   serviceEvents: Emitter<ServiceEvent>
-  /** Those of the store itself. */
+  /** The store's own services, such as comments and Dev Mode. */
   services: Services
   personal: PersonalHost
   fetch: typeof fetch
-  /** Whether `fetch` sends bodies piece by piece. */
+  /** Whether `fetch` can send a body as a stream, which is needed to report progress. */
   streams: boolean
   journals: Journals
   blobs: Pick<ImageStore, 'has'> & {
     put(bytes: Uint8Array): Promise<{ sha1: string }>
     get(id: string): Promise<Uint8Array>
-    /** Null for those that aren't here. */
+    /** Returns the sizes of images in bytes, or null for each image that isn't on this device. */
     sizes(ids: string[]): Promise<(number | null)[]>
+    /** Set by the cloud. Downloads an image that isn't on this device, and returns whether that succeeded. */
     whenMissing: ((id: string) => Promise<boolean>) | null
   }
-  /** Who hears of new files. */
+  /** Sets the object that registers new files as drafts of the signed-in account. */
   newFiles(hear: NewFiles): void
-  /** Names where the folder stands: see `placeOf`. */
+  /** Identifies where the workspace's folder is, so that a copied folder is recognised. */
   place?: string
   loadState(): Promise<unknown>
   saveState(state: object): Promise<void>
-  /** Stores each file's link also next to its document. Only on disk, where a restored backup may have an older list of links. */
+  /**
+   * Also stores each file's link next to its document. Only for stores on disk, where a restored backup may have an
+   * older list of links.
+   */
   fileLinks?: {
-    /** Null when there is none. */
+    /** Returns null if the file has no stored link. */
     read(fileKey: string): Promise<unknown>
     write(fileKey: string, link: object): Promise<void>
     remove(fileKey: string): Promise<void>
   }
   deviceOrdinal(): number
   setDeviceOrdinal(ordinal: number): Promise<void>
-  /** The document as it is now, in the form in which rooms keep it. */
+  /** Returns the current document in the format in which the service stores it. */
   content(fileKey: string): Promise<Content>
-  /** The ids of the images that a file shows, and of some that it showed lately: known without reading it. */
+  /**
+   * Returns the ids of the images that a file uses, without reading the document. May include some that it used
+   * recently.
+   */
   imagesOf(fileKey: string): Promise<string[]>
   headTable(fileKey: string): Promise<NodeTable>
   hasDocument(fileKey: string): Promise<boolean>
   thumbnail(fileKey: string): Promise<Uint8Array | null>
   create(file: Received): Promise<FileMeta>
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
-  /** A new file that the cloud hears of by itself: `cloud` says whose it is, and where it goes. */
+  /**
+   * Creates an empty file. `cloud` names its account and where it belongs at the service, which is then told of the
+   * file.
+   */
   createDraft(input: { name: string; editorType?: EditorType; cloud: FileMeta['cloud'] }): Promise<FileMeta>
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
-  /** A service's own small record. */
+  /** Returns access to a small saved record of one service. */
   records(name: 'analytics' | 'library-usage'): KeptRecord
-  /** What organisations hear of their people's use of AI; only where there is a disk. */
+  /** Reports the used AI credits to the users' organisations. Only for stores on disk. */
   aiReports?: AiReports
-  /** What is kept of a person's organisations. */
+  /** Stores cached data of organisations, so that they can be shown offline. */
   orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
-  /** The libraries of this computer's own files. */
+  /** The libraries that were published from files on this device. */
   localLibraries: LocalLibraries
-  /** What one account read of its organisations' libraries. */
+  /** Returns an account's cache for the libraries of its organisations. */
   libraryCache(uid: string): LibraryCache
-  /** Private plugins of organisations. */
+  /** Stores the private plugins of organisations. */
   pluginTexts: PluginTexts
-  /** Published previews, and the road to HTML files; only where there is a disk. */
+  /** Stores published previews and exports files as web pages. Only for stores on disk. */
   previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
-    /** Pictures that they show stay, and a file's details count them. */
+    /**
+     * Sets functions that return all images used by previews, so that these aren't deleted, and the previews of one
+     * file, for its details.
+     */
     keep(refs: () => Promise<string[]>, of: (fileKey: string) => Promise<PreviewRecord[]>): void
   }
-  /** Between a message and the container that rooms keep it in. */
+  /** Converts a message into the format in which the service stores documents. */
   pack(message: Uint8Array): Uint8Array
+  /** Returns the message from a document in the service's format. */
   unpack(bytes: Uint8Array): Promise<Uint8Array>
-  /** Only where several pages of a browser have a store over the same files. */
+  /**
+   * Coordinates the pages of a browser, each of which has its own store over the same files. Not set for a store on
+   * disk.
+   */
   sharing?: {
-    /** The page that has a file open joins its room, no other. */
+    /** Whether this page has the file open. Only this page connects the file with the service. */
     isMine(fileKey: string): boolean
-    /** This page sees to a file, as though somebody looked at it here, while no other page has it. Answers what ends that. */
+    /**
+     * Lets this page connect a file as if the user had opened it here, unless another page has it open. Returns a
+     * function that ends this.
+     */
     follow(fileKey: string): () => void
-    /** Any page, this one too, has the file open: nobody may put another document in its place. */
+    /** Whether any page has the file open, including this one. Its document must not be replaced then. */
     isTaken(fileKey: string): Promise<boolean>
-    /** One kind of page follows the list of drafts; the others see to their own file. */
+    /**
+     * Whether this page synchronises the list of drafts. Only home does, and other pages handle just their own file.
+     */
     followsDrafts: boolean
     /** Runs a task on a file while no other page runs one. */
     alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>

@@ -10,7 +10,10 @@ const isObject = (value: unknown): value is Fields => typeof value === 'object' 
 const textLike = (value: unknown, form: RegExp): value is string =>
   typeof value === 'string' && form.test(value)
 
-/** What a link is to show, out of a page's word. */
+/**
+ * Checks what a page wants to be shown first in a shared file, such as a layer or a comment. Invalid values are
+ * dropped.
+ */
 export function cleanIntent(value: unknown): OpenIntent | undefined {
   if (!isObject(value)) return undefined
   const { devMode, nodeId, mode, commentId, versionId, review } = value
@@ -40,7 +43,7 @@ const LINK: { [F in keyof LinkPatch]-?: (value: unknown) => LinkPatch[F] } = {
   protoOrgLinkAccess: cleanProto,
 }
 
-/** Settings of a link: what isn't there stays as it is. */
+/** Checks the settings that a page wants to change in a file's link. Settings that it doesn't name stay as they are. */
 export function cleanLinkPatch(value: unknown): LinkPatch {
   if (!isObject(value)) throw new StoreError('invalid', 'updateLink needs the settings to change')
   const fields = Object.entries(LINK).filter(([name]) => value[name] !== undefined)

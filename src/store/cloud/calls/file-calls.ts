@@ -15,16 +15,16 @@ import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import type { LinkPatch } from './cleaning.ts'
 
-/** ms that an answer serves whoever asks the same. */
+/** How long a response is reused for the same request, in ms. */
 const FRESH = 10_000
 
 interface Read {
   answer: Promise<unknown>
-  /** Null while it is on its way. */
+  /** When the response arrived. Null while the request is running. */
   at: number | null
 }
 
-/** The people of a shared file and what its link lets them do. */
+/** Sends requests about who may open a shared file, their rights and the settings of its link. */
 export class FileCalls {
   readonly #reads = new Map<string, Read>()
   #session: unknown = null
@@ -41,10 +41,13 @@ export class FileCalls {
     return { key: record.key }
   }
 
-  /** Several places ask the same at once, and again a moment later. */
+  /**
+   * Runs a request only once if several parts of a page need the same data at about the same time. With `isFresh`,
+   * always sends a new request.
+   */
   #shared<T>(id: string, isFresh: boolean, load: () => Promise<T>): Promise<T> {
     const { session } = this.links.client
-    // what another account was told is nobody else's
+    // another account may get other responses
     if (session !== this.#session) this.#reads.clear()
     this.#session = session
     const known = this.#reads.get(id)
@@ -72,6 +75,7 @@ export class FileCalls {
     return this.links.client.call('PATCH /files/:key/link', { params: this.#params(fileKey), body })
   }
 
+  /** Returns the people who were invited to a file by name. */
   async members(fileKey: string, isFresh = false): Promise<FileMember[]> {
     if (this.links.isGuest) return []
     const params = this.#params(fileKey)
@@ -79,7 +83,7 @@ export class FileCalls {
     return (await this.#shared(`members:${fileKey}`, isFresh, load)).members
   }
 
-  /** Those who have the file by its team are there too. */
+  /** Returns everybody who has access to a file, including those who have it through their team. */
   async people(fileKey: string): Promise<FileMember[]> {
     if (this.links.isGuest) return []
     const params = this.#params(fileKey)
@@ -104,7 +108,7 @@ export class FileCalls {
     return members
   }
 
-  /** Who asks to edit. */
+  /** Returns the open requests for permission to edit a file. */
   async requests(fileKey: string, isFresh = false): Promise<EditRequest[]> {
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/requests', { params })
@@ -120,7 +124,10 @@ export class FileCalls {
     return this.requests(fileKey, true)
   }
 
-  /** People who have an organisation's file by its team. */
+  /**
+   * Returns the people who have access to an organisation's file through its team, including those who were excluded
+   * from it.
+   */
   async teamPeople(fileKey: string): Promise<TeamPerson[]> {
     const params = this.#params(fileKey)
     return (await this.links.client.call('GET /files/:key/exclusions', { params })).people
@@ -136,7 +143,7 @@ export class FileCalls {
     await this.links.client.call('POST /files/:key/requests', { params: this.#params(fileKey) })
   }
 
-  /** There is no way back: the new owner decides. */
+  /** Makes somebody else the owner of a file. The user becomes an editor and can't undo this. */
   async transfer(fileKey: string, email: string): Promise<FileMember[]> {
     await this.links.client.call('POST /files/:key/transfer', {
       params: this.#params(fileKey),
@@ -151,7 +158,10 @@ export class FileCalls {
     return this.members(fileKey, true)
   }
 
-  /** Null for a file that the server doesn't have. */
+  /**
+   * Returns details about a file, such as its storage and its numbers of versions and comments. Returns null if the
+   * service doesn't have the file.
+   */
   async report(fileKey: string): Promise<FileReport | null> {
     if (!this.links.record(fileKey)) return null
     return this.links.client.call('GET /files/:key/report', { params: this.#params(fileKey) })
@@ -175,7 +185,7 @@ export class FileCalls {
     })
   }
 
-  /** The room tells what makes earlier answers old. */
+  /** Called for each message that concerns a file. Some of them mean that earlier responses are outdated. */
   heard(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
     if (message.t === 'requests') this.requests(fileKey, true).catch(() => {})

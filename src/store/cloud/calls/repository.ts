@@ -8,7 +8,10 @@ import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './clean
 
 type Fields = Record<string, unknown>
 
-/** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
+/**
+ * Creates the part of the store's interface with which pages share files. The arguments come from pages, so each is
+ * checked.
+ */
 export function multiplayerRepository(cloud: Cloud, owner?: object): MultiplayerRepository {
   const { links, copies, access, labels, uploads, tracker, calls, drafts, intents, place } = cloud
 
@@ -41,7 +44,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       const { snapshot, headSeq } = (content ?? {}) as Fields
       if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
         throw new StoreError('invalid', "share needs the file's snapshot and head seq")
-      // a new draft brings itself there
+      // a new draft is uploaded by itself, so wait for that first
       await uploads.settled(fileKey)
       if (links.record(fileKey)) return links.state(fileKey)
       const editorType = place.ws.files.get(fileKey)?.editorType
@@ -55,7 +58,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     },
     async listRemote() {
       const { files } = await links.client.call('GET /me/shared', {})
-      // what lies in Trash isn't listed
+      // this list contains no files that are in the trash
       void labels.listed(files.map(({ key, name }) => ({ key, name, trashedAt: null })))
       return files
     },
@@ -73,7 +76,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       const { ws } = place
       await ws.queue.run(async () => {
         const meta = ws.files.get(fileKey)
-        // others' files stay theirs: only the copy was thrown away
+        // For somebody else's file, only the local copy was moved to the trash. Opening the file restores it.
         if (meta && ws.isHidden(meta) && links.record(fileKey)?.role !== 'owner')
           await ws.restore({ files: [fileKey] })
       })
@@ -94,7 +97,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       void (await calls.changeLink(fileKey, { linkPassword: cleanPassword(password) })),
     async transferOwnership(fileKey: string, email: unknown) {
       const members = await calls.transfer(fileKey, String(email))
-      // it leaves the drafts
+      // the file isn't one of the user's drafts any more
       void drafts.sync()
       return members
     },
@@ -135,13 +138,13 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
   }
 }
 
-/** The methods of the family "cloud". */
+/** Creates the part of the store's interface that concerns the user's drafts in the cloud. */
 export const draftsRepository = (cloud: Cloud): DraftsRepository => {
   const { drafts } = cloud
   return {
     status: async () => drafts.status,
     async refresh() {
-      // offline the status says so
+      // if this fails because the device is offline, the returned status says so
       await drafts.refresh().catch(() => {})
       void drafts.sync()
       return drafts.status

@@ -17,32 +17,32 @@ import type { CloudLinks } from '../links.ts'
 export interface VersionsHost {
   meta(fileKey: string): FileMeta
   headTable(fileKey: string): Promise<NodeTable>
-  /** This computer may never have had the images of an older document. */
+  /** Downloads the images of an older version of a file, which this device may never have had. */
   follow(fileKey: string, document: Message): Promise<void>
-  /** A new file of this computer. */
+  /** Creates a local file with this document. It takes over some settings of `source`. */
   add(name: string, document: Message, source: FileMeta): Promise<FileMeta>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
 }
 
-/** ms that a new version waits for the last strokes to reach the room. */
+/** How long to wait for the user's last changes to reach the service before a version is saved, in ms. */
 const PATIENCE = 3000
 const LOOK_AGAIN = 50
 
-/** The versions of shared files: everybody's, kept by the room. */
+/** The versions of shared files. They are stored at the service and are the same for everybody. */
 export class RoomVersions {
   constructor(
     private readonly links: CloudLinks,
     private readonly host: VersionsHost,
   ) {}
 
-  /** Where a file's versions are; null for one of this computer. */
+  /** Returns the key under which the service has a file's versions, or null if the file is only on this device. */
   keyOf(fileKey: string): string | null {
     const record = this.links.record(fileKey)
     return record && !record.pendingUpload ? record.key : null
   }
 
-  /** Whether a version of this computer is from before the file was shared. */
+  /** Whether a version on this device is from before the file was shared. */
   isFromBefore(fileKey: string, { seq }: VersionRecord): boolean {
     return seq <= (this.links.record(fileKey)?.unsharedUntil ?? -1)
   }
@@ -52,7 +52,7 @@ export class RoomVersions {
     return versions.map(versionRecordOf)
   }
 
-  /** The last strokes reach the room, if that doesn't take too long. */
+  /** Waits until the service has the user's last changes, but for 3 s at most. */
   async #sent(fileKey: string) {
     const { time } = this.host
     const end = time.now() + PATIENCE
@@ -91,7 +91,10 @@ export class RoomVersions {
     return read
   }
 
-  /** The document as it was: the nearest snapshot before it, and the frames in between. */
+  /**
+   * Returns a file's document as it was in a version. The service has a snapshot from before the version, to which all
+   * later changes up to the version are applied.
+   */
   async #readFrom(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
     const { client } = this.links
     const params = { key, id }
@@ -112,7 +115,8 @@ export class RoomVersions {
 
   async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
     const { document } = await this.#read(fileKey, key, id)
-    // read before it is saved: what others draw in between stays in the file, and all that goes is in the list
+    // Read the current document before saving it as a version. Layers that others add in between then stay in the file,
+    // and everything that is removed is in the saved version.
     const head = await this.host.headTable(fileKey)
     await this.#sent(fileKey)
     const query = { always: '1' as const }
@@ -135,7 +139,10 @@ export const versionRecordOf = ({ editors, kind, ...version }: Version): Version
   editors: editors.map(({ id }) => id),
 })
 
-/** The files' calls, with the versions of shared files where they are: those from before a file was shared stay here. */
+/**
+ * Lets pages read the versions of shared files from the service. Versions from before a file was shared are still on
+ * this device.
+ */
 export function withRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
   const isHere = async (fileKey: string, id: string) =>
     (await files.listVersions(fileKey)).some((version) => version.id === id)
@@ -159,7 +166,7 @@ export function withRoomVersions(files: FilesRepository, versions: RoomVersions)
         return []
       })
       if (own.length === 0) return others
-      // those from before are the oldest, whatever this computer's clock said then
+      // versions from before the file was shared are the oldest, even if this device's clock was wrong then
       const before = own.filter((version) => versions.isFromBefore(fileKey, version))
       const since = own.filter((version) => !before.includes(version))
       return [...[...others, ...since].sort((a, b) => b.createdAt - a.createdAt), ...before]

@@ -11,10 +11,13 @@ import { isAbort } from '../retry.ts'
 import type { Workplace } from '../workplace.ts'
 import type { FileCalls } from './file-calls.ts'
 
-/** ms that a call may take: comments of a file wait for each other. */
+/**
+ * Time limit for a request, in ms. Without it, one request without a response would block all others about a file's
+ * comments.
+ */
 const PATIENCE = 30_000
 
-/** What comments, Dev Mode and the bell need of the cloud. */
+/** Connects comments, Dev Mode and notifications with the cloud service. */
 export function talkThroughCloud(
   store: Pick<Workplace, 'services' | 'serviceEvents'>,
   links: CloudLinks,
@@ -23,7 +26,10 @@ export function talkThroughCloud(
 ) {
   const sessions = new Emitter<void>()
 
-  /** Paths come whole; a file's key stands in them by itself, so that its password goes along. */
+  /**
+   * Sends a request with a complete path. If the path contains a file's key, the key is passed separately, so that the
+   * client can add the token for the file's password.
+   */
   const call = async (method: string, path: string, body?: unknown): Promise<unknown> => {
     const [, key, rest] = /^\/files\/([^/]+)(.*)$/.exec(path) ?? []
     const route = `${method} ${key ? `/files/:key${rest}` : path}` as 'GET /health'
@@ -70,7 +76,7 @@ export function talkThroughCloud(
       events((fileKey, { message }) => {
         const notice = isObject(message) ? String(message.t) : ''
         if (notice in NOTICES) listener(fileKey, NOTICES[notice as keyof typeof NOTICES])
-        // what others did before this copy came in, or came back, nobody told it
+        // this device wasn't notified of changes that others made while it was disconnected
         if (notice === 'welcome') for (const what of Object.values(NOTICES)) listener(fileKey, what)
       }),
   })

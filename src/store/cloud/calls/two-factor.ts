@@ -1,6 +1,6 @@
 import type { CloudClient } from '../client.ts'
 
-/** The signed-in person's own second factor, of the family "governance". */
+/** Creates the calls with which users manage their own two-factor login. */
 export const twoFactorRepository = (client: CloudClient) => ({
   twoFactor: () => client.call('GET /me/two-factor', {}),
   setupTwoFactor: () => client.call('POST /me/two-factor/setup', {}),

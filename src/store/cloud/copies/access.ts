@@ -9,22 +9,28 @@ import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
 
 export interface AccessHost {
-  /** The file is gone from the cloud: its link goes too. */
+  /** Called when the file was deleted at the service. */
   gone(fileKey: string): Promise<void>
-  /** Of people's own drafts the service's list says what became of them. */
+  /**
+   * Whether a file is one of the user's drafts. What happened to a draft is found out from the service's list of drafts
+   * instead.
+   */
   isDraft(fileKey: string): boolean
   time: Time
   log: Log
 }
 
-/** Nothing lets the person in any more, or only a link that is over. */
+/** Error codes that mean that the user has no access to a file any more. */
 const LOST: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
-/** Copies that are asked about at once while people wait for other things. */
+/** Maximum number of files whose access is checked at the same time. The user may be waiting for other requests. */
 const AT_ONCE = 4
-/** ms until they are: news come in bursts. */
+/** Delay of these checks after a notification, in ms. Several notifications often arrive together. */
 const CHECK_DELAY = 1000
 
-/** Passwords of links: who may come in, and what a changed one closes. */
+/**
+ * Opens files whose link has a password, and checks whether the user still has access to the shared files on this
+ * device.
+ */
 export class Access {
   #isChecking = false
 
@@ -37,7 +43,10 @@ export class Access {
     return this.links.client.call('GET /files/:key', { params: { key } })
   }
 
-  /** What opens under a link, unlocked where it has a password. */
+  /**
+   * Returns the details of a shared file. If its link has a password, the file is unlocked first. Throws if the user
+   * has no access or the password is missing or wrong.
+   */
   async enter(key: string, password?: string): Promise<FileInfo> {
     const { passes } = this.links.client
     let info = await this.#info(key).catch((error) => {
@@ -54,12 +63,16 @@ export class Access {
     if (info.needsPassword && !password && (await this.#goesOnFromGuest(key))) info = await this.#info(key)
     if (info.needsPassword) {
       await this.unlock(key, password)
-      // the name stays unsaid before
+      // the file's name is only returned to those who know the password
       info = await this.#info(key)
     }
     return info
   }
 
+  /**
+   * If the user unlocked the file as a guest before logging in, unlocks it for the account, too. Returns false if that
+   * isn't possible.
+   */
   async #goesOnFromGuest(key: string): Promise<boolean> {
     const { client } = this.links
     const guestPass = client.guest?.passes[key]
@@ -70,6 +83,7 @@ export class Access {
     return answer !== null
   }
 
+  /** Sends the password of a file's link to the service. The token that it returns opens the file from then on. */
   async unlock(key: string, password: string | undefined): Promise<void> {
     const { client } = this.links
     const refuse = (text: string, more: object) =>
@@ -93,7 +107,7 @@ export class Access {
     client.onPass()
   }
 
-  /** The password of a file that waits for it. */
+  /** Unlocks a local file whose link has got a new password. */
   async unlockFile(fileKey: string, password: string): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record) throw new StoreError('invalid', t("This file isn't shared"))
@@ -101,13 +115,16 @@ export class Access {
     this.links.unlock(fileKey)
   }
 
-  /** The room refused a copy. True when it is for more than a moment: then the copy doesn't knock again by itself. */
+  /**
+   * Called when the service refused a file's connection. Returns true if the user has lost access for more than a
+   * moment. The file then isn't connected again automatically.
+   */
   async check(fileKey: string): Promise<boolean> {
     const { links } = this
     const { session } = links.client
     const record = links.record(fileKey)
     if (!record || !links.isOwn(record)) return false
-    // what the service says to whoever logged in meanwhile is said of them
+    // if another account has logged in meanwhile, the response doesn't concern it
     const isOver = () => links.client.session !== session
     try {
       const { needsPassword } = await this.#info(record.key)
@@ -121,6 +138,10 @@ export class Access {
     }
   }
 
+  /**
+   * Closes a file or removes its link, depending on why the service refused it. Returns false if the refusal says
+   * nothing about the user's access.
+   */
   async #heed(fileKey: string, error: unknown): Promise<boolean> {
     const { links } = this
     const code = refusalCode(error)
@@ -139,7 +160,10 @@ export class Access {
     return true
   }
 
-  /** Nobody says of copies that aren't in their rooms that access to them ended meanwhile. */
+  /**
+   * Soon checks the user's access to all shared files that aren't connected. The service doesn't notify this device if
+   * they lose it.
+   */
   checkSoon(): void {
     const { time, log } = this.host
     if (this.#isChecking) return
@@ -153,7 +177,7 @@ export class Access {
   async checkOthers(): Promise<void> {
     const { links, host } = this
     const { session } = links.client
-    // somebody else's copies look lost to a service that hasn't said yet who is here
+    // until the service has said which account is signed in, other accounts' files would seem lost
     await links.introduced
     if (links.userId === null) return
     const isUnheard = ([fileKey, record]: [string, LinkRecord]) =>
@@ -163,7 +187,7 @@ export class Access {
       if (links.client.session !== session || !isUnheard([fileKey, record])) return
       try {
         const { needsPassword } = await this.#info(record.key)
-        // whoever knows the password is asked for it when they open the file
+        // a user who only had the link can enter the new password when opening the file
         if (needsPassword && record.invited && links.client.session === session)
           await links.lose(fileKey, null)
       } catch (error) {

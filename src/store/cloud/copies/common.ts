@@ -5,11 +5,11 @@ import { refusalCode } from '../refusals.ts'
 import { applyFrames } from './room-frames.ts'
 import type { RoomSnapshot } from './room-snapshot.ts'
 
-/** Says after each change of a document whether it is like another one. */
+/** Returns a function that tells whether a changing document is currently equal to another one. */
 function likeness(document: NodeTable, changing: NodeTable): () => boolean {
   let different: GuidText | null = null
   return () => {
-    // as long as that layer differs nobody has to look at the others
+    // as long as the layer that differed last still differs, no other layer needs to be compared
     if (different === null || !isDifferent(document, changing, different))
       different = firstDifference(document, changing)
     return different === null
@@ -17,8 +17,8 @@ function likeness(document: NodeTable, changing: NodeTable): () => boolean {
 }
 
 /**
- * The last frame after which a room's document was like another one, as far back as the room keeps what was done in it;
- * null where it never was. `readBefore` reads the room's document that is older than a frame.
+ * Finds the last change at the service after which a shared file was equal to the given document. Returns null if it
+ * never was, as far back as the service keeps changes. `readBefore` downloads the last snapshot before a change.
  */
 export async function lastFrameWith(
   document: NodeTable,

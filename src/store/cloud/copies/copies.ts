@@ -20,71 +20,92 @@ import { applyFrames } from './room-frames.ts'
 import { type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
 import { type Standing, standingOf } from './standing.ts'
 
+/** The parts of a file's record that a new local copy of the file takes over. */
 interface Kept extends Standing {
   name: string
   editorType?: EditorType
   branch?: FileMeta['branch']
 }
 
-/** What a link takes over from an older one of the same file. */
+/** The parts of an older link that a new link to the same shared file takes over. */
 type Linked = Pick<
   LinkRecord,
   'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'invited' | 'renamed'
 >
 
-/** A room's document, and whose copy it becomes. */
+/** A document that was downloaded from the service, and the account for which it was. */
 type Read = RoomSnapshot & Pick<LinkRecord, 'uid'>
 
-/** Where a copy and its room had the same document: after a frame of the room, and an entry of the copy's journal. */
+/**
+ * A point at which the local copy and the service had the same document. `since` is the number of the service's last
+ * change, and `acked` that of the journal's last entry.
+ */
 type Common = Pick<LinkRecord, 'since' | 'acked'>
 
 export interface CopiesHost {
   newFileKey(): string
-  /** Runs a task on a file while no other page of the browser does. */
+  /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
-  /** A new file with a room's document as it is: the room's changes name its layers. */
+  /**
+   * Creates a local file with a document from the service. Its layers keep their ids, because later changes refer to
+   * them.
+   */
   create(file: Kept & { fileKey: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
-  /** False where bringing it was interrupted. */
+  /** Whether a file's document is on this device. It isn't if the download was interrupted. */
   hasDocument(fileKey: string): Promise<boolean>
-  /** Puts a room's document in the place of a file's own. */
+  /** Replaces the document of a file that isn't open with one from the service. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   /**
-   * The same where somebody has it open: it comes as a colleague's change, with the number of the room's last frame. What
-   * was done here `after` an entry of the journal follows it. Answers the number of the last entry before that.
+   * Replaces the document of an open file as if a colleague had changed it. `seq` is the number of the last change from
+   * the service that the new document contains. Local changes after the journal entry `after` are applied again on top.
+   * Returns the number of the last entry before those.
    */
   turnInto(fileKey: string, message: Message, seq: number, after?: number): Promise<number>
   headSeq(fileKey: string): Promise<number>
-  /** The document without what was done here after an entry of its journal; null where the journal can't tell. */
+  /**
+   * Returns the document without the changes that were made on this device after the journal entry `after`. Returns
+   * null if the journal doesn't reach back that far.
+   */
   documentAt(fileKey: string, after: number): Promise<NodeTable | null>
-  /** The last entry of the journal that is in a document of which only its sessions are known; null where that can't tell. */
+  /**
+   * Finds the last journal entry that is part of another copy of the document. `drawn` contains the last change of each
+   * edit session in that copy. Returns null if the journal doesn't tell.
+   */
   lastEntryIn(fileKey: string, drawn: Drawn): Promise<number | null>
-  /** What was done here to a file after an entry of its journal; null where the journal can't tell. */
+  /**
+   * Returns the changes that were made on this device after the journal entry `after`, or null if the journal doesn't
+   * reach back that far.
+   */
   ownAfter(fileKey: string, after: number): Promise<Uint8Array[] | null>
-  /** Null for a file that isn't here any more. */
+  /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
-  /** What a fresh copy of a file takes over from the old one's record. */
+  /** Returns the parts of a file's record that a new local copy takes over. */
   kept(fileKey: string): Kept
   isOpen(fileKey: string): Promise<boolean>
-  /** The images of a new copy come behind it. */
+  /** Starts to download the images that a new local copy lacks. The file can be used meanwhile. */
   follow(fileKey: string, document: Message): Promise<void>
-  /** A tab may wait for the copy already. */
+  /** Notifies a file's tab of the download's progress. */
   opening(fileKey: string, opening: Opening): void
-  /** Before `link` lets a fresh copy take over the room of one: that one goes on as a draft of its author. */
+  /**
+   * Turns an outdated copy with changes of its own into a draft of the user. Calls `link`, which links the new copy
+   * `to` in its place.
+   */
   giveWay(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
-  /** A fresh copy is in the place of one that can't go on. */
+  /** Called when a new copy has replaced one that couldn't be synchronised any more. */
   replaced(fileKey: string, by: string, why: ReplacedWhy): Promise<void>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
   log: Log
 }
 
-/** ms until a copy that can't go on is replaced, when the fresh one didn't come. */
+/** If an unusable copy couldn't be replaced, the time until the next attempt, in ms. */
 const REPLACE_RETRY = 60_000
 
-/** The copies of shared files on this computer: how they come, and what follows when one can't go on. */
+/** Creates the local copies of shared files, and replaces those that can't be synchronised any more. */
 export class Copies {
+  /** Copies that are being created, by the file's key at the service. */
   readonly #underWay = new Map<string, { fileKey: string; copy: Promise<void> }>()
-  /** Files that are here already, and nobody's until their link is. */
+  /** Files whose document is already on this device but whose link isn't saved yet. Meanwhile they have no owner. */
   readonly #unlinked = new Set<string>()
   readonly #replacing = new Set<string>()
 
@@ -94,7 +115,11 @@ export class Copies {
     private readonly host: CopiesHost,
   ) {}
 
-  /** `early` answers before the copy is made: `host.opening` tells its tab. `fresh` gets what fonts drew elsewhere. */
+  /**
+   * Opens a shared file and returns the key of its local copy, which is created if needed. With `early`, doesn't wait
+   * until the copy is complete: `host.opening` notifies its tab then. With `fresh`, an existing copy is updated from
+   * the service first.
+   */
   async open(
     key: string,
     { password, early = false, fresh = false }: { password?: string; early?: boolean; fresh?: boolean } = {},
@@ -107,7 +132,7 @@ export class Copies {
       if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!)
       if (fresh)
         await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
-      // its tab may stand there closed
+      // the file's tab may show that the file is closed, so try to connect it again
       links.retryClosed((fileKey) => fileKey === known)
       return known
     }
@@ -117,7 +142,7 @@ export class Copies {
       return other.fileKey
     }
     const fileKey = host.newFileKey()
-    // noted before anything is asked: whoever opens it at the same time gets the same copy
+    // register the copy before the first request, so that opening the file twice at once doesn't create two copies
     const file = this.access.enter(key, password)
     const copy = file.then((info) => {
       const { name, editorType, role, branch } = info
@@ -135,12 +160,18 @@ export class Copies {
     return fileKey
   }
 
-  /** Waits for a copy that a tab opened early; its failure is the tab's to show. */
+  /**
+   * Waits until a local copy is complete that a tab opened early. Doesn't throw, because the tab itself shows the
+   * error.
+   */
   async settled(fileKey: string): Promise<void> {
     for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
   }
 
-  /** Somebody else may log in before it is here: it stays that of the account that asked. */
+  /**
+   * Downloads a shared file's document. It belongs to the account that is signed in now, even if another one logs in
+   * before the download is complete.
+   */
   async #read(key: string, fileKey?: string, before?: number): Promise<Read> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
@@ -161,7 +192,10 @@ export class Copies {
     }
   }
 
-  /** Whether a file that has no link yet is about to get one: it is no file of whoever is signed in. */
+  /**
+   * Whether a file is about to get its link to the service. Until then it has no owner, but must not become a draft of
+   * the signed-in account.
+   */
   isComing(fileKey: string): boolean {
     return this.#unlinked.has(fileKey)
   }
@@ -177,13 +211,13 @@ export class Copies {
     const rights = { role, isBranch, prototypeOnly, canExport, viewersCanCopy, invited }
     const link = () => this.links.link(fileKey, { key, since, acked, uid, renamed, ...rights }, replaces)
     await (replaces === undefined ? link() : this.host.giveWay(replaces, fileKey, link))
-    // whoever copies the file next has to know what is still coming
+    // save which images are still missing, so that a copy of the file can wait for them
     await this.host.follow(fileKey, document)
   }
 
   /**
-   * Brings the document of a file that this computer only lists. What linked it before counts until that is here: then
-   * `inPlace` puts it there.
+   * Downloads the document of a file that was only listed on this device. `inPlace` may check, after the download,
+   * whether the document can still be stored.
    */
   async linkInto(
     fileKey: string,
@@ -192,7 +226,7 @@ export class Copies {
     inPlace = (fill: () => Promise<void>) => fill(),
   ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
-      // an empty document in its place would make the other computer believe that its own had arrived
+      // an empty document would look to the other device as if its own upload had succeeded
       if (refusalCode(error) === 'no_snapshot')
         throw new StoreError('unavailable', t('This file is still being uploaded on another device.'), {
           code: 'no_snapshot',
@@ -206,8 +240,8 @@ export class Copies {
   }
 
   /**
-   * Takes the room's document for a copy that has nothing of its own. False where it has, or is in use. Whoever only views
-   * draws nothing meanwhile, nor can they have what the room lacks.
+   * Downloads the document again for a copy without changes of its own. Returns false if it has some or is open in an
+   * editor. For a user who only views the file, the copy may be open.
    */
   async refill(fileKey: string, { isViewer = false } = {}): Promise<boolean> {
     const { links, host } = this
@@ -218,7 +252,7 @@ export class Copies {
     const read = await this.#read(record.key)
     const { seq, message, document } = read
     const isOlder = record.since > seq && !record.isShort && !isViewer
-    // somebody may have opened it meanwhile
+    // the file may have been opened or changed during the download
     if (links.record(fileKey) !== record || isOlder || !(await isFree())) return false
     links.part(fileKey)
     try {
@@ -228,27 +262,32 @@ export class Copies {
       links.join(fileKey)
       throw error
     }
-    // linked anew: its earlier sessions wrote frames that the document may still lack
+    // Create a new link. The service may still deliver changes that were sent under the old one, and the new link must
+    // not take them for acknowledgements.
     await this.#link(fileKey, record.key, record, read)
     return true
   }
 
-  /** A link that is over for another reason than the connection. */
+  /** Called when a file's connection has ended for good. Replaces the copy unless the user has lost access. */
   async ended(fileKey: string, { why }: LinkEnd): Promise<void> {
     if (why !== 'unshared' && why !== 'closed') await this.replace(fileKey, why)
   }
 
-  /** A fresh copy takes over; the old one stays beside it with all its own work, but only once the fresh one is there. */
+  /**
+   * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
+   * it is kept as a separate file. Nothing changes until the new copy is complete.
+   */
   async replace(fileKey: string, why: ReplacedWhy): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
-    // by another account its room would give another copy, or none
+    // for another account, the service would return another document or none
     if (!record || !links.isOwn(record) || this.#replacing.has(fileKey)) return
     const fresh = host.newFileKey()
     this.#replacing.add(fileKey)
     try {
       if (record.pendingUpload && (await this.#goOn(fileKey, record))) return
-      // whoever was away for weeks would find a second copy of every file, and who may not copy it would get one
+      // If the old copy has no changes of its own, just update it. Otherwise a user who was offline for weeks would get
+      // a second copy of each file, and one who may not copy the file would get a separate copy.
       const isViewer = record.role === 'viewer'
       const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
       const hasNothing = isBehind && (await host.ownAfter(fileKey, record.acked))?.length === 0
@@ -258,7 +297,7 @@ export class Copies {
       if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
         return await this.#bringAnew(fileKey, record)
       host.log('error', 'no fresh copy of a shared file could be had', error)
-      // the room says the same again, and so it comes back here
+      // the service will end the connection for the same reason, which starts another attempt
       host.time.after(REPLACE_RETRY, () => links.join(fileKey))
       return
     } finally {
@@ -267,7 +306,7 @@ export class Copies {
     await host.replaced(fileKey, fresh, why)
   }
 
-  /** A file of this computer goes on in its room, of which a backup that came here knows nothing. */
+  /** Links a local file with its file at the service again, because a restored backup doesn't contain the link. */
   async linkAgain(
     fileKey: string,
     link: Pick<LinkRecord, 'key' | 'role' | 'uid' | 'wasShared'>,
@@ -276,15 +315,16 @@ export class Copies {
     const { key, uid } = link
     const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
     if (links.record(fileKey) || (await links.records()).some(([, record]) => isCopy(record))) return
-    // until the room's content was seen, all that is here may be missing there
+    // until the documents were compared, every local change may be missing at the service
     const acked = await host.headSeq(fileKey)
     await links.link(fileKey, { ...link, since: 0, acked, pendingUpload: true })
     links.join(fileKey)
   }
 
   /**
-   * A file that should go into its room, which has it already: a backup of this computer knows nothing of their link. It
-   * goes on with what was drawn here since both were one. False where nobody can tell that.
+   * Called when the first content of a file should be uploaded but the service already has some. This happens if a
+   * restored backup doesn't contain the file's link. Links the file so that only local changes are sent that the
+   * service lacks. Returns false if these can't be determined.
    */
   async #goOn(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links } = this
@@ -298,7 +338,7 @@ export class Copies {
     return true
   }
 
-  /** Where the document was the same here and there. */
+  /** Finds the last point at which the local document was equal to the one at the service. */
   async #alike(fileKey: string, { key, acked }: LinkRecord, newest: Read): Promise<Common | null> {
     const { links, host } = this
     const document = await host.documentAt(fileKey, acked)
@@ -307,7 +347,10 @@ export class Copies {
     return since === null ? null : { since, acked }
   }
 
-  /** The room began with another copy of the file: what that lacked is done to the room's document once more. */
+  /**
+   * Handles that the service got its first content from another copy of the file. Takes the service's current document
+   * and applies the local changes again that the other copy lacked.
+   */
   async #merged(fileKey: string, { key }: LinkRecord, newest: Read): Promise<Common | null> {
     const { links, host } = this
     const first = newest.seq === 0 ? newest : await this.#read(key, undefined, 1).catch(() => null)
@@ -319,7 +362,7 @@ export class Copies {
     return { since, acked: await host.turnInto(fileKey, table.toMessage(), since, last) }
   }
 
-  /** The service came back from a backup of the moment before the file's content arrived: this copy brings it. */
+  /** Uploads a file's content again, because the service was restored from a backup from before it had the content. */
   async #bringAnew(fileKey: string, record: LinkRecord): Promise<void> {
     const { links, host } = this
     const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record

@@ -2,17 +2,26 @@ import { readCanvasChunks, writeCanvasChunks } from '../../../shared/container/i
 import { isObject } from '../../../shared/json.ts'
 import { splitSessionId } from '../../../shared/schema/index.ts'
 
-/** The last batch of each session that drew in a document. Those of long ago are forgotten. */
+/**
+ * The number of the last change by each edit session that changed a document, by session id. Sessions from long ago may
+ * be missing.
+ */
 export type Drawn = Record<string, number>
 
-/** Beside the document a room learns who drew in it: by that a copy out of a backup knows whether it is older. */
+/**
+ * Adds to a document which edit sessions have changed it, before it is uploaded. If a device is later restored from a
+ * backup, it can tell by this which of its changes the service has.
+ */
 export function withDrawn(document: Uint8Array, drawn: Drawn): Uint8Array {
   const container = readCanvasChunks(document)
   const chunk = new TextEncoder().encode(JSON.stringify(drawn))
   return writeCanvasChunks({ ...container, chunks: [...container.chunks.slice(0, 2), chunk] })
 }
 
-/** Null where earlier builds stored the document. */
+/**
+ * Reads which edit sessions have changed a document from the service. Returns null if an earlier version of the
+ * application stored it.
+ */
 export function drawnIn(document: Uint8Array): Drawn | null {
   try {
     const chunk = readCanvasChunks(document).chunks[2]
@@ -23,7 +32,10 @@ export function drawnIn(document: Uint8Array): Drawn | null {
   }
 }
 
-/** Whether one document came of the other: all that was drawn in the older one is in its past. */
+/**
+ * Whether the document `newer` contains all changes of `older`, judging by the edit sessions that changed them. If
+ * `newer` lacks a session, it may have forgotten it: then it has only later sessions of the same device.
+ */
 export const cameOf = (newer: Drawn, older: Drawn): boolean =>
   Object.entries(older).every(([id, last]) => {
     if (last === 0) return true

@@ -4,22 +4,30 @@ import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface NumbersHost {
+  /** Returns how many session numbers are reserved for this device, and the highest one that it has used by itself. */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
+  /** Stores the range of session numbers that the service has reserved. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
-  /** The highest session number that the document's layers have of a computer. */
+  /** Returns the highest session number in the ids of a document's layers that were created on the device `ordinal`. */
   highest(fileKey: string, ordinal: number): Promise<number>
-  /** This computer's number where no file gave it another. */
+  /** Returns the number of this device that the ids of its layers contain, unless a file gave it another one. */
   ordinal(): number
   time: Time
   log: Log
 }
 
-/** Below so many the next block is asked for: an offline day opens a file less often. */
+/**
+ * When fewer session numbers than this are left, more are requested. Each opening of a file uses one, so they are
+ * enough for a long time offline.
+ */
 const FEW = 256
-/** ms that opening a file waits for its numbers. */
+/** How long to wait for session numbers before a file opens, in ms. */
 const PATIENCE = 3000
 
-/** Session numbers of shared files: the ids of new layers are made of them, and no two computers may make the same. */
+/**
+ * Reserves session numbers for shared files. The ids of new layers contain such a number, so no two devices may use the
+ * same ones.
+ */
 export class LayerNumbers {
   readonly #asking = new Map<string, Promise<void>>()
 
@@ -28,7 +36,7 @@ export class LayerNumbers {
     private readonly host: NumbersHost,
   ) {}
 
-  /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
+  /** Waits for session numbers before a file is edited on this device for the first time, but for 3 s at most. */
   async awaited(fileKey: string): Promise<void> {
     const { links, host } = this
     if (!links.signedIn || !links.record(fileKey)) return
@@ -39,7 +47,7 @@ export class LayerNumbers {
     ])
   }
 
-  /** Offline the computer's own numbers have to do. */
+  /** Requests more session numbers if few are left. If that fails, the device goes on with its own numbers. */
   ensure(fileKey: string): Promise<void> {
     let asking = this.#asking.get(fileKey)
     if (!asking) {
@@ -53,7 +61,8 @@ export class LayerNumbers {
 
   async #ensure(fileKey: string): Promise<void> {
     const { links, host } = this
-    // a computer that the service doesn't know yet is refused, and its own number may be another new one's as well
+    // The device must be registered first. Otherwise the service refuses the request, and another new device may still
+    // have the same number.
     await links.introduced
     const record = links.record(fileKey)
     if (!record || record.role === 'viewer' || !links.signedIn || links.isGuest) return
@@ -63,7 +72,7 @@ export class LayerNumbers {
     const ask = (after: number) => links.client.call('POST /files/:key/ids', { params, body: { after } })
     let given = await ask(used)
     if (given.ordinal !== host.ordinal()) {
-      // somebody had this number before: layers of theirs may be in the document
+      // another device had this number before, so continue after the ids of its layers
       const highest = await host.highest(fileKey, given.ordinal)
       if (highest >= given.start) given = await ask(highest)
     }

@@ -1,11 +1,14 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { WorkspaceModel } from '../../workspace/model.ts'
 
-/** Beside the shared file, its copy with somebody's own work says whose it is and where the other one is. */
+/**
+ * Marks a local copy that becomes a separate file with the user's own changes. It gets a name such as "Plan (your
+ * copy)", and its record tells the shared file that it comes from. `key` is that file's key at the service.
+ */
 export const markCopy = (ws: WorkspaceModel, fileKey: string, key: string): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)
-    // a copy of one file may have been shared since, and be left behind by its own room now
+    // compare the key, since a marked copy may have been shared itself and now be separated from that file
     if (!meta || meta.copyOf?.key === key) return
     const taken = new Set([...ws.files.values()].map((file) => file.name))
     let own = t('{name} (your copy)', { name: meta.name })

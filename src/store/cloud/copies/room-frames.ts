@@ -4,7 +4,10 @@ import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { asObject } from '../retry.ts'
 
-/** Does to a room's document what its frames after one did, up to another or the newest. Answers the last one's number. `done` hears of each. */
+/**
+ * Downloads changes of a shared file and applies them to a document. Begins after the change number `after`, and ends
+ * with `to` or the newest one. Returns the number of the last applied change. `done` is called after each.
+ */
 export async function applyFrames(
   links: CloudLinks,
   key: string,
@@ -24,7 +27,10 @@ export async function applyFrames(
   return at
 }
 
-/** Between the frames stand the names of the schemas they were written under. */
+/**
+ * Applies the changes in a response and returns the last one's number, or null if there are none. Between the changes,
+ * the response names the schema in which the next ones are encoded.
+ */
 async function apply(
   links: CloudLinks,
   bytes: Uint8Array,

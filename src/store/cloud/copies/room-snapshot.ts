@@ -7,20 +7,23 @@ import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
 import { sha1Of } from '../schemas.ts'
 
-/** ms between two reports. */
+/** Minimum time between two reports of the download's progress, in ms. */
 const REPORT_EVERY = 100
 
-/** A room's document and the frame that it goes up to. */
+/** A shared file's document as the service stores it, up to the change number `seq`. */
 export interface RoomSnapshot {
   seq: number
-  /** A message in this build's schema. */
+  /** The encoded document, converted to this client's schema. */
   message: Uint8Array
   document: Message
-  /** As the room keeps it. */
+  /** The document as it was downloaded. */
   bytes: Uint8Array
 }
 
-/** The newest one, or the newest `before` a frame. */
+/**
+ * Downloads the newest snapshot of a shared file, or the newest one before the change number `before`. If a snapshot is
+ * damaged, an older one is used.
+ */
 export async function readRoomSnapshot(
   client: CloudClient,
   key: string,
@@ -56,8 +59,8 @@ export async function readRoomSnapshot(
       if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended, bytes }
       throw new Error('no document')
     } catch (error) {
-      // somebody stored what nobody can read, or the service's disk damaged it: the room keeps an older document, and all
-      // that was done since
+      // The snapshot was already damaged when it was uploaded, or the service's disk has damaged it. The service also
+      // keeps an older one and all changes since.
       const older = seq > 0 ? await read(seq).catch(() => null) : null
       if (older && older.seq < seq) {
         ;({ bytes, isWhole, seq } = older)
@@ -69,7 +72,10 @@ export async function readRoomSnapshot(
   }
 }
 
-/** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
+/**
+ * Returns the message in a document from the service. Normally the document contains its schema, like a file on disk. A
+ * message without one was encoded by this version of the application.
+ */
 export const messageOf = async (
   bytes: Uint8Array,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,

@@ -3,27 +3,28 @@ import { sameValue } from '../../../shared/document/index.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
 import type { WorkspaceModel } from '../../workspace/model.ts'
 
+/** Where lists show a shared file: in a folder of an organisation, or among the files that the user was invited to. */
 export type Standing = Pick<FileMeta, 'space' | 'invitedTo'>
 
 /**
- * Where a file stands by the service's word. Only people of its team see its folder, and owners have drafts in an
- * organisation too; for everybody else it is a file that somebody gave them.
+ * Returns where lists show a shared file. Members of its team see it in its folder, and its owner may have it as a
+ * draft in the organisation. For everybody else it is a file that was shared with them.
  */
 export function standingOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): Standing {
   if (!org) return {}
-  // services of earlier builds say no folder
+  // services of earlier versions don't name the folder
   const { id: orgId, teamId, projectId = null } = org
   if (teamId === null && role !== 'owner') return { invitedTo: { orgId, key } }
   return { space: { orgId, key, teamId, projectId } }
 }
 
-/** Others move files, and perhaps no list told of it yet. */
+/** Updates where lists show a file, because somebody may have moved it. */
 export const noteStanding = (ws: WorkspaceModel, fileKey: string, info: FileInfo): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)
-    // behind a missing password its place stays unsaid, and a branch stands with its main file
+    // The service doesn't tell the location before the password is entered. A branch is shown with its main file.
     if (!meta || meta.branch || info.needsPassword) return
-    // services of earlier builds don't say in which folder: their lists do
+    // services of earlier versions name the folder only in their lists of files
     if (info.org && info.org.projectId === undefined) return
     const { space, invitedTo = null } = standingOf(info)
     if (space) await ws.setFileSpace(fileKey, space)

@@ -1,23 +1,26 @@
 import type { CloudLinks } from '../links.ts'
 import type { Workplace } from '../workplace.ts'
 
-/** Files that stay connected though nobody has them open: they are likely to be opened next. */
+/** Number of files that stay connected after they were closed. They are likely to be opened next. */
 const RECENT = 8
 
-/** The files that people use on this computer: these are in their rooms, and others only with work that those lack. */
+/**
+ * Decides which shared files are connected with the service: those in use, and others only while they have unsent
+ * changes.
+ */
 export class UsedFiles {
-  /** Files that were opened, the last one at the end. */
+  /** Files that were opened since the program started, the most recent one last. */
   readonly #used = new Set<string>()
   readonly #open = new Set<string>()
 
   constructor(
     private readonly links: CloudLinks,
     private readonly place: Pick<Workplace, 'ws' | 'personal' | 'sharing'>,
-    /** Hears of each that nobody has open any more. */
+    /** Called for each file that isn't open in any editor any more. */
     private readonly left: (fileKey: string) => void,
   ) {}
 
-  /** Which of the linked files are worth a connection after a start. */
+  /** Returns which shared files to connect after signing in. */
   async wanted(fileKeys: readonly string[]): Promise<string[]> {
     const { links } = this
     const { ws, personal, sharing } = this.place
@@ -26,7 +29,7 @@ export class UsedFiles {
     const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
     const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
     const wanted: string[] = []
-    // one after the other: a large workspace must not keep the disk from everybody else
+    // one file at a time, so that a large workspace doesn't keep the disk busy
     for (const fileKey of here) {
       const isRenamed = links.record(fileKey)?.renamed !== undefined
       const isWanted = recent.has(fileKey) || personal.isOpen(fileKey) || isRenamed
@@ -42,17 +45,18 @@ export class UsedFiles {
     this.links.knock(fileKey)
   }
 
+  /** Notifies colleagues and `left` of files that were closed in all editors. */
   tellOfClosed(): void {
     for (const fileKey of this.#open) {
       if (this.place.personal.isOpen(fileKey)) continue
       this.#open.delete(fileKey)
-      // its room stays joined for a while, and colleagues would go on seeing who closed it
+      // the file stays connected for a while, and colleagues would still see the user in it
       this.links.live(fileKey)?.say({ t: 'presence', data: null })
       this.left(fileKey)
     }
   }
 
-  /** Leaves the rooms of files that nobody has used for long. */
+  /** Called when a file was closed. Disconnects all files that aren't open, except for the most recent ones. */
   closed(): void {
     const { links, place } = this
     this.tellOfClosed()

@@ -3,29 +3,37 @@ import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import type { Workplace } from '../workplace.ts'
 
-/** ms that a room stays joined after the last visitor: a merge follows its preview. */
+/**
+ * How long a file stays connected after its last use, in ms. The next use often follows soon, for example a merge after
+ * its preview.
+ */
 const LINGER = 30_000
-/** ms that whoever copies a file waits for what others did in it, and between two looks. */
+/** How long to wait for others' latest changes before a file is copied, in ms. */
 const PATIENCE = 5000
+/** How often to check whether a file is up to date, in ms. */
 const LOOK_AGAIN = 50
-/** ms in which nobody waits again, once that was in vain: somebody may copy a hundred files. */
+/**
+ * If the service couldn't be reached, further copies don't wait for it during this time, in ms. The user may copy a
+ * hundred files.
+ */
 const REST = 10_000
 
 interface Visit {
+  /** Number of tasks that need the connection now. */
   guests: number
   cancelEnd: () => void
-  /** Leaves the file to the other pages of the browser. */
+  /** Lets another page of the browser connect the file again. */
   unfollow: () => void
 }
 
 interface VisitsHost {
   time: Time
-  /** Whether the room is joined anyway by now. */
+  /** Whether the file has to stay connected for another reason, for example because it is open. */
   isWanted(fileKey: string): boolean
   sharing?: Workplace['sharing']
 }
 
-/** Joins the room of a file that nobody has open, for as long as something needs it caught up. */
+/** Connects a shared file temporarily that isn't open, for example to copy it with the latest changes. */
 export class Visits {
   readonly #visits = new Map<string, Visit>()
   #restsUntil = Number.NEGATIVE_INFINITY
@@ -35,7 +43,7 @@ export class Visits {
     private readonly host: VisitsHost,
   ) {}
 
-  /** Answers what ends the visit. */
+  /** Connects a file. Returns a function that must be called when the connection isn't needed any more. */
   begin(fileKey: string, linger = LINGER): () => void {
     const { links, host } = this
     let visit = this.#visits.get(fileKey)
@@ -52,7 +60,7 @@ export class Visits {
       isOver = true
       if (--own.guests > 0) return
       own.cancelEnd = host.time.after(linger, () => {
-        // somebody may have signed in anew meanwhile
+        // the connection may be in use again
         if (this.#visits.get(fileKey) !== own || own.guests > 0) return
         this.#visits.delete(fileKey)
         own.unfollow()
@@ -62,24 +70,24 @@ export class Visits {
   }
 
   /**
-   * Gets what others did in a shared file before it is copied. Where its room is out of reach, the answer says how old the
-   * copy is.
+   * Downloads the latest changes of others before a file is copied. If the service can't be reached, the result tells
+   * when the local copy was last up to date.
    */
   async catchUp(fileKey: string): Promise<Aged> {
     const { links, host } = this
     const record = links.record(fileKey)
-    // nobody else has anything of it yet
+    // while the first content isn't uploaded, nobody else can have changed the file
     if (!record || record.pendingUpload) return {}
     const link = () => links.live(fileKey)
     const { sharing, time } = host
-    // the page that has it open keeps it in step
+    // another page of the browser has the file open and keeps it up to date
     if (!link() && (await sharing?.isTaken(fileKey))) return {}
     const leave = this.begin(fileKey)
-    // it may wait for its next try
+    // connect now instead of waiting for the next attempt
     if (link()?.connection === 'offline') links.rejoin(fileKey)
     const waits = time.now() >= this.#restsUntil
     const end = time.now() + (waits ? PATIENCE : 0)
-    // a page of a browser gets the file a moment later
+    // in a browser, it takes a moment until this page may connect the file
     const isComing = () => (link() ? !link()!.isOutOfReach : links.signedIn && sharing !== undefined)
     while (link()?.connection !== 'live' && isComing() && time.now() < end)
       await new Promise<void>((done) => void time.after(LOOK_AGAIN, done))

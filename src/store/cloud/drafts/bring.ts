@@ -2,22 +2,23 @@ import { eachOf } from '../../each-of.ts'
 import type { Cloud } from '../cloud.ts'
 import { isRegistered, placeOf } from './place.ts'
 
-/** Of hundreds so many come at once. */
+/** Maximum number of drafts, and of images for each, that are downloaded at the same time. */
 const AT_ONCE = 4
-/** ms that one draft's room has to say what this computer lacks, and between two looks. */
+/** How long to wait until a draft is connected, in ms. */
 const PATIENCE = 30_000
+/** How often to check whether a draft is connected, in ms. */
 const LOOK_AGAIN = 50
 
 type Parts = Pick<Cloud, 'drafts' | 'images' | 'links' | 'place' | 'time' | 'visits'>
 
 /**
- * Brings all drafts to this computer as they are now, with their images: the service is about to delete them with their
- * account. Answers the names of those that it couldn't get whole.
+ * Downloads the current state of all drafts with their images, because the service is about to delete them together
+ * with the user's account. Returns the names of drafts that couldn't be downloaded completely.
  */
 export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> {
   const { drafts, links, place } = parts
   const missing: string[] = []
-  // drafts of other devices may not be listed yet
+  // drafts that were created on other devices may not be in the list yet
   await drafts.refresh()
   drafts.keepDocuments()
   const mine = [...place.ws.files.values()].filter((meta) => {
@@ -29,7 +30,7 @@ export async function bringDrafts(parts: Parts): Promise<{ missing: string[] }> 
       await bring(parts, fileKey)
     } catch (error) {
       place.log('warn', `${fileKey} didn't come before its account is deleted`, error)
-      // deleted on another device meanwhile
+      // a draft that was deleted on another device isn't missing
       if (place.ws.files.has(fileKey)) missing.push(name)
     }
   })
@@ -46,7 +47,7 @@ async function bring({ drafts, images, links, time, visits }: Parts, fileKey: st
       await new Promise<void>((done) => void time.after(LOOK_AGAIN, done))
     }
     await images.ask(fileKey)
-    // one that nobody can give is missing on all devices
+    // ignore images that no device has any more
     await eachOf(links.record(fileKey)?.images ?? [], AT_ONCE, async (id) => void (await images.comes(id)))
   } finally {
     leave()

@@ -8,14 +8,17 @@ import { isRegistered, placeOf } from './place.ts'
 export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2
 
-/** How much of this computer's disk the drafts take that the cloud has as well. */
+/**
+ * Limits the disk space for drafts that are also in the cloud. If there are too many, the documents of those that were
+ * opened longest ago are removed from this device.
+ */
 export class DraftCache {
   #limit: Promise<number> | null = null
 
   constructor(
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
-    /** Where a file's document comes and goes one after the other. */
+    /** Returns the queue in which a file's document is downloaded and removed. */
     private readonly lineOf: (fileKey: string) => SerialQueue,
     private readonly account: () => string | null,
   ) {}
@@ -51,7 +54,10 @@ export class DraftCache {
     }
   }
 
-  /** The one opened longest ago first. */
+  /**
+   * Returns the drafts that are on this device and in the cloud, with their sizes in bytes. Begins with the draft that
+   * was opened longest ago.
+   */
   async #cached(): Promise<{ fileKey: string; size: number }[]> {
     const { host } = this
     const files = host.metas().filter((meta) => {
@@ -64,7 +70,10 @@ export class DraftCache {
     return files.map(({ fileKey }, i) => ({ fileKey, size: sizes[i]! }))
   }
 
-  /** What is only here, or in use, never goes. A draft without a link may have been changed since it had one. */
+  /**
+   * Whether a draft's document must stay on this device, because it is open or has something that the cloud lacks.
+   * Without a link to the service, that can't be excluded.
+   */
   async #isPinned(fileKey: string): Promise<boolean> {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
@@ -72,7 +81,10 @@ export class DraftCache {
     return links.holdsWork(fileKey, true).catch(() => true)
   }
 
-  /** Makes room within the limit, or drops all that may go. Answers how many went. */
+  /**
+   * Removes documents from this device until the others fit into the limit. With `all`, removes as many as possible.
+   * Returns how many were removed.
+   */
   async evict(all = false): Promise<number> {
     const limit = await this.limit()
     const cached = await this.#cached()
@@ -93,7 +105,7 @@ export class DraftCache {
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
     if (!place || (await this.#isPinned(fileKey))) return false
-    // wherever this is interrupted, the draft comes again when it is opened
+    // if the program ends before the document is removed, it is simply downloaded again when needed
     await host.patchMeta(fileKey, { cloud: { ...place, remote: true } })
     links.live(fileKey)?.stop()
     try {

@@ -28,21 +28,31 @@ import { type DraftPlace, isLeftBehind, isRegistered, type OrgDestination, place
 import { DraftRefresh, registeredAnew } from './refresh.ts'
 import { Twins } from './twins.ts'
 
-/** ms until what the service didn't take is tried again, and until a new document may push others out. */
+/** How often drafts are synchronised with the service while the program runs, in ms. */
 const RETRY = 60_000
+/**
+ * After a draft was downloaded, the delay until others are removed from this device to stay within the disk limit, in
+ * ms.
+ */
 const EVICT_DELAY = 2000
-/** ms for which nobody reads the list of drafts again by themselves. */
+/**
+ * If the list of drafts isn't older than this, in ms, it needn't be loaded again when the service can be reached again.
+ */
 const FRESH = 5000
-/** ms until a draft may have arrived that another computer is just making. Each time twice as long. */
+/**
+ * If another device is just creating a draft, the time until the list of drafts is checked for it, in ms. It doubles
+ * each time.
+ */
 const FIRST_LOOK = 3000
-/** ms that documents stay here whatever the cache's limit says, once all were asked for. */
+/** How long documents stay on this device after `keepDocuments` was called, whatever the disk limit is. In ms. */
 const KEEPING = 15 * 60_000
-/** Of hundreds that somebody throws away the service is told of so many at once. */
+/** Maximum number of drafts for which requests are sent at the same time. The user may delete hundreds. */
 const AT_ONCE = 8
 
+/** Why the service refused to delete a draft. */
 export interface DeletionRefused {
   error: unknown
-  /** It was taken out of the trash on another computer. */
+  /** Whether the draft was restored from the trash on another device. */
   isBack: boolean
 }
 
@@ -53,36 +63,42 @@ export interface DraftsParts {
   uploads: Uploads
   copies: Copies
   content(fileKey: string): Promise<Content>
-  /** Runs a task on a file while no other page of the browser does. */
+  /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   sharing?: Workplace['sharing']
-  /** A file that was made for that place has arrived there, or stays a draft: lists follow. */
+  /** Called when a file that was created for a folder of an organisation has arrived there, or has to stay a draft. */
   placed(fileKey: string, into: OrgDestination): void
-  /** Something to be read beside a file's upload. */
+  /** Adds a message for the user to a file's entry in the list of uploads. */
   noteUpload(fileKey: string, text: string): void
   time: Time
   tell(event: DraftsEvent): void
 }
 
-/** A signed-in person's drafts: in the cloud, listed on every device, with the documents that are used kept here. */
+/**
+ * Manages the signed-in user's drafts. They are stored in the cloud and listed on every device. A draft's document is
+ * downloaded when it is needed.
+ */
 export class PersonalDrafts {
   readonly cache: DraftCache
   readonly #refresh: DraftRefresh
   readonly #twins: Twins
-  /** A draft's document comes and goes one after the other. */
+  /** One queue for each file, in which its document is downloaded and removed. */
   readonly #lines = new SerialQueues()
-  /** Drafts whose old link is about to end: they have no room yet. */
+  /** Drafts whose previous link is just being removed. They must not be registered at the service before that. */
   readonly #leaving = new Set<string>()
-  /** Drafts of which the service hears just now: what becomes of them can be said to it only afterwards. */
+  /** Drafts that are just being registered at the service. Any other request about them has to wait. */
   readonly #registering = new Map<string, Promise<void>>()
-  /** Accounts whose files are becoming this computer's. */
+  /** Deleted accounts whose files are just being turned into local files. */
   readonly #releasing = new Map<string, Promise<void>>()
   #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
-  /** Grows with every change of account: what began before stops. */
+  /** Increases when another account signs in, so that tasks for the previous one stop. */
   #generation = 0
-  /** When drafts got another name or place here: a list that was asked for before knows nothing of it. */
+  /**
+   * When each draft was last renamed or moved on this device. A list of drafts that was requested earlier is outdated
+   * for it.
+   */
   readonly #changedAt = new Map<string, number>()
-  /** The account's drafts, by the service's last word. */
+  /** The account's drafts, as the service listed them last. */
   #listed: readonly Draft[] | null = null
   #syncing: Promise<void> | null = null
   #again = false
@@ -119,31 +135,37 @@ export class PersonalDrafts {
     this.parts.tell({ type: 'status', status: this.status })
   }
 
-  /** Whether nothing changed since that makes a long run pointless. */
+  /**
+   * Returns a function that tells whether a long task may continue. It may not after another account has signed in or
+   * the store was closed.
+   */
   #watch(): () => boolean {
     const generation = this.#generation
     return () => generation === this.#generation && !this.#closed && this.parts.links.signedIn
   }
 
-  /** As soon as somebody else is signed in, or nobody: whatever is made from then on is theirs. */
+  /** Called as soon as another account is signed in, or none. From then on, new files belong to that account. */
   accountChanged(): void {
     const { links } = this.parts
     const uid = links.signedIn && !links.isGuest ? links.userId : null
     if (uid === this.#status.uid) return
     this.#generation++
-    // nobody waits for what is still on its way for who sat here before
+    // don't wait for requests of the previous account
     this.#syncing = null
     this.#listed = null
     this.#set({ uid, online: false, checked: false, migration: null })
   }
 
-  /** After each session that the links took. */
+  /** Called after each login and logout. Synchronises the drafts of the signed-in account. */
   async sessionChanged(): Promise<void> {
     this.accountChanged()
     if (this.#status.uid !== null) await this.sync()
   }
 
-  /** Whoever asks while a round runs gets one more behind it. One `inPassing` doesn't measure all documents. */
+  /**
+   * Synchronises drafts with the service. If a synchronisation is already running, another one follows. With
+   * `inPassing`, the disk limit isn't checked afterwards, because that measures all documents.
+   */
   sync(inPassing = false): Promise<void> {
     if (this.#syncing) {
       this.#again = true
@@ -183,7 +205,10 @@ export class PersonalDrafts {
     })
   }
 
-  /** What was drawn in a copy since it was left behind is its person's own. */
+  /**
+   * Turns the copy of a lost file into a draft if the user has changed it since. Earlier versions of the application
+   * left such copies in no list.
+   */
   async #takeLeftBehind({ fileKey, updatedAt, cloud, _clk }: FileMeta): Promise<void> {
     const leftAt = parseHlc(_clk.cloud ?? '')?.ms ?? 0
     if (updatedAt <= leftAt) return
@@ -191,7 +216,7 @@ export class PersonalDrafts {
     await this.parts.host.patchMeta(fileKey, { space: null, cloud: { uid, key: null, pendingCreate: true } })
   }
 
-  /** The files of this computer become the account's drafts when it first signs in here. */
+  /** Turns the files on this device into drafts of an account that signs in here for the first time. */
   async #migrate(): Promise<void> {
     const { host, links, copies, sharing, alone } = this.parts
     const uid = this.#status.uid!
@@ -207,7 +232,8 @@ export class PersonalDrafts {
       const link = links.record(fileKey)
       const isOthers = link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))
       if (isOthers || link?.isBranch) continue
-      // a library is published from its folder
+      // A published library stays in its folder. Other drafts have no folder, so the folders' names become part of the
+      // file's name.
       const isLibrary = host.isLibrary(fileKey)
       const name = isLibrary ? meta.name : [...host.folderPath(meta), meta.name].join(' / ')
       const patch = { name, trashedAt: host.trashedAt(meta), folderId: isLibrary ? meta.folderId : null }
@@ -223,7 +249,10 @@ export class PersonalDrafts {
     }
   }
 
-  /** Before anybody draws: a backup that was copied over the folder knows nothing of the rooms of later drafts. */
+  /**
+   * Links drafts with the service again that have lost their link, because a backup was restored from before they had
+   * one. Must be called before anybody edits them.
+   */
   async linkAgain(): Promise<void> {
     const { host, links, copies } = this.parts
     for (const meta of host.metas()) {
@@ -237,8 +266,9 @@ export class PersonalDrafts {
   }
 
   /**
-   * The draft that the account has of a file already, where this computer's is out of a backup from before it had one. Work
-   * that another file's room didn't take has its key, too.
+   * Finds out whether the account already has a draft of a file. This happens if the file's record comes from a backup
+   * from before it was registered. Returns that draft's key at the service, or null. The file that this one was
+   * separated from (`copyOf`) doesn't count, although its key begins in the same way.
    */
   async #earlier({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
     const { links } = this.parts
@@ -257,15 +287,15 @@ export class PersonalDrafts {
     if (listed !== null) await host.forget(listed)
   }
 
-  /** A file that was made just now; its record comes with `asDraft`. */
+  /** Registers a new file at the service. Its record was marked with `asDraft`. */
   async created(fileKey: string): Promise<void> {
     await this.#register(fileKey)
     this.#retryPending()
   }
 
   /**
-   * The same for a place in an organisation. A failure is thrown; unless the file is gone then, it is tried again until the
-   * file lies there or has to stay a draft.
+   * Registers a new file in the folder of an organisation for which it was created. Throws if that fails. Unless the
+   * caller then deletes the file, further attempts follow until it is in the folder or has to stay a draft.
    */
   async createdInto(fileKey: string): Promise<void> {
     try {
@@ -275,17 +305,22 @@ export class PersonalDrafts {
     }
   }
 
-  /** Whose work begins here now: a lost session makes nobody's of it. */
+  /**
+   * The account that new files belong to. After a session was lost without a logout, this is still the same account.
+   */
   get #author(): string | null {
     return this.#status.uid ?? this.parts.host.absent()
   }
 
-  /** Nobody could ever open what belongs to a deleted account. */
+  /** Returns null instead of a deleted account, whose files nobody could ever open. */
   #living(uid: string | null): string | null {
     return uid === null || this.parts.host.isDeleted(uid) ? null : uid
   }
 
-  /** What the record of a new file gets. A copy belongs to whom its source does, also while nobody is signed in. */
+  /**
+   * Returns the fields that mark a new file as an account's draft, or null if it belongs to no account. A copy belongs
+   * to the owner of its `source`, even while nobody is signed in.
+   */
   asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
     if (links.isGuest) return null
@@ -296,9 +331,10 @@ export class PersonalDrafts {
   }
 
   /**
-   * Work that its room doesn't take becomes a draft of who made it, before `leave` ends its link: at no moment it is a file
-   * that whoever is signed in may have. In an organisation's place or as a branch nobody would find it. `lost` is the link to
-   * a file that its person lost.
+   * Turns a file into a draft of its author, because the service doesn't accept its changes. The draft is separate from
+   * its former organisation or main file, where nobody would find it. `leave` removes the old link. The owner is set
+   * before that, so that the file never seems to belong to nobody: the signed-in account would take it over. `lost` is
+   * the old link if the user has lost access to the file.
    */
   async keep(
     fileKey: string,
@@ -321,8 +357,9 @@ export class PersonalDrafts {
   }
 
   /**
-   * An account is deleted, and nobody can log in as its person again: their files stay theirs as files of this computer.
-   * What they had from others ends as access does. Whoever is cut short here is told of the account again.
+   * Turns the files of a deleted account into local files, because nobody can log in to it again. Files that others
+   * shared with the account are handled as if the user had lost access. If this is interrupted, the caller calls it
+   * again later.
    */
   release(uid: string): Promise<void> {
     const releasing =
@@ -337,7 +374,7 @@ export class PersonalDrafts {
     const theirs = host.metas().filter((meta) => host.ownerOf(meta.fileKey) === uid)
     await eachOf(theirs, AT_ONCE, async ({ fileKey }) => {
       if (this.#closed) throw new StoreError('unavailable', 'The store is closing')
-      // they logged in after all
+      // the user has logged in to the account after all
       if (!host.isDeleted(uid)) return
       await links.lose(fileKey)
       const meta = host.getMeta(fileKey)
@@ -345,11 +382,14 @@ export class PersonalDrafts {
       if (placeOf(meta)?.remote) await host.forget(fileKey)
       else if (meta.cloud) await host.patchMeta(fileKey, { cloud: null })
     })
-    // whoever logged in meanwhile gets them as who logs in afterwards
+    // if another account is signed in, the files become its drafts now
     if (this.#status.uid !== null) void this.sync(true)
   }
 
-  /** The page that made a file may have closed between its registration and its link; home finds that in the list. */
+  /**
+   * Registers drafts again whose page closed after registering them but before saving their link. In a browser, an
+   * editor's page does this for its own file, and home for all others.
+   */
   async #goOnRegistering(): Promise<void> {
     const { host, links, sharing, alone } = this.parts
     for (const { fileKey } of this.#drafts(isRegistered).filter(({ fileKey }) => sharing?.isMine(fileKey)))
@@ -379,7 +419,7 @@ export class PersonalDrafts {
     this.#retryPending()
   }
 
-  /** The service lacks something of a draft. */
+  /** Whether the service still lacks a draft or its current name. */
   get #hasPending(): boolean {
     return this.#drafts(({ pendingCreate, renamed }) => Boolean(pendingCreate || renamed)).length > 0
   }
@@ -388,7 +428,10 @@ export class PersonalDrafts {
     if (this.#hasPending) this.#retryLater()
   }
 
-  /** The service is there again: what was made meanwhile, here or elsewhere, needn't wait for the next round. */
+  /**
+   * Called when the service can be reached again. Synchronises at once if the service lacks something or the list of
+   * drafts is old.
+   */
   reached(): void {
     const sinceList = this.parts.host.now() - (this.#status.syncedAt ?? 0)
     const isListed = this.#syncing !== null || sinceList < FRESH
@@ -396,7 +439,7 @@ export class PersonalDrafts {
   }
 
   async #register(fileKey: string, throws = false): Promise<boolean> {
-    // only the computer that registers a file may fill it: the service has to know which one asks
+    // Register the device first. Only the device that registers a file may upload its content.
     await this.parts.links.introduced
     return this.parts.alone(fileKey, () => this.#registerAlone(fileKey, throws))
   }
@@ -406,11 +449,11 @@ export class PersonalDrafts {
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
     const { uid } = place ?? {}
-    // the service would take it for a draft of whoever asks
+    // otherwise the service would register the draft for another account
     const isTheirs = () => uid === this.#status.uid && uid === links.userId && links.signedIn
     if (!place?.pendingCreate || !isTheirs() || this.#leaving.has(fileKey)) return false
     const link = links.record(fileKey)
-    // what was thrown away before it got there stays in its person's own trash
+    // a file that was moved to the trash before it was registered stays in the user's own trash
     const into = host.trashedAt(meta!) === null ? place.into : undefined
     if (link) {
       if (into) await this.#arrived(fileKey, link.key, into)
@@ -418,7 +461,7 @@ export class PersonalDrafts {
       links.join(fileKey)
       return true
     }
-    // in a browser another page may have it open just now
+    // skipped in a browser, where another page may have the file open
     const spare = !sharing && (await this.#twins.isSpare(fileKey)) ? place.key : null
     const twin = spare && (await this.#twins.find(spare))
     if (twin) return this.#twins.takeOver(fileKey, place, twin)
@@ -455,15 +498,17 @@ export class PersonalDrafts {
             const { file } = await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
-            // both computers were there when the access ended
+            // the user has lost access on two devices at the same moment, and the other device has made the draft first
             if (spare && (await this.#twins.find(spare))) await this.#twins.giveWay(key)
             isRegistered = true
-            // it may have got another name here meanwhile; and after a lost answer the service keeps the one that it got then
+            // The user may have renamed the draft during the request. And if the response to an earlier request was
+            // lost, the service still has the name from that one.
             await host.patchMeta(fileKey, (now) => {
               const isOther = file.name !== clip(now.name, LONGEST_FILE_NAME)
               return { cloud: { uid, key, ...(isOther && { renamed: [] }) } }
             })
-            // its room will say how it is called and where it lies: here that may have changed meanwhile
+            // If the draft was renamed or deleted during the request, send that now. Otherwise the service's old state
+            // would be applied here.
             const now = host.getMeta(fileKey)
             if (now && clip(now.name, LONGEST_FILE_NAME) !== name) await this.renamed(fileKey)
             if (now && host.trashedAt(now) !== null)
@@ -480,7 +525,7 @@ export class PersonalDrafts {
     } catch (error) {
       if (!isRegistered) {
         if (isStoreError(error) && error.code === 'offline') this.#status.online = false
-        // another file has the key: the next try makes a new one
+        // another file has this key, so the next attempt uses a new one
         if (refusalCode(error) === 'taken')
           await host.patchMeta(fileKey, {
             cloud: { uid, key: null, pendingCreate: true, ...(into && { into }) },
@@ -496,20 +541,26 @@ export class PersonalDrafts {
     return true
   }
 
-  /** The room has its link by now, which says whose the copy is. */
+  /**
+   * Moves a file from the drafts to its folder in an organisation. The file's link exists by now and names the owner.
+   */
   async #arrived(fileKey: string, key: string, into: OrgDestination, named?: string): Promise<void> {
     const { host, labels, placed } = this.parts
     const space = { ...into, key }
     await host.patchMeta(fileKey, { cloud: null, folderId: null, trashedAt: null, space })
     placed(fileKey, into)
-    // it may have got another name while the service heard of it
+    // the user may have renamed the file while it was being registered
     if (host.getMeta(fileKey)?.name !== named) void labels.send(fileKey)
   }
 
-  /** Its place is gone, or no longer its person's to fill. */
+  /**
+   * Keeps a file as a draft, because its folder in the organisation is gone or the user may not add files there any
+   * more.
+   */
   async #staysDraft(fileKey: string, uid: string, into: OrgDestination): Promise<boolean> {
     const { host, noteUpload, placed } = this.parts
-    // the service may know the old key there, when only its answer was lost
+    // use a new key, since the service may have registered the old one in the organisation although its response was
+    // lost
     await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
     placed(fileKey, into)
     const isDone = await this.#registerAlone(fileKey)
@@ -517,7 +568,7 @@ export class PersonalDrafts {
     return isDone
   }
 
-  /** Reads which drafts the account has. */
+  /** Loads the list of the account's drafts and updates their records on this device. */
   async refresh(): Promise<DraftsStatus> {
     const { uid } = this.#status
     if (uid === null) return this.status
@@ -547,7 +598,7 @@ export class PersonalDrafts {
     }
     if (isCurrent()) {
       this.#set({ syncedAt: this.parts.host.now() })
-      // nobody tells of drafts that are made, renamed or thrown away on another computer
+      // the service doesn't notify devices when a draft is created, renamed or deleted, so check regularly
       this.#retryLater()
     }
     return this.status
@@ -558,12 +609,15 @@ export class PersonalDrafts {
     this.#set({ checked: true, ...(isOffline && { online: false }) })
   }
 
-  /** The account's entry for a room's file whose document isn't here yet. */
+  /**
+   * Returns the local key of a draft whose document isn't on this device, or null. `key` is the draft's key at the
+   * service.
+   */
   listed(key: string): string | null {
     return this.#drafts((place) => place.key === key && place.remote === true)[0]?.fileKey ?? null
   }
 
-  /** Brings a draft's document before anything reads it. */
+  /** Downloads a draft's document if it isn't on this device. */
   ensureLocal(fileKey: string): Promise<void> {
     return this.#lines.of(fileKey).run(async () => {
       const { host, links, copies } = this.parts
@@ -594,7 +648,10 @@ export class PersonalDrafts {
     await this.#registering.get(fileKey)?.catch(() => {})
   }
 
-  /** Before drafts go to the trash here, or come back: where the service can't be reached nothing changes. */
+  /**
+   * Moves drafts to the trash at the service, or restores them from there. Called before the same is done on this
+   * device, which doesn't happen if the service can't be reached.
+   */
   async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
     await eachOf(fileKeys, AT_ONCE, async (fileKey) => {
@@ -602,7 +659,7 @@ export class PersonalDrafts {
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
       if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
-      // deleted elsewhere, wanted here: it begins anew
+      // a draft that was deleted on another device is registered as a new one
       if (place.onlyHere && !isTrashed)
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
       if (!isRegistered(place)) return
@@ -620,8 +677,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Before the trash is emptied. What the service refuses to delete stays here too, and keeps nothing else: the answer
-   * says why. Where the service can't be reached nothing changes.
+   * Deletes drafts at the service before they are deleted on this device. Returns those that the service refuses to
+   * delete, with the reason. Throws if the service can't be reached.
    */
   async deleteFirst(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
     const { host, links } = this.parts
@@ -652,7 +709,10 @@ export class PersonalDrafts {
     return refused
   }
 
-  /** Where the service refuses, a draft may have become somebody else's file: then it leaves the drafts here, too. */
+  /**
+   * Waits for a request about a draft. Returns false if the file isn't the user's draft any more, because it was given
+   * to somebody else or moved to an organisation.
+   */
   async #isDraftAfter(meta: FileMeta, told: Promise<unknown>): Promise<boolean> {
     const { fileKey } = meta
     try {
@@ -667,7 +727,7 @@ export class PersonalDrafts {
     }
   }
 
-  /** A draft got a new name here. */
+  /** Sends a draft's new name to the service. */
   async renamed(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
     if (!meta || !isRegistered(placeOf(meta))) return
@@ -676,7 +736,10 @@ export class PersonalDrafts {
     this.#changedAt.set(fileKey, this.parts.time.now())
   }
 
-  /** The person canceled the upload: the next round doesn't begin it again. */
+  /**
+   * Keeps a file only on this device, because the user has cancelled its upload. Otherwise the next synchronisation
+   * would start it again.
+   */
   async left(fileKey: string, author: string | undefined): Promise<void> {
     const { host } = this.parts
     const meta = host.getMeta(fileKey)
@@ -684,12 +747,15 @@ export class PersonalDrafts {
     if (!meta || meta.branch || uid === undefined) return
     await host.patchMeta(fileKey, {
       cloud: { uid, key: null, onlyHere: true },
-      // an organisation that never got it lists it nowhere
+      // an organisation that never received the file doesn't list it
       ...(meta.space && { space: null }),
     })
   }
 
-  /** The service has a file no more. What only this computer has of it becomes a draft of its own. */
+  /**
+   * Called when a file was deleted at the service. If this device has changes that the service lacked, they become a
+   * new draft.
+   */
   async gone(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
     const place = meta && placeOf(meta)
@@ -713,7 +779,7 @@ export class PersonalDrafts {
     return cache
   }
 
-  /** No document leaves this computer for a while. */
+  /** Keeps all documents on this device for a while, whatever the disk limit is. */
   keepDocuments(): void {
     this.#keptUntil = this.parts.time.now() + KEEPING
     this.#cancelEvict?.()
@@ -734,7 +800,7 @@ export class PersonalDrafts {
   }
 
   #lookAgain(): void {
-    // from then on the usual rounds do
+    // later on, the regular synchronisation is enough
     if (this.#closed || this.#nextLook >= RETRY) return
     this.parts.time.after(this.#nextLook, () => void this.sync(true))
     this.#nextLook *= 2
@@ -748,7 +814,7 @@ export class PersonalDrafts {
     })
   }
 
-  /** Nothing new starts. */
+  /** Starts no further synchronisation. */
   close(): void {
     this.#closed = true
     this.#cancelRetry?.()
@@ -756,12 +822,15 @@ export class PersonalDrafts {
   }
 }
 
-/** Whether the service refuses a place for good. Rules of an organisation, limits and sessions may be met later. */
+/**
+ * Whether the service refuses to store a file in a folder for good. Other refusals, such as by an access rule or a
+ * limit, may pass.
+ */
 const isRefusedPlace = (error: unknown): boolean =>
   isStoreError(error) &&
   (refusalCode(error) === 'not_found' || (error.code === 'forbidden' && refusalCode(error) === undefined))
 
-/** Passes over one refusal: what was asked for had happened already. */
+/** Returns a handler that ignores errors with this code. It means that what was requested had already happened. */
 const unless = (code: string) => (error: unknown) => {
   if (refusalCode(error) !== code) throw error
 }

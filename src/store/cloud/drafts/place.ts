@@ -2,32 +2,39 @@ import { isObject } from '../../../shared/json.ts'
 import type { FileMeta, FileSpace } from '../../../shared/store/index.ts'
 import { namesSent } from '../link-record.ts'
 
-/** A place in an organisation: without a folder, its person's drafts there. */
+/** A location in an organisation. Without a folder, it is the user's drafts there. */
 export type OrgDestination = Omit<FileSpace, 'key'>
 
-/** Where a draft lives in the cloud, as the file's record keeps it. */
+/** The state of a draft in the cloud, as saved in the file's record. */
 export interface DraftPlace {
-  /** The account that it belongs to. */
+  /** The account that the draft belongs to. */
   uid: string
-  /** Its room; null while it has none. */
+  /** The draft's key at the service, or null if it has none yet. */
   key: string | null
-  /** The service doesn't know of it yet. */
+  /** Set while the draft isn't registered at the service. */
   pendingCreate?: true
-  /** It was made for that place, and goes there as soon as the service knows of it. */
+  /** The folder of an organisation for which the file was created. It moves there when it is registered. */
   into?: OrgDestination
-  /** Its document isn't on this computer. */
+  /** Set if the draft's document isn't on this device. */
   remote?: true
   /**
-   * Nobody drew in it: it was a copy of somebody's file, up to this entry of its journal. A draft that another computer made
-   * of the same file does as well.
+   * Set for an unchanged copy of somebody else's file that the user has lost. The value is the copy's last journal
+   * entry. If other devices of the user have the same copy, one draft of it is enough.
    */
   spare?: number
-  /** It got a new name here that the service lacks: those that went there since it had one. */
+  /**
+   * Set if the draft was renamed here and the service doesn't have the new name yet. Lists the names that were sent
+   * since the service last confirmed one.
+   */
   renamed?: string[]
-  /** It stays on this computer alone: the person canceled its upload, or it was deleted elsewhere. */
+  /**
+   * Set if the draft is only on this device, because the user has cancelled its upload or it was deleted on another
+   * device.
+   */
   onlyHere?: true
 }
 
+/** Reads the state of a draft from a file's record. Returns null if the file isn't a draft. */
 export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
   const { uid, key, pendingCreate, into, remote, spare, renamed, onlyHere } = cloud ?? {}
   if (typeof uid !== 'string') return null
@@ -44,12 +51,15 @@ export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
   }
 }
 
-/** A copy of an organisation's file that its person lost, as earlier builds left it: without a link, and in no list. */
+/**
+ * Whether a file is the copy of an organisation's file that the user has lost, as earlier versions of the application
+ * left it: without a link, and in no list.
+ */
 export const isLeftBehind = (
   { space, cloud }: Pick<FileMeta, 'space' | 'cloud'>,
   isLinked: boolean,
 ): boolean => Boolean(space) && cloud?.onlyHere === true && !isLinked
 
-/** Whether the service knows the draft. */
+/** Whether a draft is registered at the service. */
 export const isRegistered = (place: DraftPlace | null): place is DraftPlace & { key: string } =>
   place !== null && place.key !== null && !place.pendingCreate

@@ -7,14 +7,17 @@ import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import { isRegistered, placeOf } from './place.ts'
 
-/** What sends a draft once more, when a crash came between its registration and its link. */
+/**
+ * Returns the fields that make the next synchronisation register a draft again, or null if that isn't necessary. It is
+ * if the program ended after registering the draft but before saving its link.
+ */
 export function registeredAnew(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
   const place = placeOf(meta)
   if (!isRegistered(place) || place.remote || place.onlyHere || links.record(meta.fileKey)) return null
   return { cloud: { uid: place.uid, key: place.key, pendingCreate: true } }
 }
 
-/** Brings this computer's records in line with what the service lists of an account's drafts. */
+/** Updates this device's records of drafts with the service's list. */
 export class DraftRefresh {
   readonly #leaving = new Map<string, Promise<void>>()
 
@@ -26,8 +29,8 @@ export class DraftRefresh {
   ) {}
 
   /**
-   * `isCurrent` says whether the account is still the one that the list was read for, `isOld` whether a draft was
-   * renamed or moved here since.
+   * Applies a list of drafts from the service. `isCurrent` tells whether the list's account is still signed in. `isOld`
+   * tells whether a draft was renamed or moved on this device since the list was requested.
    */
   async take(
     uid: string,
@@ -60,7 +63,10 @@ export class DraftRefresh {
     }
   }
 
-  /** Of two entries for one draft, which came by its link and by the list at once, the one that is only listed goes. */
+  /**
+   * If two records were created for the same draft at the same time, deletes the one without a document and returns the
+   * other.
+   */
   async #one(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta
     const listed = [meta, other].find((each) => placeOf(each)!.remote)
@@ -108,15 +114,19 @@ export class DraftRefresh {
       })
   }
 
-  /** Files of a deleted organisation go back to their owners. One that was moved into a folder just now isn't back. */
+  /**
+   * Whether a file is the user's draft again because its organisation was deleted. Otherwise the list was only
+   * requested before the file was moved to a folder.
+   */
   async #cameBack(key: string): Promise<boolean> {
     const { org } = await this.links.client.call('GET /files/:key', { params: { key } })
     return !org
   }
 
   /**
-   * The service lists a draft no more. Only its clear word takes a file away from here. Its room and the list may say it at
-   * once: the second would find a copy without a link, and take that for work which the cloud never had.
+   * Handles a draft that isn't in the service's list any more. It is only removed if the service clearly says that the
+   * file is gone. The draft's connection and the list may report this at the same moment, so it runs only once at a
+   * time: a second run would find a copy without a link and take it for unsent work.
    */
   missing(meta: FileMeta): Promise<void> {
     const { fileKey } = meta
@@ -133,7 +143,8 @@ export class DraftRefresh {
     const params = { key: place.key! }
     const info = await links.client.call('GET /files/:key', { params }).catch((error) => {
       const code = refusalCode(error)
-      // one that never had its document here may have been lost with what a service knew before it was restored
+      // if its document was never on this device, the service may have lost the draft when it was restored from a
+      // backup
       if (code === 'gone' || (code === 'not_found' && place.remote)) return null
       throw error
     })
@@ -144,7 +155,8 @@ export class DraftRefresh {
     if (place.remote) return host.forget(fileKey)
     const hasOwnWork = !links.record(fileKey) || (await links.holdsWork(fileKey))
     await links.unlink(fileKey)
-    // what the cloud never had goes there as a new draft; the rest can be had back from the trash
+    // Changes that the service lacked become a new draft. Everything else goes to the trash, where the user can restore
+    // it.
     if (hasOwnWork)
       await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
     else
@@ -154,7 +166,10 @@ export class DraftRefresh {
       })
   }
 
-  /** It lies in an organisation now, or was given to somebody else: lists of theirs have it. Or it is a branch. */
+  /**
+   * Updates the record of a file that isn't a draft any more. It was moved to an organisation or given to somebody
+   * else, or it is a branch.
+   */
   async #elsewhere(meta: FileMeta, info: FileInfo): Promise<void> {
     const { host, links } = this
     const { fileKey } = meta
@@ -162,7 +177,7 @@ export class DraftRefresh {
     if (placeOf(meta)!.remote) return host.forget(fileKey)
     const link = links.record(fileKey)
     if (link) {
-      // it would become a draft again
+      // with the old role, the file would become a draft again
       link.role = info.role
       if (info.branch) link.isBranch = true
       await links.keep()

@@ -9,11 +9,18 @@ import type { CloudLinks } from '../links.ts'
 import { sha1Of } from '../schemas.ts'
 import { type DraftPlace, placeOf } from './place.ts'
 
-/** Digits that name whose copy of which file it was. */
+/** Number of hexadecimal digits in a draft's key that identify the user and the lost file. */
 const NAME_LENGTH = 20
+/**
+ * Matches the key of a draft that was made of a lost file. It contains those digits and the number of the last change
+ * in the copy.
+ */
 const BASE = /^([0-9a-f]{20})_(\d+)-/
 
-/** What the key of a draft begins with that a copy becomes: how far the copy goes is part of it. */
+/**
+ * Returns the beginning of the key for a draft that is made of a lost file's copy. It is the same on all devices of the
+ * user if their copies contain the same changes.
+ */
 export async function twinBase(
   uid: string,
   { key, since }: Pick<LinkRecord, 'key' | 'since'>,
@@ -22,7 +29,10 @@ export async function twinBase(
   return `${name.slice(0, NAME_LENGTH)}_${since}`
 }
 
-/** The draft that another computer made of the same copy, or of one that goes further. Of two the older one counts. */
+/**
+ * Finds the draft that another device has made of the same lost file, from a copy that isn't older. If two devices have
+ * made one, only the older draft counts.
+ */
 export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
   const [, name, since] = BASE.exec(key) ?? []
   const own = drafts.find((draft) => draft.key === key)
@@ -36,31 +46,34 @@ export function twinOf(key: string, drafts: readonly Draft[]): Draft | null {
 }
 
 /**
- * A person may have somebody's file on several computers when their access to it ends. Of copies in which they didn't draw
- * one draft is enough: the first computer makes it, and the others take it over.
+ * When a user loses access to a shared file, several of their devices may have a copy of it. If the user hasn't changed
+ * the copies, one draft is enough: the first device makes it, and the others use the same one.
  */
 export class Twins {
   constructor(
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
     private readonly copies: Copies,
-    /** Where a file's document comes and goes one after the other. */
+    /** Returns the queue in which a file's document is downloaded and removed. */
     private readonly lineOf: (fileKey: string) => SerialQueue,
-    /** The draft may be here in a moment. */
+    /** Loads the list of drafts again soon, because another device may just be making the draft. */
     private readonly lookAgain: () => void,
   ) {}
 
-  /** What marks a copy in which nobody drew, when it is about to leave the room of somebody's file. */
+  /**
+   * Returns the fields that mark an unchanged copy when its user has lost access to the file. Returns no fields if the
+   * copy has changes of its own.
+   */
   async mark(fileKey: string, uid: string, record: LinkRecord): Promise<Partial<DraftPlace>> {
     const { host, links } = this
-    // first: what is drawn from now on is beyond it
+    // read the journal's last entry first, so that any later change is noticed
     const spare = await host.headSeq(fileKey).catch(() => null)
     if (spare === null || record.role === 'owner') return {}
     if (await links.holdsWork(fileKey, true).catch(() => true)) return {}
     return { key: links.newRoomKey(await twinBase(uid, record)), spare }
   }
 
-  /** Whether nobody drew in such a copy since it was left behind, named it or threw it away. */
+  /** Whether a marked copy is still unchanged: nobody has edited it, renamed it or moved it to the trash. */
   async isSpare(fileKey: string): Promise<boolean> {
     const { host } = this
     const meta = host.getMeta(fileKey)
@@ -70,31 +83,40 @@ export class Twins {
     return changedAt('name') <= changedAt('cloud') && (await host.headSeq(fileKey)) === spare
   }
 
-  /** The key of the draft that another computer made already. One that somebody works in here stays beside the copy. */
+  /**
+   * Returns the key of the draft that another device has already made, or null. If that draft is also in use on this
+   * device, the copy stays a separate file.
+   */
   async find(key: string): Promise<string | null> {
     const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
     const twin = list && twinOf(key, list.drafts)
     return twin && this.links.copyOf(twin.key) === null ? twin.key : null
   }
 
-  /** Both computers were there when the access ended, and the other one was faster. */
+  /**
+   * Deletes the draft that this device has just registered, because another device has made one first. Always throws,
+   * to stop the upload.
+   */
   async giveWay(key: string): Promise<never> {
     await this.#giveBack(key)
     this.lookAgain()
     throw new StoreError('conflict', 'another computer makes this draft')
   }
 
-  /** A draft without content needn't be listed anywhere. */
+  /** Deletes a draft at the service if it has no content yet. */
   async #giveBack(key: string): Promise<void> {
     const asked = { params: { key }, query: { empty: '1' } } as const
     await this.links.client.call('DELETE /files/:key', asked).catch(() => {})
   }
 
-  /** A copy becomes the draft that is there already. False while it is open, or that is on its way. */
+  /**
+   * Replaces a copy's document with the draft that another device has made. Returns false if the copy is open, or if
+   * the draft isn't uploaded yet.
+   */
   async takeOver(fileKey: string, place: DraftPlace, key: string): Promise<boolean> {
     const { host, links, copies } = this
     if (host.isOpen(fileKey)) return false
-    // it opens while the draft comes, and stays then
+    // the user may open the copy while the draft is being downloaded, and then keeps it
     const inPlace = (fill: () => Promise<void>) =>
       this.lineOf(fileKey).run(async () => {
         const isFree = !host.isOpen(fileKey) && (await this.isSpare(fileKey))
@@ -110,7 +132,7 @@ export class Twins {
       return false
     }
     if (place.key) await this.#giveBack(place.key)
-    // the list has named it before
+    // the list may already show the draft as a second file, which the next synchronisation removes
     this.lookAgain()
     return true
   }

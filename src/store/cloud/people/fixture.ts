@@ -11,15 +11,19 @@ interface Frame {
   message: Uint8Array
 }
 
-/** Somebody with a page and a copy of a shared file, which began as `start`. */
+/**
+ * A person who edits a shared file. The engine is their page, and the journal their device. The file begins with the
+ * document `start`.
+ */
 export class Person {
   readonly engine: TestEngine
   readonly outbox: Frame[] = []
   readonly #journal: { seq: number; message: Uint8Array; isOwn: boolean }[] = []
   readonly #waiting = new Waiting()
   readonly #merge = new Merge(this.#waiting, () => {})
-  /** What the page has of the journal. */
+  /** Number of journal entries that the page has received. */
   #seen = 0
+  /** Number of changes that the person's device has received from the room. */
   heard = 0
 
   constructor(
@@ -47,7 +51,7 @@ export class Person {
     return table
   }
 
-  /** What the page did reaches the store, which may have heard more than the page. */
+  /** Adds the page's changes to the journal, which may already contain others' changes that the page lacks. */
   async save() {
     for (const event of this.engine.events()) {
       if (event.type !== 'DOCUMENT_CHANGED') continue
@@ -59,6 +63,7 @@ export class Person {
     }
   }
 
+  /** Receives a change from the room and merges it into the journal. */
   async hear({ from, seq, message }: Frame, number = 0) {
     this.heard++
     if (from === this) return void this.#merge.echo(seq, number)
@@ -66,35 +71,42 @@ export class Person {
       this.#add(entry.message, entry.kind === 'merge')
   }
 
-  /** The page gets what others did, and what followed from it. */
+  /** Shows the latest journal entries on the page. */
   show() {
     const own = this.engine.it.doc.sessionID
-    // what a colleague's store sends again of somebody's changes is new to their page
+    // the page has its own changes already, but not those that were added while merging
     for (const { message, isOwn } of this.#journal.slice(this.#seen))
       if (!isOwn || decodeMessage(message).sessionID !== own) this.engine.applyChangesKiwi(message, 'peer')
     this.#seen = this.#journal.length
   }
 }
 
-/** So many never follow from what is done at once. */
+/**
+ * More messages than this never follow from simultaneous changes. If there are more, the people's devices answer each
+ * other endlessly.
+ */
 const MOST_MESSAGES = 200
 
-/** A room, and those who work there. */
+/** A simulated room, the live session of a shared file, with the people who edit it. */
 export class Meeting {
   readonly #room: Frame[] = []
 
   constructor(readonly people: readonly Person[]) {}
 
-  /** What somebody's store has comes next in the room. */
+  /** Sends a person's changes to the room, at most `most` of them. */
   tell(person: Person, most = Number.POSITIVE_INFINITY) {
     this.#room.push(...person.outbox.splice(0, most))
   }
 
+  /** Delivers all new changes in the room to a person. */
   async hear(person: Person) {
     while (person.heard < this.#room.length) await person.hear(this.#room[person.heard]!, person.heard + 1)
   }
 
-  /** Until nobody has anything more to say: then all copies are the same. In each turn everybody tells so many messages. */
+  /**
+   * Exchanges changes until nobody has any left. Throws if the copies differ then. `atOnce` limits how many changes
+   * each person sends per turn.
+   */
   async end(atOnce?: number) {
     const { people } = this
     const most = this.#room.length + MOST_MESSAGES
@@ -109,7 +121,7 @@ export class Meeting {
       if (diffTables(people[0]!.table, table).nodeChanges!.length > 0) throw new Error('The copies differ')
   }
 
-  /** Until everybody sees what came of it. */
+  /** Exchanges changes and shows them on all pages, until nothing more follows from them. */
   async show() {
     const { people } = this
     for (let round = 0; round < 5; round++) {

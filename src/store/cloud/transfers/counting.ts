@@ -1,7 +1,7 @@
-/** Bytes of a body between two reports. */
+/** Size of the pieces in which a body is sent, in bytes. The progress is reported after each. */
 const SLICE = 256 * 1024
 
-/** A request's body that tells how much of it was taken. */
+/** Creates a request body that reports how many bytes were sent. */
 export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): ReadableStream<Uint8Array> {
   let sent = 0
   return new ReadableStream({
@@ -15,7 +15,7 @@ export function countedBody(bytes: Uint8Array, onSent: (sent: number) => void): 
   })
 }
 
-/** An answer's body, with a count of what came so far. Fails as the network does. */
+/** Reads the body of a response and reports how many bytes have arrived. Throws if the connection breaks. */
 export async function readCounting(
   answer: Response,
   onReceived: (bytes: number) => void,

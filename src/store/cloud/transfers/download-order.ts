@@ -1,7 +1,10 @@
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { guidKey, type Message, type NodeChange } from '../../../shared/schema/index.ts'
 
-/** A document's images: first those that a person sees when it opens, in small ahead of in full. */
+/**
+ * Returns a document's images in the order in which they should be downloaded. `first` contains those of the page that
+ * is visible when the file opens, with small previews before full images.
+ */
 export function imageDownloadOrder(message: Message): { first: string[]; rest: string[] } {
   const { nodeChanges = [] } = message
   const nodes = new Map<string, NodeChange>()
@@ -21,7 +24,7 @@ export function imageDownloadOrder(message: Message): { first: string[]; rest: s
     const node = nodes.get(key)
     if (!node || shown.has(key)) continue
     shown.add(key)
-    // what an instance shows lies in its component, maybe on another page
+    // an instance shows its component's layers, which may be on another page
     const component = node.symbolData?.symbolID
     for (const child of children.get(key) ?? []) open.push(child)
     if (component) open.push(guidKey(component))

@@ -4,18 +4,22 @@ import type { Controls, UploadTracker } from './tracker.ts'
 export interface DownloadFile {
   fileKey: string
   name: string
-  /** The file's room. */
+  /** The file's key at the service. */
   key: string
 }
 
-/** One file's images on their way here, as people see them. */
+/** A file's entry in the list of transfers, while its images are being downloaded. */
 export class DownloadRow {
+  /** Images that still have to be downloaded. */
   readonly left = new Set<string>()
+  /** Images whose download has failed. */
   readonly failed = new Set<string>()
   readonly #sizes = new Map<string, number>()
-  /** The sum of those sizes. */
+  /** Total size of the images whose size is known, in bytes. */
   #known = 0
+  /** Number of all images. */
   #count = 0
+  /** Total size of the downloaded images, in bytes. */
   #landed = 0
   #id = ''
 
@@ -23,13 +27,13 @@ export class DownloadRow {
     readonly file: DownloadFile,
     private readonly tracker: UploadTracker,
     private readonly controls: Controls,
-    /** Bytes of its images that are coming right now. */
+    /** Returns how many bytes have arrived of images that are being downloaded. */
     private readonly underWay: () => number,
   ) {
     this.begin()
   }
 
-  /** Opens the row again after a failure. */
+  /** Adds the entry to the list, or restarts it after a failure. */
   begin(): void {
     const { fileKey, name } = this.file
     const destination = t('Downloading images')
@@ -42,7 +46,7 @@ export class DownloadRow {
     if (!this.failed.delete(sha1)) this.#count++
   }
 
-  /** How large images are, as far as anybody says. */
+  /** Adds the sizes of images in bytes, as far as they are known. */
   noteSizes(sizes: readonly (readonly [sha1: string, size: number])[]): void {
     const news = sizes.filter(([sha1, size]) => this.left.has(sha1) && !this.#sizes.has(sha1) && size >= 0)
     for (const [sha1, size] of news) this.#setSize(sha1, size)
@@ -56,7 +60,7 @@ export class DownloadRow {
 
   tellTotal(): void {
     const known = this.#known
-    // the others are taken for as large as these
+    // assume that the other images have the average size
     const average = known / Math.max(1, this.#sizes.size)
     this.tracker.setTotal(this.#id, Math.round(known + (this.#count - this.#sizes.size) * average))
   }
@@ -70,7 +74,7 @@ export class DownloadRow {
     this.tracker.retrying(this.#id, attempt)
   }
 
-  /** An image is here, or in no room. */
+  /** Notes that an image was downloaded, or that the service doesn't have it. */
   landed(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
     this.left.delete(sha1)
     this.#setSize(sha1, size)
@@ -82,7 +86,7 @@ export class DownloadRow {
     this.failed.add(sha1)
   }
 
-  /** Whether all is over, and whether well. */
+  /** Returns whether the file's downloads are still running, have failed or are done, and updates the entry. */
   end(isOffline: boolean): 'coming' | 'failed' | 'done' {
     if (this.left.size > 0) {
       this.tellProgress()

@@ -15,7 +15,10 @@ const idOf = (text: string) => {
   return id
 }
 
-/** Images are texts; `rooms` says which a room has. A call waits until `let` lets it through. */
+/**
+ * Simulates downloads from a service. Images are short texts, and `rooms` lists those that each file has. A request
+ * waits until the test calls `let`.
+ */
 function start(rooms: Record<string, string[]>, atOnce = 1) {
   const here = new Set<string>()
   const asked: string[] = []
@@ -60,7 +63,7 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
   return { downloads, tracker, add, here, asked, net, done }
 }
 
-test('fetches what the first page shows first, and before it what an editor waits for', async () => {
+test('downloads images that an editor needs first, then those of the first page', async () => {
   const { add, downloads, asked, done } = start({ 'room-a': ['1', '2', '3', '4'] })
   expect(await add('a', ['2'], ['1', '2', '3', '4'])).toHaveLength(4)
   expect(await downloads.want(idOf('4'))).toBe(true)
@@ -71,7 +74,7 @@ test('fetches what the first page shows first, and before it what an editor wait
   expect(await add('a', [], ['1'])).toEqual([])
 })
 
-test('two files share one download, and a room that lacks an image keeps nobody from it', async () => {
+test('downloads an image once for two files, even if only one of them has it at the service', async () => {
   const { add, downloads, asked, done, tracker } = start({ 'room-a': ['0'], 'room-b': ['1'] })
   await Promise.all([add('a', [], ['0', '1', 'lost']), add('b', [], ['1'])])
   await downloads.whenIdle()
@@ -80,7 +83,7 @@ test('two files share one download, and a room that lacks an image keeps nobody 
   expect(tracker.list().map(({ state }) => state)).toEqual(['done', 'done'])
 })
 
-test('misses no image that comes to its room while that is asked for it', async () => {
+test('finds an image that is uploaded while it is being requested', async () => {
   const images: string[] = []
   const { add, downloads, net, here } = start({ 'room-a': images })
   net.missed = (text) => {
@@ -92,7 +95,7 @@ test('misses no image that comes to its room while that is asked for it', async 
   expect(here.size).toBe(1)
 })
 
-test('waits for no answer for ever, and not at all behind the files of who sat here before', async () => {
+test("gives up silent downloads, and doesn't wait for those of the previous account", async () => {
   const { add, downloads, net, here, tracker } = start({ 'room-a': ['1', '2', '3'], 'room-b': ['1', '4'] }, 2)
   net.silent = 'room-a'
   await add('a', [], ['1', '2', '3'])
@@ -115,7 +118,7 @@ test('waits for no answer for ever, and not at all behind the files of who sat h
   })
 })
 
-test('says what failed, keeps it for another try, and believes no damaged image', async () => {
+test('reports failed images, can retry them, and rejects damaged ones', async () => {
   const { add, downloads, tracker, net, here } = start({ 'room-a': ['1', '2', '3'] })
   net.isDown = true
   await add('a', [], ['1', '2', '3'])

@@ -10,12 +10,14 @@ import type { UploadTracker } from './tracker.ts'
 
 export const DOWNLOADS_AT_ONCE = 4
 export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]
-/** ms after which an image that stands still counts as unreachable. */
+/** If no data arrives for an image during this time, in ms, the service counts as unreachable. */
 const SILENCE = 30_000
 
-/** An editor waits for it; the page shows it that the file opens on; everything else. */
+/** Priority of an image that an editor is waiting for. */
 const NOW = 0
+/** Priority of images on the page that is visible when the file opens. */
 const PAGE = 1
+/** Priority of all other images. */
 const REST = 2
 type Priority = typeof NOW | typeof PAGE | typeof REST
 
@@ -23,15 +25,17 @@ type Outcome = 'done' | 'skipped' | 'failed'
 
 interface Job {
   sha1: string
-  /** Rooms that it can come from. */
+  /** Keys at the service of the files from which the image can be downloaded. */
   keys: string[]
   priority: Priority
+  /** Local keys of the files that need the image. */
   files: Set<string>
   isRunning: boolean
-  /** It came to a room while rooms were asked for it. */
+  /** Whether somebody has uploaded the image since the current search for it began. */
   isNew: boolean
   received: number
   stop: AbortController
+  /** void)[] => Called when the download has ended. */
   waiters: ((isHere: boolean) => void)[]
 }
 
@@ -45,16 +49,16 @@ export interface DownloadOptions {
   atOnce?: number
   retryDelays?: Delays
   sleep?: Sleep
-  /** A file has all its images that there are. */
+  /** Called when a file has all its images that exist. */
   onDone?(fileKey: string): void
-  /** An image is here: open editors draw it. */
+  /** Called when an image was downloaded, so that open editors can draw it. */
   onArrived?(sha1: string): void
 }
 
-/** Gets the images of shared files while people work on them already, the ones they look at first. */
+/** Downloads the images of shared files while people already work on these, beginning with the images that they see. */
 export class ImageDownloads {
   readonly #jobs = new Map<string, Job>()
-  /** By priority. A job that was moved up or began is passed over where it stood. */
+  /** The queued images, by priority. If a job has got a higher priority or is running, its old entry is skipped. */
   readonly #queues: string[][] = [[], [], []]
   readonly #rows = new Map<string, DownloadRow>()
   readonly #idle: (() => void)[] = []
@@ -68,7 +72,7 @@ export class ImageDownloads {
     private readonly options: DownloadOptions = {},
   ) {}
 
-  /** Answers what has to come; it comes by and by. */
+  /** Queues those images of a file that aren't on this device, and returns them. */
   async add(file: DownloadFile, images: { first?: string[]; rest: string[] }): Promise<string[]> {
     const first = new Set(images.first)
     const order = [...new Set([...first, ...images.rest])]
@@ -104,11 +108,11 @@ export class ImageDownloads {
   }
 
   async #askSizes(row: DownloadRow, ids: string[]): Promise<void> {
-    // without them the total stays a guess
+    // without the sizes, the total is only an estimate
     await this.sizes(row.file.key, ids, (sizes) => row.noteSizes(Object.entries(sizes))).catch(() => {})
   }
 
-  /** Those that a room has, with their sizes. */
+  /** Returns the sizes in bytes of those images that the service has of a file. `onSome` gets them in parts. */
   async sizes(
     key: string,
     ids: string[],
@@ -148,7 +152,10 @@ export class ImageDownloads {
     if (!job.keys.includes(key)) job.keys.push(key)
   }
 
-  /** An editor needs an image at once. Null when nothing here fetches it, else whether it came. */
+  /**
+   * Downloads an image at once, because an editor needs it. Resolves to whether that succeeded. Returns null if no file
+   * is waiting for the image.
+   */
   want(sha1: string): Promise<boolean> | null {
     if (!this.#jobs.has(sha1) && !this.#closed)
       for (const row of this.#rows.values())
@@ -168,14 +175,14 @@ export class ImageDownloads {
     return isHere
   }
 
-  /** An image came to a room just now. False where nothing here fetches it. */
+  /** Called when somebody has uploaded an image. Returns false if it isn't being downloaded here. */
   came(sha1: string): boolean {
     const job = this.#jobs.get(sha1)
     if (job) job.isNew = true
     return job !== undefined
   }
 
-  /** Fetches again what failed. */
+  /** Downloads a file's images again that have failed. */
   retry(fileKey: string): void {
     const row = this.#rows.get(fileKey)
     if (!row || row.failed.size === 0 || this.#closed) return
@@ -187,18 +194,18 @@ export class ImageDownloads {
     this.#pump()
   }
 
-  /** What a file still lacks. */
+  /** Returns the images that a file still lacks. */
   pendingOf(fileKey: string): string[] {
     const row = this.#rows.get(fileKey)
     return row ? [...row.left, ...row.failed] : []
   }
 
-  /** Resolves when nothing is on its way any more. */
+  /** Resolves when all downloads have ended. */
   whenIdle(): Promise<void> {
     return this.#jobs.size === 0 ? Promise.resolve() : new Promise((done) => this.#idle.push(done))
   }
 
-  /** Gives up what comes for these files: whoever sits here next doesn't wait behind it. */
+  /** Cancels the downloads for some files, because another account has signed in and must not wait for them. */
   forget(isMeant: (fileKey: string) => boolean): void {
     for (const fileKey of [...this.#rows.keys()].filter(isMeant)) this.#rows.delete(fileKey)
     for (const [sha1, job] of [...this.#jobs]) {
@@ -206,13 +213,13 @@ export class ImageDownloads {
       if (job.isRunning) this.#running--
       job.stop.abort()
       this.#end(job, sha1, false)
-      // others may want it, too, from rooms of their own
+      // other files may need the same image
       for (const { file } of this.#rowsOf(job)) this.#queue(sha1, file.key, file.fileKey, job.priority)
     }
     this.#pump()
   }
 
-  /** Nothing new starts; what runs comes to its end. */
+  /** Lets running downloads finish, but starts no new ones. */
   close(): void {
     this.#closed = true
     for (const [sha1, job] of this.#jobs) if (!job.isRunning) this.#end(job, sha1, false)
@@ -256,7 +263,7 @@ export class ImageDownloads {
     const { log } = this.store
     let outcome: Outcome = 'skipped'
     let isOffline = false
-    // another file may add its room meanwhile
+    // `job.keys` may grow during the loop, if another file needs the image, too
     for (let i = 0; outcome === 'skipped' && i < job.keys.length; i++) {
       job.isNew = false
       try {
@@ -309,7 +316,7 @@ export class ImageDownloads {
   }
 }
 
-/** An image out of a room, sure to be the one that was asked for. Nobody waits for ever for an answer that never comes. */
+/** Downloads an image of a shared file and verifies its content. Throws if no data arrives for 30 s. */
 export async function imageFrom(
   client: CloudClient,
   key: string,

@@ -16,30 +16,36 @@ import {
 } from './downloads.ts'
 import type { UploadTracker } from './tracker.ts'
 
-/** ms that a colleague's change waits for its images. */
+/** How long a colleague's change waits for its images, in ms. */
 const SOON = 1000
-/** ms that a file's way to the cloud waits for images that are still on their way here. */
+/** How long the upload of a file waits for images that are still being downloaded to this device, in ms. */
 const LEAVING_PATIENCE = 1000
-/** ms in which images that come to a room are gathered: somebody may add a thousand at once. */
+/** Time in ms during which notifications of new images are collected. Somebody may add a thousand at once. */
 const GATHER = 300
 
 export interface ImagesHost extends ImageStore {
-  /** Null for a file that isn't here any more. */
+  /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
-  /** The images that a file shows; some that it doesn't any more do no harm. */
+  /** Returns the images that a file uses. The result may include some that it doesn't use any more. */
   shown(fileKey: string): Promise<readonly string[]>
-  /** Gets an image out of an organisation's library, also of those that `fileKey` uses. Fails as `comes` does. */
+  /**
+   * Downloads an image from an organisation's library, also from those that `fileKey` uses. Returns false if no library
+   * has it, and throws if only the connection is missing.
+   */
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
-  /** Null for those that aren't here. */
+  /** Returns the sizes of images in bytes, or null for each that isn't on this device. */
   sizes(ids: string[]): Promise<(number | null)[]>
   time: Time
   log: Log
 }
 
-/** The images of shared files: what hasn't come is kept with the file's link, and comes after the next start. */
+/**
+ * Downloads the images of shared files. Those that are still missing are saved with the file's link and requested again
+ * after a restart.
+ */
 export class SharedImages {
   readonly downloads: ImageDownloads
-  /** Images that came to rooms just now, by file. */
+  /** Images that others have just uploaded, by file. */
   readonly #came = new Map<string, string[]>()
 
   constructor(
@@ -51,12 +57,13 @@ export class SharedImages {
     this.downloads = new ImageDownloads(links.client, tracker, host, {
       ...options,
       onArrived: (sha1) => this.arrived(sha1),
-      // thousands come one by one, and the next start sees itself what is here
+      // save later, since thousands of images may arrive one by one, and the next start checks anyway which are on this
+      // device
       onDone: () => links.keepSoon(),
     })
   }
 
-  /** An image is here, wherever it came from. */
+  /** Called when an image has arrived on this device, from wherever. */
   arrived(sha1: string): void {
     void this.#strike(sha1)
     this.options.onArrived?.(sha1)
@@ -72,8 +79,8 @@ export class SharedImages {
   }
 
   /**
-   * What a file still waits for, noted anew: its makers may not have sent everything yet. Notes may lack what the file
-   * shows, after a crash or from an earlier build.
+   * Returns the images that a file lacks, and saves their list. The saved list may be incomplete after a crash or if an
+   * earlier version of the application wrote it, so it is compared with the document.
    */
   async #lacking(fileKey: string): Promise<string[]> {
     const { links, host } = this
@@ -102,23 +109,29 @@ export class SharedImages {
     }
   }
 
-  /** A copy has its document; its images come behind it. Never fails the opening. */
+  /** Starts to download the images of a new local copy. Never throws, so that the file opens in any case. */
   async follow(fileKey: string, document: Message): Promise<void> {
     await this.#add(fileKey, imageDownloadOrder(document))
   }
 
-  /** After signing in: what copies still wait for. */
+  /** Requests all missing images after signing in. */
   async resume(): Promise<void> {
     for (const [fileKey, { images, uid }] of await this.links.records())
       if (images && (uid === undefined || uid === this.links.userId)) await this.ask(fileKey)
   }
 
-  /** With each connection: images may have come to a file's room while nobody here heard of them. */
+  /**
+   * Requests a file's missing images. Called with each connection, since they may have been uploaded while this device
+   * was offline.
+   */
   async ask(fileKey: string): Promise<void> {
     await this.#askFor(fileKey, await this.#lacking(fileKey))
   }
 
-  /** Gets what the room has. It says when the others come: nobody asks for a thousand one by one that aren't there. */
+  /**
+   * Downloads those missing images that the service has. It sends a notification when others are uploaded, so thousands
+   * of futile requests are avoided.
+   */
   async #askFor(fileKey: string, lacking: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
     if (!key || lacking.length === 0) return
@@ -126,7 +139,7 @@ export class SharedImages {
     await this.#add(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
   }
 
-  /** The file's room has an image since just now. */
+  /** Called when somebody has uploaded an image of a file. */
   async came(fileKey: string, sha1: string): Promise<void> {
     if (this.downloads.came(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
     const others = this.#came.get(fileKey)
@@ -139,9 +152,9 @@ export class SharedImages {
   }
 
   /**
-   * Whether an image that isn't here can be had, for everybody who waits for one: out of a library, or of a room that a file
-   * still waits for. `owedBy` names a file whose room waits for it, too. Fails where only the connection is lacking. False:
-   * nobody can give it.
+   * Downloads an image that isn't on this device, from a library or from any shared file that lacks it, too. Returns
+   * false if nobody has it, and throws if only the connection is missing. `owedBy` is a file that should upload the
+   * image itself, so the service can't have it there.
    */
   async comes(sha1: string, owedBy?: string): Promise<boolean> {
     const { links, host } = this
@@ -157,7 +170,7 @@ export class SharedImages {
     if (await gets(host.fromLibrary(sha1, owedBy))) return true
     if (await this.downloads.want(sha1)) return true
     const owing = owedBy === undefined ? undefined : links.record(owedBy)?.key
-    // after a start its file isn't queued yet, and in a browser another page may fetch it
+    // after a restart the image may not be queued yet, and in a browser another page may be downloading it
     const rooms = (await links.waitingFor(sha1)).filter((key) => key !== owing)
     for (const key of rooms)
       if (await gets(imageFrom(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
@@ -166,8 +179,8 @@ export class SharedImages {
   }
 
   /**
-   * Of images that leave for the cloud: those still on their way here are asked for, and not waited for. Null for those that
-   * nobody can give.
+   * Returns the sizes of images that are about to be uploaded, in bytes. If an image isn't on this device, its download
+   * is started. The size is undefined if that takes too long, and null if nobody has the image.
    */
   async sizes(ids: string[]): Promise<(number | null | undefined)[]> {
     const { host } = this
@@ -183,15 +196,15 @@ export class SharedImages {
     return Promise.all(ids.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
   }
 
-  /** Puts a room's image in the place of one that is damaged here. */
+  /** Replaces an image that is damaged on this device with the one at the service. */
   async mend(key: string, sha1: string): Promise<void> {
     await this.host.put(await imageFrom(this.links.client, key, sha1))
     this.arrived(sha1)
   }
 
   /**
-   * Gets the images of a colleague's change before it is drawn. What takes longer comes behind it, and once something
-   * does, the next changes don't wait either: nobody's work waits for photos.
+   * Downloads the images of a colleague's change before the change is shown, but waits for 1 s at most. While any image
+   * is late, further changes don't wait at all.
    */
   async fetchNow(fileKey: string, ids: string[]): Promise<void> {
     const record = this.links.record(fileKey)
@@ -200,7 +213,7 @@ export class SharedImages {
     const here = await this.host.has(ids)
     const late = new Set(ids.filter((_, i) => !here[i]))
     if (late.size === 0) return
-    // first: the room may say that it has one just after it was asked for it
+    // save the list first, since the service may announce an image right after it was requested
     note(record, late)
     const absent = new Set<string>()
     if (this.downloads.pendingOf(fileKey).length === 0) {
@@ -218,7 +231,7 @@ export class SharedImages {
       )
       await Promise.race([getting, aborted(signal)]).catch(() => {})
     }
-    // the queue asks again for what failed
+    // images that failed are requested again in the queue
     const rest = [...late].filter((id) => !absent.has(id))
     if (rest.length > 0) void this.#askFor(fileKey, rest)
   }
@@ -226,7 +239,7 @@ export class SharedImages {
 
 type Waiting = Pick<LinkRecord, 'images'> | null
 
-/** Whether any of them wasn't noted. */
+/** Adds images to a file's list of missing ones. Returns whether any of them is new there. */
 function note(record: Waiting, ids: Iterable<string>): boolean {
   if (!record) return false
   const known = record.images?.length ?? 0
@@ -235,7 +248,7 @@ function note(record: Waiting, ids: Iterable<string>): boolean {
   return all.size > known
 }
 
-/** Whether any of them was noted. */
+/** Removes images from a file's list of missing ones. Returns whether any of them was there. */
 function forget(record: Waiting, ids: ReadonlySet<string>): boolean {
   if (!record?.images) return false
   const known = record.images.length

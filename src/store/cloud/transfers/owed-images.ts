@@ -9,59 +9,70 @@ import { AT_ONCE, missingImages, type ReadImage, type Sending, sendImage, soundI
 import type { UploadTracker } from './tracker.ts'
 import { UPLOAD_RETRY_DELAYS } from './uploads.ts'
 
-/** ms that a change waits for its images. */
+/** How long a change waits for its images to be uploaded, in ms. */
 const SOON = 1000
-/** ms until what was refused is tried again by itself: twice as many each time. */
+/** Time until a failed upload is tried again, in ms. It doubles with each attempt. */
 const AGAIN = 60_000
+/** Maximum time until a failed upload is tried again, in ms. */
 const LONGEST_AGAIN = 60 * 60_000
-/** ms that a call may take without any bytes, and bytes that go in each ms on the slowest line. */
+/** Time limit for a request without data, in ms. */
 const PATIENCE = 60_000
+/** The slowest connection that is supported, in bytes per ms. Larger images get more time accordingly. */
 const SLOWEST = 10
 
 export interface OwedHost {
-  /** Null for a file that isn't here any more. */
+  /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
   image: ReadImage
-  /** The images that a file shows now. */
+  /** Returns the images that the current document uses. */
   shown(fileKey: string): Promise<readonly string[]>
-  /** Waits for an image that a file owes. Fails where only the connection is lacking; false: nobody can give it. */
+  /**
+   * Waits for an image that has to be uploaded but isn't on this device. Returns false if nobody has it, and throws if
+   * only the connection is missing.
+   */
   comes(id: string, fileKey: string): Promise<boolean>
-  /** Gets an image that is damaged here out of a room. */
+  /** Replaces an image that is damaged on this device with the one at the service. */
   mend(key: string, id: string): Promise<void>
   time: Time
   log: Log
 }
 
+/** Creates the queues in which images are uploaded, one for each simultaneous upload. */
 const newLines = () => Array.from({ length: AT_ONCE }, () => new SerialQueue())
 
-/** What one room lacks. */
+/** The state of the images that the service still lacks of one file. */
 interface Debt {
-  /** Images that the room has for sure. */
+  /** Images that the service certainly has. */
   there: Set<string>
+  /** Images that are being uploaded. */
   underWay: Set<string>
-  /** Why it didn't get others. */
+  /** Images whose upload has failed, with the reason as shown to the user. */
   refused: Map<string, string>
-  /** They aren't here either. */
+  /** Images that are missing or damaged on this device, too. */
   lost: Set<string>
-  /** Nobody sees them any more, and so nobody reads of them: their layers were deleted, or never came to be by Undo. */
+  /**
+   * Images that the document doesn't use any more, because their layers were deleted or undone. The user isn't told
+   * about them.
+   */
   unseen: Set<string>
-  /** Some are noted on the disk. */
+  /** Whether the file's saved link lists images to upload. */
   isSaved: boolean
   tries: number
-  /** Changes whose images weren't there. */
+  /** Number of times that a change had to upload images. */
   sends: number
   cancelAgain: (() => void) | null
-  /** In the list of transfers, and what stands there. */
+  /** Id of the file's entry in the list of transfers. */
   row: string
+  /** The message that this entry shows. */
   told: string | null
 }
 
 /**
- * The images that rooms still have to get from here. Nobody's changes wait long for them: what is late is noted with the
- * file's link, and follows, after the next start too.
+ * Uploads images that the service still lacks. Changes wait only briefly for their images. Those that take longer are
+ * saved with the file's link and are uploaded later, even after a restart.
  */
 export class OwedImages {
-  /** By room. */
+  /** By the file's key at the service. */
   readonly #debts = new Map<string, Debt>()
   #lines = newLines()
   #next = 0
@@ -74,7 +85,10 @@ export class OwedImages {
     private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
   ) {}
 
-  /** The images of a change go ahead of it, so that whoever gets it can draw them, unless that takes too long. */
+  /**
+   * Uploads the images of a change before the change itself is sent, so that everybody can draw them at once. If that
+   * takes too long, the change is sent first.
+   */
   async send(fileKey: string, images: string[]): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
@@ -82,7 +96,7 @@ export class OwedImages {
     const debt = this.#debtOf(record.key)
     const owed = images.filter((id) => !debt.there.has(id))
     if (owed.length === 0) return
-    // once something is late, the next changes don't wait either
+    // if earlier images are still being uploaded, don't wait for these either
     const isBehind = debt.underWay.size > 0
     record.owed = [...new Set([...(record.owed ?? []), ...owed])]
     debt.sends++
@@ -90,11 +104,14 @@ export class OwedImages {
     const settled = this.#settle(fileKey, owed, { isNew: true })
     if (!isBehind)
       await Promise.race([settled, new Promise<void>((late) => void host.time.after(SOON, late))])
-    // before the change is gone: nothing else knows of them then
+    // save the list before the change is sent, since afterwards nothing else tells that these images are missing
     if (owed.some((id) => record.owed?.includes(id))) await this.#save(fileKey, debt)
   }
 
-  /** Tries everything again that a file's room lacks: there may be a connection now, or storage. */
+  /**
+   * Tries again to upload all images that the service lacks of a file. There may be a connection now, or space at the
+   * service.
+   */
   async follow(fileKey: string): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record) return
@@ -104,19 +121,19 @@ export class OwedImages {
     if (record.owed) await this.#settle(fileKey, record.owed)
   }
 
-  /** After signing in. */
+  /** Continues all uploads after signing in. */
   async resume(): Promise<void> {
     this.#forget()
     for (const [fileKey, { owed }] of await this.links.records()) if (owed) void this.follow(fileKey)
   }
 
-  /** An image is here that was missing: rooms may wait for it. */
+  /** Called when an image has arrived on this device, since it may have to be uploaded to other files. */
   async arrived(id: string): Promise<void> {
     for (const [fileKey, { owed }] of await this.links.records())
       if (owed?.includes(id)) await this.#settle(fileKey, [id])
   }
 
-  /** The file's room got an image just now, perhaps from a colleague. */
+  /** Called when the service has got an image of a file, perhaps from a colleague. It needn't be uploaded any more. */
   async came(fileKey: string, id: string): Promise<void> {
     if (this.links.record(fileKey)?.owed?.includes(id)) await this.#settle(fileKey, [id])
   }
@@ -129,7 +146,7 @@ export class OwedImages {
   #forget(): void {
     for (const { cancelAgain } of this.#debts.values()) cancelAgain?.()
     this.#debts.clear()
-    // nobody waits behind what a former session still sends
+    // the next session's uploads must not wait for those of the previous one
     this.#lines = newLines()
   }
 
@@ -156,14 +173,17 @@ export class OwedImages {
 
   async #save(fileKey: string, debt: Debt): Promise<void> {
     debt.isSaved = this.links.record(fileKey)?.owed !== undefined
-    // the next start may have the folder already
+    // the next start of the program may already be using the folder
     if (this.#closed) return
     await this.links
       .keep()
       .catch((error) => this.host.log('error', "images that a room lacks weren't noted", error))
   }
 
-  /** Never fails. `isNew`: whoever added them is told of what can't be had. */
+  /**
+   * Uploads images and notes which ones fail. Never throws. `isNew` means that the user has just added the images, and
+   * is told if any are missing.
+   */
   async #settle(fileKey: string, images: string[], { isNew = false, mayWait = true } = {}): Promise<void> {
     const { links } = this
     const record = links.record(fileKey)
@@ -210,11 +230,11 @@ export class OwedImages {
     if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
   }
 
-  /** These are owed no more. */
+  /** Removes images from the list of those that a file has to upload. */
   #strike(fileKey: string, key: string, ids: string[]): void {
     const { refused, lost, unseen } = this.#debtOf(key)
     for (const id of ids) for (const each of [refused, lost, unseen]) each.delete(id)
-    // a fresh copy may have taken over meanwhile
+    // a new local copy may have taken over the shared file
     const record = this.links.record(fileKey)
     if (record?.key !== key || !record.owed || !this.links.mayChange(fileKey)) return
     record.owed = record.owed.filter((id) => !ids.includes(id))
@@ -231,13 +251,13 @@ export class OwedImages {
     }
   }
 
-  /** A few are on their way at once, of all files. */
+  /** Runs an upload when one of the few simultaneous ones is free. All files share them. */
   #inLine(task: () => Promise<void>): Promise<void> {
     const free = this.#lines.find((line) => !line.busy)
     return (free ?? this.#lines[this.#next++ % AT_ONCE]!).run(task)
   }
 
-  /** What couldn't leave because it is damaged here comes back whole once somebody else sent it. */
+  /** Replaces images that are damaged on this device, because somebody else has uploaded them. */
   async #mend(key: string, images: string[]): Promise<void> {
     const { host } = this
     for (const id of images)
@@ -245,16 +265,16 @@ export class OwedImages {
         await host.mend(key, id).catch((error) => host.log('warn', `image ${id} stays damaged`, error))
   }
 
-  /** One that isn't here in one piece may be on its way from another file. */
+  /** Waits for an image that isn't on this device or is damaged, since it may just be arriving for another file. */
   async #await(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
     const debt = this.#debtOf(key)
-    // without a connection it is asked for again with the next one
+    // if only the connection is missing, the next one tries again
     const comes = await this.host.comes(id, fileKey).catch(() => null)
     if (comes) return this.#settle(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return
     if (isNew) debt.lost.add(id)
     else await this.#passOver(fileKey, debt)
-    // a change that is still on its way here may show it
+    // only drop the image while connected, because a change that hasn't arrived yet may use it
     if (debt.unseen.has(id) && this.links.live(fileKey)?.connection === 'live') {
       this.#strike(fileKey, key, [id])
       await this.#save(fileKey, debt)
@@ -262,7 +282,10 @@ export class OwedImages {
     this.#tell(fileKey, debt)
   }
 
-  /** What nobody sees any more stays owed: an older version may show it, or somebody's Undo. Nobody reads of it. */
+  /**
+   * Finds out which of the missing images the document doesn't use any more. They still have to be uploaded, for older
+   * versions and for undo, but the user isn't told about them.
+   */
   async #passOver(fileKey: string, debt: Debt): Promise<void> {
     const { sends } = debt
     const shown = await this.host.shown(fileKey).catch(() => null)
@@ -279,7 +302,7 @@ export class OwedImages {
     })
   }
 
-  /** Whoever works on the file reads why its images don't reach the others. */
+  /** Shows the user in the list of transfers why images don't reach others. */
   #tell(fileKey: string, debt: Debt): void {
     const { tracker } = this
     if (!this.links.record(fileKey)) return tracker.remove(debt.row)
@@ -303,7 +326,7 @@ export class OwedImages {
     const text = texts.join(' ')
     if (text === debt.told) return
     debt.told = text
-    // nothing was uploaded that it could tell of
+    // unused images weren't uploaded, so the entry is removed instead of reporting success
     if (!text) return unseen.size > 0 ? tracker.remove(debt.row) : tracker.done(debt.row)
     const about = { fileKey, name: this.host.name(fileKey) ?? t('Untitled'), quiet: true }
     const retry = () => {

@@ -5,22 +5,22 @@ import { eachOf } from '../../each-of.ts'
 import type { CloudClient } from '../client.ts'
 import { sha1Of } from '../schemas.ts'
 
-/** Images, or other parts of one upload, that are on their way at once. */
+/** Maximum number of images, or parts of an upload, that are sent at the same time. */
 export const AT_ONCE = 4
 
 export interface Sending {
   client: CloudClient
-  /** The room's. */
+  /** The file's key at the service. */
   key: string
-  /** Does it again when it failed for a moment. */
+  /** Runs a request, and repeats it after temporary failures. */
   retry<T>(request: () => Promise<T>): Promise<T>
   signal?: AbortSignal
 }
 
-/** Null for an image that isn't here. */
+/** Reads an image. Returns null if it isn't on this device. */
 export type ReadImage = (id: string) => Promise<Uint8Array | null>
 
-/** Which images a room lacks. */
+/** Returns which of these images the service lacks. */
 export async function missingImages(
   { client, key, retry, signal }: Sending,
   ids: readonly string[],
@@ -35,20 +35,23 @@ export async function missingImages(
   return missing
 }
 
-/** An image on its way out: a damaged one counts as missing, or others would keep it for the true one. */
+/** Reads an image for its upload. Returns null if it is missing or damaged, since others would keep a damaged one. */
 export async function soundImage(read: ReadImage, id: string): Promise<Uint8Array | null> {
   const bytes = await read(id).catch(() => null)
   return bytes && (await sha1Of(bytes)) === id ? bytes : null
 }
 
 /**
- * Sends images to a room. One that can't be had or is refused keeps no other back, only a lost connection does. Answers
- * those that didn't get there, with the failure: null for what is missing here.
+ * Uploads images of a file. Missing and refused images are skipped, but after a connection error no more are sent.
+ * Returns the images that weren't uploaded, each with its error, or with null if it is missing on this device.
  */
 export async function sendImages(
   sending: Sending & {
     read: ReadImage
-    /** Bytes of all images together; `landed` are those of images that arrived whole. */
+    /**
+     * Called with the number of bytes sent so far, of all images together. `landed` counts only completely uploaded
+     * images.
+     */
     onSent?(sent: number, landed: number): void
   },
   ids: Iterable<string>,
@@ -81,7 +84,7 @@ export async function sendImages(
   return left
 }
 
-/** Large ones go in parts: when the connection breaks, only a part goes again. */
+/** Uploads an image. A large one is sent in parts, so that only a part has to be repeated if the connection breaks. */
 export async function sendImage(
   sending: Sending,
   sha1: string,
@@ -95,7 +98,7 @@ export async function sendImage(
   )
 }
 
-/** False where the service takes images only whole. */
+/** Uploads an image in parts. Returns false if the service doesn't support that. */
 async function sendInParts(
   { client, key, retry, signal }: Sending,
   sha1: string,

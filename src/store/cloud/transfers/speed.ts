@@ -1,21 +1,25 @@
-/** ms over which the rate is taken, and the least that says anything. */
+/** Time over which the speed is averaged, in ms. */
 const WINDOW = 5000
+/** Minimum time that a speed can be computed from, in ms. */
 const LEAST_SPAN = 1000
 
-/** How fast the bytes went lately. */
+/** Measures the current speed of a transfer. */
 export class Speed {
   #samples: { at: number; bytes: number }[] = []
 
   note(at: number, bytes: number): void {
     const last = this.#samples.at(-1)
-    // a request that is sent again counts from 0
+    // the request was repeated, so it starts from 0 again
     if (last && bytes < last.bytes) this.#samples = []
     if (last?.at === at && this.#samples.length > 0) last.bytes = bytes
     else this.#samples.push({ at, bytes })
     while (this.#samples.length > 2 && at - this.#samples[1]!.at >= WINDOW) this.#samples.shift()
   }
 
-  /** Null while too little went by; `total` is 0 while nobody knows it. */
+  /**
+   * Returns the speed and the remaining time. Returns null until the transfer has run for a second. `total` is its size
+   * in bytes, or 0 if that isn't known.
+   */
   estimate(total: number): { bytesPerSecond: number; secondsLeft: number | undefined } | null {
     const first = this.#samples[0]
     const last = this.#samples.at(-1)

@@ -1,9 +1,9 @@
 import type { Time } from '../link-host.ts'
 
-/** ms between two pictures of one file. */
+/** Minimum time between two uploads of a file's thumbnail, in ms. */
 const EVERY = 60_000
 
-/** A file's picture changes with every stroke: the cloud gets it once a minute. */
+/** Uploads the thumbnail of a file at most once a minute, because it changes with every edit. */
 export class Thumbnails {
   readonly #sentAt = new Map<string, number>()
   readonly #planned = new Map<string, () => void>()

@@ -15,7 +15,7 @@ function start() {
 }
 const FILE = { fileKey: 'a', name: 'Plan' }
 
-test('tells of more bytes ten times a second at most, of everything else at once', async () => {
+test('reports progress ten times a second at most, and everything else at once', async () => {
   const { time, tracker, told } = start()
   const id = tracker.begin(FILE)
   tracker.setTotal(id, 400)
@@ -37,7 +37,7 @@ test('tells of more bytes ten times a second at most, of everything else at once
   ])
 })
 
-test('a transfer that failed begins anew in its own row; a finished one leaves after a minute', async () => {
+test('a failed transfer restarts in its own entry, and a finished one is removed after a minute', async () => {
   const { time, tracker } = start()
   let tries = 0
   const id = tracker.begin(FILE, { retry: () => tries++, cancel() {} })
@@ -50,7 +50,7 @@ test('a transfer that failed begins anew in its own row; a finished one leaves a
   tracker.done(id)
   tracker.retry(id)
   expect([tries, tracker.inFlight, tracker.of('a')]).toEqual([1, 1, null])
-  // images come in small lots while a colleague adds them
+  // a colleague adds images, which arrive in small groups
   tracker.done(tracker.of('a', 'download')!)
   tracker.begin({ ...FILE, direction: 'download' })
   await time.pass(60_000)
@@ -59,7 +59,7 @@ test('a transfer that failed begins anew in its own row; a finished one leaves a
   expect(tracker.list()).toMatchObject([{ direction: 'download' }])
 })
 
-test('what is quiet shows only once something goes wrong', () => {
+test('a quiet transfer is shown only after something has gone wrong', () => {
   const { tracker, told } = start()
   const id = tracker.begin({ ...FILE, quiet: true })
   tracker.setTotal(id, 400)
@@ -69,7 +69,7 @@ test('what is quiet shows only once something goes wrong', () => {
   expect([tracker.list(), told]).toMatchObject([[{ state: 'failed' }], [{ error: 'No way' }]])
 })
 
-test('what is quiet goes with the files of whoever logs out, and never shows later', () => {
+test('quiet transfers of an account are removed after its logout and never shown', () => {
   const { tracker, told } = start()
   const own = tracker.begin({ fileKey: 'b', name: 'Mine' })
   const id = tracker.begin({ ...FILE, quiet: true })
@@ -79,7 +79,7 @@ test('what is quiet goes with the files of whoever logs out, and never shows lat
   expect(told.some(({ name }) => name === 'Plan')).toBe(false)
 })
 
-test('knows how long it takes after a second, and counts anew when a request goes again', async () => {
+test('estimates the remaining time after a second, and starts again when a request is repeated', async () => {
   const { time, tracker } = start()
   const id = tracker.begin(FILE)
   tracker.setTotal(id, 4_000_000)

@@ -2,9 +2,9 @@ import type { UploadEvent, UploadRecord } from '../../../shared/store/transfers.
 import type { Time } from '../link-host.ts'
 import { Speed } from './speed.ts'
 
-/** ms between two events that tell of nothing but more bytes. */
+/** Minimum time between two events that report only progress, in ms. */
 const EVENT_EVERY = 100
-/** ms that a finished transfer stays in the list. */
+/** How long a finished transfer stays in the list, in ms. */
 const DONE_KEPT = 60_000
 
 export interface Controls {
@@ -18,7 +18,7 @@ interface Entry {
   controls: Controls | undefined
   speed: Speed
   toldAt: number
-  /** When it was done, by the clock that nobody sets. */
+  /** When the transfer was done, by a clock that doesn't jump when the system time is changed. */
   doneAt: number
   cancelTelling: (() => void) | null
 }
@@ -28,11 +28,11 @@ export interface Begun {
   name: string
   destination?: string
   direction?: 'download'
-  /** Nobody is shown it unless something goes wrong: whoever asked for it is told otherwise. */
+  /** Whether the transfer is hidden unless something goes wrong, because the user hasn't started it. */
   quiet?: boolean
 }
 
-/** All that is on its way between this computer and the cloud, for whoever shows it. */
+/** The list of all uploads and downloads between this device and the cloud, as it is shown to the user. */
 export class UploadTracker {
   readonly #entries = new Map<string, Entry>()
   readonly #listeners = new Set<(event: UploadEvent) => void>()
@@ -40,7 +40,10 @@ export class UploadTracker {
 
   constructor(
     private readonly time: Time,
-    /** Whether a file is out of reach of whoever sits here: what began for it may fail only after its person left. */
+    /**
+     * Whether a file belongs to another account than the signed-in one. A transfer may fail only after its user has
+     * logged out.
+     */
     private readonly isForeign: (fileKey: string) => boolean = () => false,
   ) {}
 
@@ -60,7 +63,7 @@ export class UploadTracker {
     return [...this.#entries.values()].flatMap((entry) => (this.#isShown(entry) ? { ...entry.record } : []))
   }
 
-  /** The file's transfer in that direction, unless it is done. */
+  /** Returns the id of a file's unfinished transfer in this direction, or null. */
   of(fileKey: string, direction?: 'download'): string | null {
     return this.#find(fileKey, direction, ({ state }) => state !== 'done')
   }
@@ -80,8 +83,9 @@ export class UploadTracker {
   }
 
   /**
-   * A file has one row in each direction: what failed, or still runs, begins anew. So does a finished download: images come
-   * in many small lots while somebody adds them.
+   * Adds a transfer to the list and returns its id. Each file has one entry for uploads and one for downloads, which is
+   * reused if the transfer fails or starts again. A finished download's entry is reused, too, since images often arrive
+   * in many small groups.
    */
   begin({ fileKey, name, destination = '', direction, quiet }: Begun, controls?: Controls): string {
     const known = direction ? this.#find(fileKey, direction, () => true) : this.of(fileKey)
@@ -174,7 +178,7 @@ export class UploadTracker {
     })
   }
 
-  /** What somebody has to read of an upload though it went well. */
+  /** Adds a message for the user to a file's upload, even if it was successful. */
   remark(fileKey: string, text: string): void {
     const id = this.#find(fileKey, undefined, () => true)
     const entry = id && this.#entries.get(id)
@@ -193,7 +197,7 @@ export class UploadTracker {
     if (this.#entries.delete(id)) this.#tell({ removed: id })
   }
 
-  /** Also those that nobody is shown yet. */
+  /** Removes the transfers of some files, including hidden ones. */
   removeOf(isMeant: (fileKey: string) => boolean): void {
     for (const [id, { record }] of [...this.#entries]) if (isMeant(record.fileKey)) this.remove(id)
   }
@@ -232,7 +236,7 @@ export class UploadTracker {
       try {
         listener('upload' in event ? { upload: { ...event.upload } } : event)
       } catch {
-        // the others hear of it all the same
+        // the other listeners must still be notified
       }
     }
   }
@@ -243,7 +247,7 @@ const ENDED = { attempt: undefined, ...NO_SPEED }
 
 const hasEnded = ({ state }: UploadRecord): boolean => state === 'done' || state === 'failed'
 
-/** Fields that are undefined go: records travel. */
+/** Changes a record. Undefined fields are deleted, because records are sent to other processes. */
 function set(record: UploadRecord, change: Partial<UploadRecord>): void {
   Object.assign(record, change)
   for (const name of Object.keys(change) as (keyof UploadRecord)[])

@@ -3,18 +3,21 @@ import type { CloudLinks } from '../links.ts'
 import type { UploadsHost } from './uploads.ts'
 
 export interface UpkeepHost extends Pick<UploadsHost, 'content' | 'log'> {
-  /** A PNG. */
+  /** Returns a file's thumbnail as PNG, or null if there is none. */
   thumbnail(fileKey: string): Promise<Uint8Array | null>
 }
 
-/** What a room gets from its copies besides their changes. */
+/** Uploads new snapshots and thumbnails of shared files, in addition to their changes. */
 export class Upkeep {
   constructor(
     private readonly links: CloudLinks,
     private readonly host: UpkeepHost,
   ) {}
 
-  /** Renews a room's snapshot; `isAsInRoom` has to hold once the document is read. */
+  /**
+   * Uploads the current document as the service's snapshot after the change number `seq`. If `isAsInRoom` returns false
+   * after the document was read, it may contain a newer local change. Then nothing is uploaded and the result is false.
+   */
   async renew(fileKey: string, seq: number, isAsInRoom: () => boolean): Promise<boolean> {
     const { links, host } = this
     const { bytes } = await host.content(fileKey)
@@ -29,7 +32,7 @@ export class Upkeep {
     return true
   }
 
-  /** False when the cloud gets none. */
+  /** Uploads a file's thumbnail. Returns false if there is none or the upload isn't possible. */
   async sendThumbnail(fileKey: string): Promise<boolean> {
     const { links, host } = this
     const record = links.record(fileKey)

@@ -15,60 +15,68 @@ import type { UploadTracker } from './tracker.ts'
 
 export const UPLOAD_RETRY_DELAYS: Delays = [1000, 4000, 15_000]
 
-/** A document as rooms keep it. */
+/** A document in the format in which the service stores it. */
 export interface Content {
   bytes: Uint8Array
-  /** The last entry of the file's journal that is in it. */
+  /** The last entry of the file's journal that the document contains. */
   seq: number
-  /** The ids of all images it refers to. */
+  /** The ids of all images that the document uses. */
   images: string[]
 }
 
 export interface UploadsHost {
-  /** Null for a file that isn't here any more. */
+  /** Returns null if the file isn't on this device any more. */
   name(fileKey: string): string | null
-  /** People made it here just now, as a branch or an empty draft. */
+  /** Whether the user has just created the file on this device. The upload isn't shown then. */
   isNew(fileKey: string): boolean
-  /** The file as it is now. */
+  /** Returns the current document. */
   content(fileKey: string): Promise<Content>
   image: ReadImage
-  /** Null for those that nobody can give, and nothing for those that may still come here. */
+  /**
+   * Returns the sizes of images in bytes. The size is null if nobody has the image, and undefined if it may still
+   * arrive on this device.
+   */
   imageSizes(ids: string[]): Promise<(number | null | undefined)[]>
-  /** Where a person finds the file, in words. */
+  /** Returns where the user finds the file, such as the name of its folder. */
   destination(fileKey: string): Promise<string>
-  /** The content arrived: the room wants a picture of it, and the images that it still lacks. */
+  /** Called when the first content was uploaded. Now the service needs a thumbnail and the missing images. */
   landed(fileKey: string): void
-  /** The file lives only here again, and is who brought it there's: nothing else may go on naming its room. */
+  /**
+   * Called when a file stays only on this device after all. It belongs to the account `uid`, and nothing may refer to
+   * its key at the service any more.
+   */
   left(fileKey: string, uid: string | undefined): Promise<void>
   log: Log
 }
 
 /**
- * What became of a file's first content: there, to be tried again, refused until somebody makes room or asks again, or
- * another computer's came first.
+ * The result of uploading a file's first content. 'later' means that it will be tried again automatically, 'refused'
+ * that the user has to free space or request it, and 'elsewhere' that another device has uploaded its content first.
  */
 export type Finish = 'done' | 'later' | 'refused' | 'elsewhere'
 
-/** Trying again by itself would only send everything once more. */
+/** Error codes after which the upload isn't repeated automatically, because it would only fail again. */
 const LASTING = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
 
-/** One part of an upload that isn't a file's. */
+/** A part of an upload that isn't a file's content, for example of a library. */
 export interface Part {
   size: number
   send(options: { signal: AbortSignal; onSent(bytes: number): void }): Promise<unknown>
 }
 
+/** A running upload. */
 interface Run {
   id: string
   stop: AbortController
+  /** Returns false if the upload has to stop, for example because another account has signed in. */
   isWanted(): boolean
-  /** Bytes that needn't go again. */
+  /** Number of bytes that the service has and that needn't be sent again. */
   landed: number
-  /** Images that the room had to begin without. */
+  /** Number of images that are missing on this device, so that the file was uploaded without them. */
   lost: number
 }
 
-/** Brings files of this computer into the cloud, and goes on where an upload was interrupted. */
+/** Uploads local files to the cloud and continues interrupted uploads. */
 export class Uploads {
   readonly #running = new Map<string, Run>()
   readonly #sharing = new Map<string, Promise<unknown>>()
@@ -81,14 +89,14 @@ export class Uploads {
     private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
   ) {}
 
-  /** Resolves when a file isn't on its way into the cloud any more, whatever came of it. */
+  /** Resolves when a file isn't being uploaded any more, whether that succeeded or not. */
   async settled(fileKey: string): Promise<void> {
     await this.#sharing.get(fileKey)?.catch(() => {})
   }
 
   /**
-   * Makes a file of this computer the copy of a new one in the cloud. `register` tells the service of it; answers what
-   * that answered. Only then is the content read. `linked` runs before that is sent, which may take long.
+   * Uploads a local file as a new file in the cloud. `register` tells the service of the file, and its result is
+   * returned. The content is read only after that. `linked` is called before the content is sent, which may take long.
    */
   share<T>(
     fileKey: string,
@@ -105,7 +113,7 @@ export class Uploads {
     return sharing
   }
 
-  /** Between its registration and its first content: its link comes in a moment. */
+  /** Whether a file is just being registered and uploaded. It may not have its link yet. */
   isSharing(fileKey: string): boolean {
     return this.#sharing.has(fileKey)
   }
@@ -122,13 +130,13 @@ export class Uploads {
     if (links.record(fileKey) || this.#running.has(fileKey))
       throw new StoreError('invalid', t('This file is shared already'))
     if (name === null) throw new StoreError('not-found', t('No such file'))
-    // somebody else may log in before it has arrived
+    // another account may log in before the upload is complete
     const uid = links.userId ?? undefined
     const run = this.#begin(fileKey, name, () => links.isOwn({ uid }))
     let answer: T
     let content: Content
     try {
-      // a copy's name, or one with its folders, can be longer than one that somebody typed
+      // the name of a copy, or one that contains folder names, may be longer than the service allows
       answer = await register(key, clip(name, LONGEST_FILE_NAME))
       content = await read()
       await links.link(fileKey, {
@@ -173,7 +181,7 @@ export class Uploads {
     return answer
   }
 
-  /** Goes on with a file whose first content didn't arrive. Its room has nothing to connect to before. */
+  /** Continues to upload a file's first content. Before that, the file can't be connected. */
   async finish(fileKey: string): Promise<Finish> {
     const { links, tracker, host } = this
     const record = links.record(fileKey)
@@ -207,13 +215,13 @@ export class Uploads {
       host.log('warn', "an interrupted upload didn't finish", error)
       tracker.failed(run.id, reasonOf(error))
       const code = refusalCode(error)
-      // another computer was faster, or its answer has been forgotten
+      // another device was faster, or this device's own upload succeeded and the response was lost
       if (code === 'already' || code === 'head_moved') return 'elsewhere'
       return code && LASTING.has(code) ? 'refused' : 'later'
     }
   }
 
-  /** The digest of what a room began with; null for an empty one. */
+  /** Returns the SHA-1 of the first content that the service has of a file, or null if it has none. */
   async #firstContent(key: string, signal: AbortSignal): Promise<string | null> {
     try {
       const query = { before: '1' }
@@ -244,7 +252,7 @@ export class Uploads {
   #begin(fileKey: string, name: string, isWanted: () => boolean): Run {
     const { tracker, host } = this
     const id = tracker.begin(
-      // who made a file uploaded nothing
+      // a user who has just created a file doesn't expect to see an upload
       { fileKey, name, quiet: host.isNew(fileKey) },
       {
         retry: () =>
@@ -288,7 +296,10 @@ export class Uploads {
     }
   }
 
-  /** Sends a document into its empty room, behind its images. Those that can't be had now follow it. */
+  /**
+   * Uploads a document to a file that has no content yet, after the document's images. Images that can't be uploaded
+   * now follow later.
+   */
   async #fill(run: Run, record: LinkRecord, content: Content): Promise<void> {
     const { tracker, host, links } = this
     const { bytes, seq, images } = content
@@ -314,7 +325,7 @@ export class Uploads {
     const owed = missing.filter((id) => left.has(id) || !sizes.has(id))
     if (owed.length > 0) record.owed = owed
     else delete record.owed
-    // when only the answer is lost, this tells our content from another computer's
+    // if the response gets lost, this tells whether the content at the service comes from this device
     record.sent = { seq, sha1: await sha1Of(bytes) }
     await links.keep()
     await this.#retry(run, () =>
@@ -339,14 +350,17 @@ export class Uploads {
     this.host.landed(fileKey)
   }
 
-  /** The person doesn't want the upload any more. False when it was too late for that: the content is there. */
+  /**
+   * Deletes a file at the service, because the user has cancelled its upload. Returns false if it was too late, since
+   * the upload is already complete.
+   */
   async #abandon(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links, tracker, host } = this
     const query = { empty: '1' } as const
     try {
       await links.client.call('DELETE /files/:key', { params: { key: record.key }, query })
     } catch (error) {
-      // others may work in it already
+      // others may already be working on the file
       if (refusalCode(error) === 'not_empty') {
         const finish = await this.finish(fileKey)
         if (finish === 'done') links.join(fileKey)
@@ -361,12 +375,14 @@ export class Uploads {
   }
 
   async #leave(fileKey: string): Promise<void> {
-    // first: whoever is signed in takes what is nobody's
+    // set the file's owner before its link is removed, since the signed-in account takes over files without an owner
     await this.host.left(fileKey, this.links.record(fileKey)?.uid)
     await this.links.unlink(fileKey)
   }
 
-  /** An upload of other things than a file's content. Whoever wants it again starts it again. */
+  /**
+   * Uploads something other than a file's content, such as a library. If that fails, it isn't continued automatically.
+   */
   async sendParts(fileKey: string, parts: readonly Part[], atOnce = AT_ONCE): Promise<void> {
     const { tracker, host } = this
     const stop = new AbortController()
@@ -406,7 +422,7 @@ export class Uploads {
     }
   }
 
-  /** Nothing new starts. */
+  /** Starts no more uploads, and ends running ones before their next request. */
   close(): void {
     this.#closed = true
   }
